@@ -1,0 +1,48 @@
+import type { Unlisten } from '../listen.ts';
+
+export interface SignInBrowser {
+  /** Opens the page and waits until it leads to the redirect address. Rejects when the page can't be opened. */
+  open(url: string, redirectUri: string): Promise<SignInResult>;
+  /** Stands for the "velmoraapp://" address throughout a sign-in, token exchange and snapshot check included. */
+  returnAddress(route: 'authorize' | 'zorvane-authorize'): string;
+}
+
+/** "cancel": the user gave up. "dismiss": the app closed the page. */
+export type SignInResult = { type: 'success'; url: string } | { type: 'cancel' | 'dismiss' | 'error' };
+
+export interface InAppBrowser {
+  /** Resolves when the user comes back. Rejects when the page can't be opened. */
+  open(url: string): Promise<void>;
+}
+
+/** The three links that the app takes from outside, with nothing but the parameters named here. */
+export type DeepLink =
+  { route: 'authorize' } | { route: 'zorvane-authorize'; state: string } | { route: 'active-terminal' };
+
+export interface DeepLinks {
+  /** The link that opened the app goes to the first listener. */
+  listen(listener: (link: DeepLink) => void): Unlisten;
+}
+
+/** Requests to other servers, which the page itself may not reach. */
+export interface HTTPClient {
+  /** Rejects only when no answer came. */
+  request(request: HTTPRequest, signal?: AbortSignal): Promise<HTTPAnswer>;
+}
+
+export interface HTTPRequest {
+  method: 'GET' | 'POST';
+  url: string;
+  headers?: Record<string, string>;
+  body?: string;
+  timeoutMs: number;
+  /** "manual" answers with the redirect itself. */
+  redirect: 'follow' | 'manual';
+}
+
+export interface HTTPAnswer {
+  status: number;
+  /** Names in lower case. */
+  headers: Record<string, string>;
+  body: string;
+}

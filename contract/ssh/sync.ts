@@ -1,0 +1,114 @@
+import type { JSONText } from '../json-text.ts';
+import type { NativeSyncConfig } from './sync-config.ts';
+import type { SyncAssetLogo, SyncConflictItem, SyncData, SyncEnvelope } from './sync-data.ts';
+
+/** Cloud sync as the engine does it: storage services, cipher, and the rules for what to do. */
+export interface SyncCalls extends SyncTransportCalls, SyncCipherCalls, SyncRuleCalls {}
+
+/** One call at a time, up to three reads of objects aside. A refused HTTP request rejects with its `status`. */
+export interface SyncTransportCalls {
+  /** Resolves when the place can be used; writes nothing. */
+  testSyncProvider(config: JSONText<NativeSyncConfig>): Promise<void>;
+  /** Null only when the place is certainly empty: the app then fills it with its own library. */
+  downloadSyncProviderEnvelope(config: JSONText<NativeSyncConfig>): Promise<JSONText<SyncEnvelope | null>>;
+  /** The app only looks whether it is there, and calls `uploadSyncRemote`. */
+  uploadSyncProviderEnvelope(
+    config: JSONText<NativeSyncConfig>,
+    envelope: JSONText<SyncEnvelope>,
+  ): Promise<void>;
+  readSyncRemote(
+    config: JSONText<NativeSyncConfig>,
+    previous: JSONText<SyncRemoteSnapshot | null>,
+  ): Promise<JSONText<SyncRemoteSnapshot>>;
+  /**
+   * Readers see the old envelope or the new one, never half of one. With a baseline the call rejects with
+   * "version conflict" when the cloud has changed since; one without an envelope means "only if still empty".
+   */
+  uploadSyncRemote(
+    config: JSONText<NativeSyncConfig>,
+    envelope: JSONText<SyncEnvelope>,
+    baseline: JSONText<SyncRemoteSnapshot | null>,
+  ): Promise<void>;
+  readSyncProviderObject(
+    config: JSONText<NativeSyncConfig>,
+    objectKey: string,
+  ): Promise<JSONText<SyncObject>>;
+  /** Replaces the object; makes missing folders. */
+  writeSyncProviderObject(
+    config: JSONText<NativeSyncConfig>,
+    objectKey: string,
+    contentBase64: string,
+  ): Promise<void>;
+}
+
+/** The engine may add fields of its own, such as a commit or an ETag; they come back with the next call. */
+export interface SyncRemoteSnapshot {
+  /** Complete every time, also when nothing has changed. */
+  envelope: SyncEnvelope | null;
+  /** Time of the last full read, milliseconds since 1970. */
+  fullCheckedAt: number;
+  [ownField: string]: unknown;
+}
+
+export type SyncObject = { exists: true; contentBase64: string } | { exists: false };
+
+/** A wrong password rejects with "invalid sync passphrase", damaged text with "invalid ciphertext". */
+export interface SyncCipherCalls {
+  encryptSyncData(password: string, data: JSONText<SyncData>): Promise<string>;
+  decryptSyncData(password: string, encrypted: string): Promise<JSONText<SyncData>>;
+  /** Decrypting gives back exactly the base64 text that went in. */
+  encryptSyncAsset(password: string, contentBase64: string): Promise<string>;
+  decryptSyncAsset(password: string, encrypted: string): Promise<string>;
+  /** A text by which this device can check the password later. */
+  newSyncPassphraseCheck(password: string): Promise<string>;
+  /** Resolves when the password fits. */
+  verifySyncPassphraseCheck(password: string, check: string): Promise<void>;
+  /** Forgets every key made from a password. */
+  clearSyncKeyCache(): Promise<void>;
+}
+
+/** Pure functions: the same input gives the same answer, and nothing is read or sent. */
+export interface SyncRuleCalls {
+  reconcileSync(state: JSONText<SyncState>): Promise<JSONText<SyncDecision>>;
+  /** Resolutions are named by the `key` of the conflict. */
+  mergeSyncSnapshots(
+    base: JSONText<SyncData>,
+    local: JSONText<SyncData>,
+    remote: JSONText<SyncData>,
+    resolutions: JSONText<Record<string, 'local' | 'remote'>>,
+  ): Promise<JSONText<SyncMerge>>;
+  planSyncAssetUploads(
+    current: JSONText<SyncAssetLogo[]>,
+    previous: JSONText<SyncAssetLogo[]>,
+    password: string,
+  ): Promise<JSONText<SyncAssetPlan>>;
+  /** Resolves when the content is the picture that the record describes. */
+  validateSyncAssetLogo(logo: JSONText<SyncAssetLogo>, contentBase64: string): Promise<void>;
+}
+
+export interface SyncState {
+  /** 0 before the first sync. */
+  lastSyncVersion: number;
+  localDirty: boolean;
+  /** Only worked out before the first sync, else false. */
+  localHasData: boolean;
+  remote: SyncEnvelope | null;
+  /** This device wrote the cloud's envelope. */
+  remoteIsLocal: boolean;
+}
+
+export interface SyncDecision {
+  /** Always one of the four, "none" beside an error code. */
+  action: 'none' | 'upload' | 'force_upload' | 'download';
+  errorCode?: 'LOCAL_DIRTY_CONFLICT' | 'INITIAL_CONFLICT';
+  message?: string;
+}
+
+/** While any conflict is open the list holds all of them, those with a resolution too. */
+export type SyncMerge = { data: SyncData } | { conflicts: SyncConflictItem[] };
+
+export interface SyncAssetPlan {
+  assets: SyncAssetLogo[];
+  /** Objects that have to be written. */
+  uploadKeys: string[];
+}

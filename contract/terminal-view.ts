@@ -1,0 +1,101 @@
+import type { TerminalSize } from './terminal-size.ts';
+
+/** Any property may change while the view lives, without loss of screen or scrollback. */
+export interface TerminalViewProperties {
+  /** True only for the shown view of a connected session. */
+  editable: boolean;
+  fontFamily: TerminalFontId;
+  /** File of the custom font; absent for the others. */
+  fontFileUri?: string;
+  /** Whole number within `terminalFontSize`. */
+  fontSize: number;
+  /** Factor from 1 to 2. */
+  lineHeight: number;
+  /** Lines above the screen, 500 to 50,000. */
+  scrollback: number;
+  cursorStyle: 'block' | 'underline' | 'bar';
+  cursorBlink: boolean;
+  theme: XtermTheme;
+}
+
+export const terminalFontSize = { min: 9, max: 24 } as const;
+
+export type TerminalFontId =
+  | 'builtin:meslo'
+  | 'builtin:dejavu-sans-mono'
+  | 'builtin:ubuntu-mono'
+  | 'builtin:cascadia-code'
+  | 'builtin:jetbrains-mono'
+  | 'builtin:fira-code'
+  | 'system:monospace'
+  | `custom:${string}`;
+
+export const defaultTerminalViewProperties: Omit<TerminalViewProperties, 'theme' | 'fontFileUri'> = {
+  editable: false,
+  fontFamily: 'builtin:meslo',
+  fontSize: 13,
+  lineHeight: 1.25,
+  scrollback: 1000,
+  cursorStyle: 'block',
+  cursorBlink: true,
+};
+
+type ANSIColor = 'black' | 'red' | 'green' | 'yellow' | 'blue' | 'magenta' | 'cyan' | 'white';
+
+/** Colours are "#rrggbb" or "#rrggbbaa". */
+export type XtermTheme = Record<
+  | 'background'
+  | 'foreground'
+  | 'cursor'
+  | 'selectionBackground'
+  | ANSIColor
+  | `bright${Capitalize<ANSIColor>}`,
+  string
+> & { cursorAccent?: string; selectionInactiveBackground?: string };
+
+export interface TerminalViewEvents {
+  /** Once, after the first measurement; nothing is written before it. */
+  onReady(size: TerminalSize): void;
+  /** At every change of the grid, in hidden views too. Never below the smallest size. */
+  onResize(size: TerminalSize): void;
+  /** Typed or pasted text, ready to be sent. */
+  onInput(input: { data: string }): void;
+  /** The terminal's own answers to a program, such as its cursor position; hidden views send them too. */
+  onReply(reply: { data: string }): void;
+  /** While on, the key strip sends ESC O A instead of ESC [ A. */
+  onCursorKeyMode(mode: { application: boolean }): void;
+  onOpenLink(target: { link: string }): void;
+  onDirectionGesture(gesture: DirectionGesture): void;
+  /** "changed" comes before the `onResize` that it causes, and "ended" always comes last. */
+  onFontSizeChange(change: { phase: 'changed' | 'ended'; fontSize: number }): void;
+}
+
+/** A drag that sends cursor keys. Always finishes with "ended" or "cancelled". */
+export interface DirectionGesture {
+  phase: 'pending' | 'active' | 'ended' | 'cancelled';
+  /** Absent until it is settled. */
+  direction?: 'up' | 'down' | 'left' | 'right';
+  /** 0 to 4. */
+  speed: number;
+}
+
+export interface TerminalViewCommands {
+  /** Applied in call order; resolves when the text is drawn. */
+  write(text: string): Promise<void>;
+  clear(): Promise<void>;
+  /** Focus raises the on-screen keyboard, blur lowers it. */
+  focus(): Promise<void>;
+  blur(): Promise<void>;
+  /** Measures again, after the container has changed. */
+  refreshLayout(): Promise<void>;
+  /** Reads the clipboard and hands its text to `onInput`. */
+  paste(): Promise<void>;
+  /** Each modifier applies to the next typed key only. */
+  setControlModifier(on: boolean): Promise<void>;
+  setShiftModifier(on: boolean): Promise<void>;
+  /** Alt. */
+  setMetaModifier(on: boolean): Promise<void>;
+}
+
+/** UTF-16 units of output in one `write`, the colours of highlighting not counted. */
+export const terminalWriteLimit = 262_144;

@@ -1,0 +1,12 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    include: ['**/*.test.ts'],
+    exclude: ['node_modules', 'dist', 'e2e'],
+    environment: 'node',
+    // Real servers and key work take their time on a loaded machine.
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
+  },
+});

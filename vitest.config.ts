@@ -7,6 +7,8 @@ export default defineConfig({
     environment: 'node',
     // Real servers and key work take their time on a loaded machine.
     testTimeout: 30_000,
+    // Keys of test data stay out of the developer's keyring.
+    env: { VELMORA_KEYRING: '0' },
     hookTimeout: 60_000,
   },
 });

@@ -2,6 +2,8 @@ import type { TerminalSize } from './terminal-size.ts';
 
 /** Any property may change while the view lives, without loss of screen or scrollback. */
 export interface TerminalViewProperties {
+  /** Hidden views keep their grid and go on drawing, but leave the GPU to the shown one. */
+  shown: boolean;
   /** True only for the shown view of a connected session. */
   editable: boolean;
   fontFamily: TerminalFontId;
@@ -31,6 +33,7 @@ export type TerminalFontId =
   | `custom:${string}`;
 
 export const defaultTerminalViewProperties: Omit<TerminalViewProperties, 'theme' | 'fontFileUri'> = {
+  shown: false,
   editable: false,
   fontFamily: 'builtin:meslo',
   fontSize: 13,
@@ -54,9 +57,9 @@ export type XtermTheme = Record<
 > & { cursorAccent?: string; selectionInactiveBackground?: string };
 
 export interface TerminalViewEvents {
-  /** Once, after the first measurement; nothing is written before it. */
+  /** Once, after the first measurement. What was written before it is drawn now. */
   onReady(size: TerminalSize): void;
-  /** At every change of the grid, in hidden views too. Never below the smallest size. */
+  /** At every change of the grid. Never below the smallest size. */
   onResize(size: TerminalSize): void;
   /** Typed or pasted text, ready to be sent. */
   onInput(input: { data: string }): void;
@@ -82,6 +85,8 @@ export interface DirectionGesture {
 export interface TerminalViewCommands {
   /** Applied in call order; resolves when the text is drawn. */
   write(text: string): Promise<void>;
+  /** As `write`, for output that has been answered before: the terminal sends no replies to it. */
+  replay(text: string): Promise<void>;
   clear(): Promise<void>;
   /** Focus raises the on-screen keyboard, blur lowers it. */
   focus(): Promise<void>;

@@ -28,7 +28,13 @@ export interface BuildSettings {
   appVersion: string;
   buildNumber: string;
   androidUpdateBaseUrl: string;
+  /** Origins, so without a slash at the end, as is the next one. The second reaches the same service another way. */
   accountServiceUrl: string;
+  accountServiceMirrorUrl: string;
+  /** The identity server that the account signs in with. */
+  accountIssuerUrl: string;
+  /** Ed25519, base64: what the account service signs a sign-in with. */
+  accountSnapshotKey: string;
   aiServiceUrl: string;
   aiPortalUrl: string;
   aiBillingUrl: string;

@@ -1,8 +1,11 @@
 import type { Unlisten } from '../listen.ts';
 
 export interface SignInBrowser {
-  /** Opens the page and waits until it leads to the redirect address. Rejects when the page can't be opened. */
-  open(url: string, redirectUri: string): Promise<SignInResult>;
+  /**
+   * Opens the page and waits until it leads to the redirect address with this state. Rejects when the page can't be
+   * opened.
+   */
+  open(url: string, redirectUri: string, state: string): Promise<SignInResult>;
   /** Stands for the "velmoraapp://" address throughout a sign-in, token exchange and snapshot check included. */
   returnAddress(route: 'authorize' | 'zorvane-authorize'): string;
 }

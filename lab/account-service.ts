@@ -1,0 +1,154 @@
+import { generateKeyPairSync, sign } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Provider } from 'oidc-provider';
+import type { BuildSettings } from '../contract/platform/device.ts';
+
+export interface AccountService {
+  /** For `platform().build`. */
+  build: Pick<
+    BuildSettings,
+    'accountServiceUrl' | 'accountServiceMirrorUrl' | 'accountIssuerUrl' | 'accountSnapshotKey'
+  >;
+  /** What the account service answers about whoever signs in. */
+  user: { id: string; [other: string]: unknown };
+  /** Seconds that the next access tokens live. */
+  tokenLifetime: number;
+  /** Changes the claims of the next snapshots. */
+  snapshotClaims: object;
+  /** Stands for the browser: goes through all pages until one leads to the redirect address, and returns that one. */
+  browse(url: string, redirectUri: string): Promise<string>;
+  close(): Promise<void>;
+}
+
+/** A real identity server, and what the maker's account service adds to it. The mirror of the service is out of order. */
+export async function startAccountService(redirectUri: string): Promise<AccountService> {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519');
+  const identity = await listen((request, response) => provider.callback()(request, response));
+  const api = await listen(async (request, response) => {
+    const url = new URL(request.url ?? '', api.origin);
+    if (url.pathname === '/auth/client') {
+      response.writeHead(302, { location: url.searchParams.get('authorization_url') ?? '' }).end();
+    } else if (url.pathname === '/api/health') {
+      response.end('{"status":"ok"}');
+    } else {
+      const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
+      const known = url.pathname === '/api/v2/account' && (await provider.AccessToken.find(token));
+      response.writeHead(known ? 200 : 401).end(known ? JSON.stringify(service.user) : '');
+    }
+  });
+  const mirror = await listen((_, response) => response.writeHead(503).end());
+
+  const provider = new Provider(identity.origin, {
+    clients: [
+      {
+        client_id: 'velmora',
+        application_type: 'native',
+        token_endpoint_auth_method: 'none',
+        redirect_uris: [redirectUri],
+        grant_types: ['authorization_code', 'refresh_token'],
+      },
+    ],
+    cookies: { keys: ['lab'] },
+    features: { devInteractions: { enabled: false }, revocation: { enabled: true } },
+    interactions: { url: (_, { uid }) => `/login/${uid}` },
+    issueRefreshToken: async () => true,
+    rotateRefreshToken: true,
+    ttl: {
+      AccessToken: () => service.tokenLifetime,
+      IdToken: 3600,
+      RefreshToken: 3600,
+      Session: 60,
+      Interaction: 60,
+      Grant: 3600,
+    },
+    findAccount: (_, sub) => ({ accountId: sub, claims: () => ({ sub }) }),
+    async loadExistingGrant({ oidc }) {
+      const accountId = oidc.session?.accountId;
+      if (!accountId || !oidc.client) return undefined;
+      const grant = new provider.Grant({ accountId, clientId: oidc.client.clientId });
+      grant.addOIDCScope('openid profile email offline_access');
+      await grant.save();
+      return grant;
+    },
+  });
+  provider.use(async (context, next) => {
+    if (!context.path.startsWith('/login/')) return next();
+    context.respond = false;
+    await provider.interactionFinished(context.req, context.res, {
+      login: { accountId: service.user.id },
+      consent: {},
+    });
+  });
+
+  const service: AccountService = {
+    build: {
+      accountServiceUrl: api.origin,
+      accountServiceMirrorUrl: mirror.origin,
+      accountIssuerUrl: identity.origin,
+      accountSnapshotKey: publicKey.export({ format: 'der', type: 'spki' }).subarray(-32).toString('base64'),
+    },
+    user: { id: 'user-1', name: 'Ada' },
+    tokenLifetime: 3600,
+    snapshotClaims: {},
+    async browse(url, redirectUri) {
+      const cookies = new Map<string, string>();
+      let asked: URLSearchParams | null = null;
+      let next = new URL(url);
+      for (let pages = 0; !next.href.startsWith(redirectUri); pages++) {
+        if (pages > 10) throw new Error('The sign-in goes round in circles.');
+        if (next.searchParams.has('code_challenge')) asked = next.searchParams;
+        const cookie = [...cookies].map((pair) => pair.join('=')).join('; ');
+        const response = await fetch(next, { redirect: 'manual', headers: { cookie } });
+        for (const line of response.headers.getSetCookie()) {
+          const [name = '', value = ''] = line.split(';')[0]?.split('=') ?? [];
+          cookies.set(name, value);
+        }
+        const location = response.headers.get('location');
+        if (!location) throw new Error(`${next.pathname} leads nowhere: ${await response.text()}`);
+        next = new URL(location, next);
+      }
+      const state = next.searchParams.get('state');
+      if (asked) next.searchParams.set('state', `${state}~${snapshotFor(asked)}`);
+      return next.href;
+    },
+    close: async () => {
+      await Promise.all([identity, api, mirror].map((server) => server.close()));
+    },
+  };
+
+  function snapshotFor(asked: URLSearchParams): string {
+    const now = Math.floor(Date.now() / 1000);
+    const claims = {
+      iss: 'velmora-license',
+      aud: 'velmora-native-login',
+      state: asked.get('state'),
+      nonce: asked.get('nonce'),
+      challenge: asked.get('code_challenge'),
+      redirectUri: asked.get('redirect_uri'),
+      sub: service.user.id,
+      user: service.user,
+      iat: now,
+      exp: now + 300,
+      ...service.snapshotClaims,
+    };
+    const parts = [{ alg: 'EdDSA', typ: 'velmora-login+jwt' }, claims];
+    const text = parts.map((part) => Buffer.from(JSON.stringify(part)).toString('base64url')).join('.');
+    return `${text}.${sign(null, Buffer.from(text), privateKey).toString('base64url')}`;
+  }
+  return service;
+}
+
+async function listen(handle: RequestListener) {
+  const server = createServer(handle).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    async close() {
+      server.closeAllConnections();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+}

@@ -1,0 +1,60 @@
+# Set-up shared by ./start and ./test, read into them.
+
+stop_with() {
+  printf '%s\n' "$@" >&2
+  exit 1
+}
+
+can_install() { [ "$(id -u)" = 0 ] && command -v apt-get >/dev/null; }
+
+apt_install() {
+  apt-get update -q >&2
+  DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "$@" >&2
+}
+
+# npm's packages, as the lock file names them. They bring the right Node.js on Linux.
+install_packages() {
+  if [ node_modules/.package-lock.json -nt package-lock.json ]; then return; fi
+  if ! command -v npm >/dev/null; then
+    if can_install; then apt_install npm ca-certificates; else stop_with 'Velmora needs npm. Install Node.js 24 with npm, then start again.'; fi
+  fi
+  echo 'Installing packages ...' >&2
+  npm ci --no-audit --no-fund --loglevel error >&2
+  touch node_modules/.package-lock.json
+}
+
+node_24() {
+  for node in node_modules/.bin/node node; do
+    if "$node" -e 'process.exit(process.versions.node.split(".")[0] >= 24 ? 0 : 1)' 2>/dev/null; then
+      echo "$node"
+      return
+    fi
+  done
+  stop_with 'Velmora needs Node.js 24 or newer on this system.'
+}
+
+# Names a source of the page that is newer than the given file, if there is one.
+page_changed_since() {
+  find index.html entry.tsx vite.config.ts package-lock.json public \
+    contract platform core session ui routes hosts terminal tools sftp ai sync settings modules/velmora-terminal \
+    -newer "$1" ! -name '*.test.ts' 2>/dev/null | head -n 1
+}
+
+find_chromium() {
+  for browser in "${CHROMIUM:-}" chromium chromium-browser google-chrome google-chrome-stable; do
+    if [ -n "$browser" ] && command -v "$browser"; then return; fi
+  done
+  stop_with 'The browser tests need Chromium. Install it, or name it in the variable CHROMIUM.'
+}
+
+# Chromium and the real servers. Elsewhere their tests say that they are skipped, but for the browser's.
+install_test_peers() {
+  if can_install; then
+    command -v chromium >/dev/null || apt_install chromium
+    command -v tmux >/dev/null || apt_install tmux
+    lab/peers install sshd dropbear telnetd socks socks-open http-proxy systemd docker delay >&2
+  else
+    echo 'Tests against real servers need root on Debian or Ubuntu (see lab/README.md); they are skipped here.' >&2
+    find_chromium >/dev/null
+  fi
+}

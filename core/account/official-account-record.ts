@@ -1,0 +1,84 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import { setJSONValue } from '../database/json-values.ts';
+import { asPlainRecord } from '../plain-record.ts';
+
+/** Signed in with the maker's account. It stays on this device. */
+export interface OfficialAccount extends OfficialTokens {
+  /** The origin that the account's requests go to. */
+  accountApiUrl: string;
+  user: OfficialUser;
+}
+
+export interface OfficialTokens {
+  accessToken: string;
+  refreshToken: string;
+  idToken: string;
+  /** Of the access token; milliseconds since 1970. */
+  expiresAt: number;
+}
+
+/** As the account service sends it, with whatever else it holds. */
+export interface OfficialUser {
+  id: string;
+  name?: string;
+  mail?: string;
+  avatar?: string;
+  sync?: OfficialAccountSyncRoute;
+  [other: string]: unknown;
+}
+
+/** Where the account's sync data lies. A later route has a higher generation. */
+export interface OfficialAccountSyncRoute {
+  channel: string;
+  generation: number;
+  baseUrl: string;
+}
+
+const accountKey = 'official_account_v1';
+const tokenNames = ['accessToken', 'refreshToken', 'idToken'] as const;
+
+/** Null when signed out. Rejects when a token can't be read. */
+export async function readOfficialAccount(handle: DatabaseHandle): Promise<OfficialAccount | null> {
+  const stored = await readRecord(handle);
+  // Earlier versions kept the tokens in the record.
+  const tokens = await Promise.all(
+    tokenNames.map(async (name) => [name, stored[name] || (await handle.secrets.read(secretName(name)))]),
+  );
+  const account = { ...stored, ...Object.fromEntries(tokens) } as OfficialAccount;
+  const isComplete = account.accessToken && account.refreshToken && account.user?.id && account.expiresAt;
+  return isComplete ? account : null;
+}
+
+export async function writeOfficialAccount(handle: DatabaseHandle, account: OfficialAccount): Promise<void> {
+  const { accessToken, refreshToken, idToken, ...record } = account;
+  const tokens = { accessToken, refreshToken, idToken };
+  await Promise.all(tokenNames.map((name) => handle.secrets.write(secretName(name), tokens[name])));
+  await setJSONValue(handle, accountKey, record);
+}
+
+/** Resolves to whether there was something to delete. */
+export async function deleteOfficialAccount(handle: DatabaseHandle): Promise<boolean> {
+  await Promise.all(tokenNames.map((name) => handle.secrets.delete(secretName(name))));
+  const sql = `UPDATE app_kv SET value = 'null' WHERE key = ? AND value <> 'null'`;
+  return (await handle.run(sql, [accountKey])).changes > 0;
+}
+
+/** Resolves to whether there was something to seal. */
+export async function sealPlaintextAccount(handle: DatabaseHandle): Promise<boolean> {
+  const stored = await readRecord(handle);
+  const inClear = tokenNames.filter((name) => typeof stored[name] === 'string');
+  for (const name of inClear) {
+    await handle.secrets.write(secretName(name), stored[name] as string);
+    delete stored[name];
+  }
+  if (inClear.length > 0) await setJSONValue(handle, accountKey, stored);
+  return inClear.length > 0;
+}
+
+async function readRecord(handle: DatabaseHandle): Promise<Record<string, unknown>> {
+  const sql = 'SELECT value FROM app_kv WHERE key = ? AND json_valid(value)';
+  const row = await handle.first<{ value: string }>(sql, [accountKey]);
+  return asPlainRecord(row && JSON.parse(row.value));
+}
+
+const secretName = (token: string): string => `official_account/${token}`;

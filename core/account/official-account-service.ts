@@ -1,0 +1,158 @@
+import { platform } from '../../platform/platform.ts';
+import { AppError } from '../errors/app-error.ts';
+import { reportError } from '../errors/report-error.ts';
+import { officialServiceURL } from './account-settings.ts';
+import { parseClientLoginReturnURL, verifyClientLoginSnapshot } from './login-snapshot.ts';
+import type { OfficialAccount, OfficialAccountSyncRoute, OfficialUser } from './official-account-record.ts';
+import {
+  changeOfficialAccount,
+  clearOfficialAccount,
+  getOfficialAccount,
+  saveOfficialAccount,
+} from './official-account-store.ts';
+import { fetchOfficialUser, selectLoginAccountAPI } from './official-api-client.ts';
+
+/** Access tokens are renewed before they run out: a request must not start with a token that ends on its way. */
+const refreshMarginMs = 60_000;
+
+const loadIdentityClient = () => import('./identity-client.ts');
+
+let runningLogin: Promise<OfficialAccount> | null = null;
+let runningRefresh: { forced: boolean; result: Promise<OfficialAccount | null> } | null = null;
+
+/** One at a time: whoever asks meanwhile gets the same. */
+export function loginOfficialAccount(): Promise<OfficialAccount> {
+  runningLogin ??= login().finally(() => {
+    runningLogin = null;
+  });
+  return runningLogin;
+}
+
+export const getActiveOfficialLoginPromise = (): Promise<OfficialAccount> | null => runningLogin;
+
+/** Null when signed out, also when the identity server has ended the sign-in. Forced, it also reloads the user. */
+export function refreshOfficialAccount(force = false): Promise<OfficialAccount | null> {
+  if (runningRefresh && (runningRefresh.forced || !force)) return runningRefresh.result;
+  // The one that runs may find nothing to do.
+  if (runningRefresh) return runningRefresh.result.then((account) => account && refreshOfficialAccount(true));
+  const result = refresh(force).finally(() => {
+    runningRefresh = null;
+  });
+  runningRefresh = { forced: force, result };
+  return result;
+}
+
+/** Null when signed out. */
+export async function getFreshOfficialAccount(): Promise<OfficialAccount | null> {
+  const account = await getOfficialAccount();
+  return account && isDue(account) ? refreshOfficialAccount() : account;
+}
+
+export async function getOfficialAccessToken(): Promise<string> {
+  const account = await getFreshOfficialAccount();
+  if (!account) throw new AppError('errors:account.required');
+  return account.accessToken;
+}
+
+/** Asks the account service who is signed in. Null when signed out. */
+export async function refreshOfficialProfile(): Promise<OfficialAccount | null> {
+  const account = await getFreshOfficialAccount();
+  return account && reloadUser(account);
+}
+
+/** A route that is older than the stored one changes nothing. */
+export async function saveOfficialAccountRoute(
+  userId: string,
+  route: OfficialAccountSyncRoute,
+): Promise<void> {
+  await changeOfficialAccount((account) => {
+    if (account?.user.id !== userId) throw new AppError('errors:sync.accountMismatch');
+    const { generation = 0, channel, baseUrl } = account.user.sync ?? {};
+    const isKnown = generation === route.generation && channel === route.channel && baseUrl === route.baseUrl;
+    if (isKnown || generation > route.generation) return account;
+    return { ...account, user: { ...account.user, sync: route } };
+  });
+}
+
+/** Signs out here in any case, and at the identity server if it can be reached. */
+export async function logoutOfficialAccount(): Promise<void> {
+  try {
+    const account = await getOfficialAccount();
+    if (account) await (await loadIdentityClient()).revokeRefreshToken(account.refreshToken);
+  } catch (error) {
+    reportError(error);
+  }
+  await clearOfficialAccount();
+}
+
+async function login(): Promise<OfficialAccount> {
+  const browser = platform().signInBrowser;
+  const { createAuthorizationRequest, exchangeCode } = await loadIdentityClient();
+  const [request, accountApiUrl] = await Promise.all([
+    createAuthorizationRequest(browser.returnAddress('authorize')),
+    selectLoginAccountAPI(),
+  ]);
+  const { state, nonce, redirectUri, codeChallenge: challenge } = request;
+  const page = `${officialServiceURL()}/auth/client?authorization_url=${encodeURIComponent(request.url)}`;
+  const { url, snapshot } = parseClientLoginReturnURL(await signInThrough(page, redirectUri, state));
+  const { sub, user } = await verifyClientLoginSnapshot(snapshot, { state, nonce, challenge, redirectUri });
+  const { tokens, validate } = await exchangeCode(request, url);
+  if ((await validate()) !== sub) throw new AppError('errors:account.validationFailed');
+  const account = { accountApiUrl, ...tokens, user };
+  try {
+    await saveOfficialAccount(account);
+  } catch (cause) {
+    throw new AppError('errors:account.saveFailed', {}, { cause });
+  }
+  return account;
+}
+
+async function signInThrough(page: string, redirectUri: string, state: string): Promise<string> {
+  const result = await platform()
+    .signInBrowser.open(page, redirectUri, state)
+    .catch((cause) => {
+      throw new AppError('errors:account.browserFailed', {}, { cause });
+    });
+  if (result.type === 'success') return result.url;
+  throw new AppError(result.type === 'error' ? 'errors:account.failed' : 'errors:account.cancelled');
+}
+
+async function refresh(force: boolean): Promise<OfficialAccount | null> {
+  const account = await getOfficialAccount();
+  if (!account || (!force && !isDue(account))) return account;
+  const { refreshTokens, isInvalidOAuthGrant } = await loadIdentityClient();
+  const isSameSignIn = (other: OfficialAccount | null) => other?.refreshToken === account.refreshToken;
+  const answer = await refreshTokens(account.refreshToken).catch((error) => {
+    if (!isInvalidOAuthGrant(error)) throw error;
+    return null;
+  });
+  if (!answer) return changeOfficialAccount((current) => (isSameSignIn(current) ? null : current));
+
+  const renewed = await changeOfficialAccount((current) =>
+    current && isSameSignIn(current) ? { ...current, ...answer.tokens } : current,
+  );
+  if (renewed?.refreshToken !== answer.tokens.refreshToken) return renewed;
+  if ((await answer.validate()) !== renewed.user.id) throw new AppError('errors:account.validationFailed');
+  try {
+    return await reloadUser(renewed);
+  } catch (error) {
+    if (force) throw error;
+    reportError(error);
+    return renewed;
+  }
+}
+
+async function reloadUser({ accessToken, accountApiUrl }: OfficialAccount): Promise<OfficialAccount | null> {
+  const user = await fetchOfficialUser(accessToken, accountApiUrl);
+  return changeOfficialAccount((current) =>
+    current?.user.id === user.id ? { ...current, user: withNewerRoute(user, current.user) } : current,
+  );
+}
+
+/** The answer may have left the server before the user moved to another region. */
+function withNewerRoute(user: OfficialUser, stored: OfficialUser): OfficialUser {
+  const isOlder = (user.sync?.generation ?? 0) < (stored.sync?.generation ?? 0);
+  return isOlder && stored.sync ? { ...user, sync: stored.sync } : user;
+}
+
+const isDue = ({ expiresAt }: OfficialAccount): boolean => expiresAt <= Date.now() + refreshMarginMs;

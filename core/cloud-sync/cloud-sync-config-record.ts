@@ -1,0 +1,103 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { CloudSyncConfig } from '../../contract/ssh/sync-config.ts';
+import { getJSONValue, setJSONValue } from '../database/json-values.ts';
+import { AppError } from '../errors/app-error.ts';
+import { asPlainRecord, isPlainRecord } from '../plain-record.ts';
+import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
+import { recordSyncDiagnostic } from './sync-diagnostics.ts';
+import { deleteSyncSecrets, readSyncSecrets, sealSyncSecrets, writeSyncSecrets } from './sync-secrets.ts';
+
+export const cloudSyncConfigKey = 'cloud_sync_config_v4';
+
+/** The last synced data can have megabytes. Apart from the rest it isn't written again with every saved host. */
+const lastSyncDataKey = 'cloud_sync_last_data_v1';
+
+type StoredConfig = Record<string, unknown> & { ownerAccountId: string };
+
+/** Null when sync isn't configured. */
+export async function loadCloudSyncConfig(handle: DatabaseHandle): Promise<CloudSyncConfig | null> {
+  const stored = await readStoredConfig(handle);
+  if (!stored) return null;
+  const { ownerAccountId, ownerAccountMail } = stored;
+  const mail = typeof ownerAccountMail === 'string' ? ownerAccountMail : '';
+  const defaults = createDefaultCloudSyncConfig(ownerAccountId, mail);
+  const config: Record<string, unknown> = { ...defaults, ...stored, ownerAccountMail: mail };
+  for (const [name, settings] of Object.entries(defaults)) {
+    if (isPlainRecord(settings)) config[name] = { ...settings, ...asPlainRecord(stored[name]) };
+  }
+  config.autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(stored.autoSyncIntervalSeconds);
+  config.localDirty = stored.localDirty ?? false;
+  config.localRevision = stored.localRevision ?? 0;
+  const lastSyncData = stored.lastSyncData ?? (await getJSONValue(handle, lastSyncDataKey, null));
+  if (lastSyncData) config.lastSyncData = lastSyncData;
+  return (await readSyncSecrets(handle, config)) as unknown as CloudSyncConfig;
+}
+
+export async function persistCloudSyncConfig(handle: DatabaseHandle, config: CloudSyncConfig): Promise<void> {
+  const { lastSyncData = null, ...settings } = config;
+  const record = await writeSyncSecrets(handle, settings);
+  const autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(config.autoSyncIntervalSeconds);
+  await setJSONValue(handle, cloudSyncConfigKey, { ...record, autoSyncIntervalSeconds });
+  await handle.run(
+    `INSERT INTO app_kv (key, value) VALUES (?, ?)
+     ON CONFLICT DO UPDATE SET value = excluded.value WHERE value <> excluded.value`,
+    [lastSyncDataKey, JSON.stringify(lastSyncData)],
+  );
+}
+
+/** Works on a damaged record too. */
+export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<void> {
+  await deleteSyncSecrets(handle);
+  await setJSONValue(handle, cloudSyncConfigKey, null);
+  await setJSONValue(handle, lastSyncDataKey, null);
+}
+
+/** Touches no secret, so that a host can be saved while they are out of reach. False when sync isn't configured. */
+export async function markStoredConfigDirty(handle: DatabaseHandle): Promise<boolean> {
+  const stored = await readStoredConfig(handle);
+  if (!stored) return false;
+  await setJSONValue(handle, cloudSyncConfigKey, {
+    ...stored,
+    localDirty: true,
+    // The clock may have been set back.
+    localDirtyAt: Math.max(Number(stored.localDirtyAt ?? 0), Date.now()),
+    localRevision: Number(stored.localRevision ?? 0) + 1,
+  });
+  return true;
+}
+
+/** Resolves to whether there was something to seal. */
+export async function sealPlaintextSyncConfig(handle: DatabaseHandle): Promise<boolean> {
+  const row = await handle.first<{ value: string }>(
+    `SELECT value FROM app_kv WHERE key = ? AND json_valid(value) AND value LIKE '%"plain:v1:%'`,
+    [cloudSyncConfigKey],
+  );
+  if (!row) return false;
+  const config = JSON.parse(row.value);
+  await sealSyncSecrets(handle, config);
+  await setJSONValue(handle, cloudSyncConfigKey, config);
+  return true;
+}
+
+async function readStoredConfig(handle: DatabaseHandle): Promise<StoredConfig | null> {
+  const stored = await readJSON(handle);
+  if (stored === null) return null;
+  if (isPlainRecord(stored) && typeof stored.ownerAccountId === 'string' && stored.ownerAccountId.trim()) {
+    return stored as StoredConfig;
+  }
+  const error = new AppError('errors:sync.configInvalid');
+  recordSyncDiagnostic('load-configuration', error, { reason: 'invalid-owner-id' });
+  throw error;
+}
+
+async function readJSON(handle: DatabaseHandle): Promise<unknown> {
+  try {
+    return await getJSONValue<unknown>(handle, cloudSyncConfigKey, null);
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    // The parser's own message would quote the record.
+    throw new AppError('errors:sync.configInvalid', undefined, {
+      cause: new SyntaxError('This is no JSON.'),
+    });
+  }
+}

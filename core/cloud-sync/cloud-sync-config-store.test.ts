@@ -1,0 +1,167 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Database } from '../../contract/platform/database.ts';
+import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { listHosts, saveHost } from '../hosts/host-store.ts';
+import { subscribeCloudSyncLocalChanges } from '../local-data/local-change-events.ts';
+import { cloudSyncConfigKey } from './cloud-sync-config-record.ts';
+import {
+  clearCloudSyncConfig,
+  commitCloudSyncData,
+  forgetSyncPassphrase,
+  getCloudSyncConfig,
+  getRememberedSyncPassphrase,
+  rememberSyncPassphrase,
+  saveCloudSyncConfig,
+  subscribeCloudSyncConfigChanges,
+  subscribeCloudSyncScheduleChanges,
+  updateCloudSyncConfig,
+} from './cloud-sync-config-store.ts';
+import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
+import { getSyncDiagnosticText } from './sync-diagnostics.ts';
+
+let host: TestDatabase;
+let database: Database;
+const heard: string[] = [];
+
+beforeAll(async () => {
+  host = await startTestDatabase();
+  database = await openVelmoraDatabase();
+  subscribeCloudSyncConfigChanges(() => heard.push('config'));
+  subscribeCloudSyncScheduleChanges(() => {
+    heard.push('schedule');
+    throw new Error('The listener fails.');
+  });
+  subscribeCloudSyncLocalChanges(() => heard.push('local change'));
+});
+
+beforeEach(async () => {
+  await clearCloudSyncConfig();
+  heard.length = 0;
+});
+
+afterAll(() => host.remove());
+
+const config = createDefaultCloudSyncConfig('me', 'me@test');
+const computer = { name: 'web', address: 'a', port: 22, authMode: 'manual' } as const;
+const storedText = async () => JSON.stringify(await database.all('SELECT value FROM app_kv'));
+const store = (text: string) =>
+  database.run('UPDATE app_kv SET value = ? WHERE key = ?', [text, cloudSyncConfigKey]);
+
+test('a configuration comes back whole, and its secrets are sealed', async () => {
+  const saved = {
+    ...config,
+    provider: 'sftp' as const,
+    sftp: { ...config.sftp, host: 's', password: 'hunter2', privateKey: 'BEGIN KEY' },
+    github: { ...config.github, token: 'ghp_1' },
+    autoSyncIntervalSeconds: 5,
+    lastSyncData: 'encrypted',
+    future: 'kept',
+  };
+  await saveCloudSyncConfig(saved);
+  expect(heard).toEqual(['config', 'schedule']);
+  expect(await getCloudSyncConfig()).toEqual({ ...saved, autoSyncIntervalSeconds: 10 });
+  expect(await storedText()).not.toMatch(/hunter2|BEGIN KEY|ghp_1/);
+  const updated = await updateCloudSyncConfig((current) => ({
+    ...current,
+    github: { ...current.github, token: '' },
+  }));
+  expect(await getCloudSyncConfig()).toEqual(updated);
+  expect(updated).toMatchObject({ lastSyncData: 'encrypted', sftp: { password: 'hunter2' } });
+  await clearCloudSyncConfig();
+  expect(await getCloudSyncConfig()).toBeNull();
+  expect(await database.all('SELECT name FROM secrets')).toEqual([]);
+});
+
+test('an older record gets what it lacks', async () => {
+  await saveCloudSyncConfig(config);
+  const old = { ownerAccountId: 'me', sftp: { host: 's', password: 'remnant' }, s3: null, localDirty: null };
+  await store(JSON.stringify(old));
+  const { sftp, ...others } = config;
+  expect(await getCloudSyncConfig()).toEqual({
+    ...others,
+    ownerAccountMail: '',
+    sftp: { ...sftp, host: 's' },
+  });
+});
+
+test('a local change is marked, also while the secrets are out of reach', async () => {
+  await saveHost(computer);
+  expect(heard).toEqual([]);
+  const future = Date.now() + 1e9;
+  await saveCloudSyncConfig({
+    ...config,
+    localDirtyAt: future,
+    webdav: { ...config.webdav, password: 'pw' },
+  });
+  await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged'`);
+  heard.length = 0;
+  await saveHost(computer);
+  expect(heard).toEqual(['config', 'local change']);
+  await expect(getCloudSyncConfig()).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(updateCloudSyncConfig(() => null)).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await database.run('DELETE FROM secrets');
+  expect(await getCloudSyncConfig()).toMatchObject({
+    localDirty: true,
+    localDirtyAt: future,
+    localRevision: 1,
+  });
+});
+
+test.each(['{"ownerAccountId":"   "}', '[1]', '{"sftp": hunter2'])(
+  'a damaged configuration is reported until it is removed: %s',
+  async (text) => {
+    await saveCloudSyncConfig(config);
+    await store(text);
+    heard.length = 0;
+    const before = await listHosts();
+    for (const failing of [getCloudSyncConfig(), updateCloudSyncConfig(() => config), saveHost(computer)]) {
+      await expect(failing).rejects.toThrow('errors:sync.configInvalid');
+    }
+    expect(await listHosts()).toHaveLength(before.length + 1);
+    expect(heard).toEqual([]);
+    await clearCloudSyncConfig();
+    expect(heard).toEqual(['config', 'schedule', 'schedule']);
+    expect(await getCloudSyncConfig()).toBeNull();
+  },
+);
+
+test('the last failure can be sent along with a report', async () => {
+  await saveCloudSyncConfig(config);
+  await store('{}');
+  await expect(getCloudSyncConfig()).rejects.toThrow();
+  expect(JSON.parse(getSyncDiagnosticText())).toEqual({
+    time: expect.stringMatching(/^\d{4}-.*Z$/),
+    stage: 'load-configuration',
+    reason: 'invalid-owner-id',
+    causes: [{ name: 'AppError', translationKey: 'errors:sync.configInvalid' }],
+  });
+});
+
+test('without a configuration nothing is synced', async () => {
+  expect(await updateCloudSyncConfig(() => config)).toBeNull();
+  const nothing = async () => {};
+  await expect(commitCloudSyncData(() => config, nothing)).rejects.toThrow('errors:sync.configRemoved');
+  expect(heard).toEqual([]);
+});
+
+test('the sync password is remembered, sealed, until it is forgotten', async () => {
+  expect(await getRememberedSyncPassphrase()).toBeNull();
+  await rememberSyncPassphrase(' secret ');
+  expect(await getRememberedSyncPassphrase()).toBe(' secret ');
+  expect(await storedText()).not.toContain('secret');
+  await forgetSyncPassphrase();
+  expect(await getRememberedSyncPassphrase()).toBeNull();
+  expect(heard).toEqual(['schedule', 'schedule']);
+});
+
+test.each([
+  [0.2, 10],
+  [10.5, 11],
+  [3601, 3600],
+  [0, 30],
+  [Number.NaN, 30],
+  ['60', 30],
+])('an interval of %s seconds becomes %s', (given, seconds) =>
+  expect(normalizeAutoSyncIntervalSeconds(given)).toBe(seconds),
+);

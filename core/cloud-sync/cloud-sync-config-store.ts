@@ -1,0 +1,100 @@
+// The one owner of the sync configuration. Each operation is a transaction, so they run one after another. Callers may
+// hold the local data queue; nothing here waits for it.
+
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { CloudSyncConfig } from '../../contract/ssh/sync-config.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { AppError } from '../errors/app-error.ts';
+import { reportError } from '../errors/report-error.ts';
+import { createSignal } from '../signal.ts';
+import {
+  loadCloudSyncConfig,
+  markStoredConfigDirty,
+  persistCloudSyncConfig,
+  removeCloudSyncConfig,
+} from './cloud-sync-config-record.ts';
+import { deleteSyncPassphrase, readSyncPassphrase, writeSyncPassphrase } from './sync-passphrase.ts';
+
+const configChanged = createSignal();
+const scheduleChanged = createSignal();
+
+export const subscribeCloudSyncConfigChanges = configChanged.listen;
+
+/** Something has changed that decides whether and when to sync by itself. */
+export const subscribeCloudSyncScheduleChanges = scheduleChanged.listen;
+
+export const notifyCloudSyncScheduleChanged = scheduleChanged.emit;
+
+/** Null when sync isn't configured. */
+export const getCloudSyncConfig = (): Promise<CloudSyncConfig | null> => inTransaction(loadCloudSyncConfig);
+
+export async function saveCloudSyncConfig(config: CloudSyncConfig): Promise<void> {
+  await inTransaction((handle) => persistCloudSyncConfig(handle, config));
+  configChanged.emit();
+  scheduleChanged.emit();
+}
+
+/** Resolves to what was written, or to null when sync isn't configured. An updater may return nothing. */
+export async function updateCloudSyncConfig(
+  // biome-ignore lint/suspicious/noConfusingVoidType: an updater that only checks has no return statement.
+  update: (config: CloudSyncConfig) => CloudSyncConfig | null | undefined | void,
+): Promise<CloudSyncConfig | null> {
+  const written = await inTransaction(async (handle) => {
+    const config = await loadCloudSyncConfig(handle);
+    if (!config) return null;
+    const next = update(config) ?? config;
+    await persistCloudSyncConfig(handle, next);
+    return next;
+  });
+  if (written) configChanged.emit();
+  return written;
+}
+
+/** Replaces local data and configuration together: when anything fails, both are as they were. */
+export async function commitCloudSyncData(
+  update: (config: CloudSyncConfig) => CloudSyncConfig,
+  replaceData: (handle: DatabaseHandle) => Promise<void>,
+): Promise<CloudSyncConfig> {
+  const database = await openVelmoraDatabase();
+  const written = await database.exclusiveTransaction(async (handle) => {
+    const config = await loadCloudSyncConfig(handle);
+    if (!config) throw new AppError('errors:sync.configRemoved');
+    const next = update(config);
+    await replaceData(handle);
+    await persistCloudSyncConfig(handle, next);
+    return next;
+  });
+  configChanged.emit();
+  return written;
+}
+
+/** Also ends a damaged configuration. The remembered password goes too. */
+export async function clearCloudSyncConfig(): Promise<void> {
+  await inTransaction(removeCloudSyncConfig);
+  configChanged.emit();
+  scheduleChanged.emit();
+  await forgetSyncPassphrase().catch(reportError);
+}
+
+/** For a change of local data that is not synced yet. False when sync isn't configured. */
+export async function markCloudSyncConfigDirty(): Promise<boolean> {
+  const marked = await inTransaction(markStoredConfigDirty);
+  if (marked) configChanged.emit();
+  return marked;
+}
+
+/** Null when the user has to type it. */
+export const getRememberedSyncPassphrase = (): Promise<string | null> => inTransaction(readSyncPassphrase);
+
+export async function rememberSyncPassphrase(passphrase: string): Promise<void> {
+  await inTransaction((handle) => writeSyncPassphrase(handle, passphrase));
+  scheduleChanged.emit();
+}
+
+export async function forgetSyncPassphrase(): Promise<void> {
+  await inTransaction(deleteSyncPassphrase);
+  scheduleChanged.emit();
+}
+
+const inTransaction = async <Result>(work: (handle: DatabaseHandle) => Promise<Result>): Promise<Result> =>
+  (await openVelmoraDatabase()).transaction(work);

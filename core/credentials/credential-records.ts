@@ -1,0 +1,33 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { SSHKeyType } from '../../contract/ssh/keys.ts';
+import { type PayloadRow, parsePayload } from '../database/payload.ts';
+
+/** A login that hosts refer to. Fields that newer clients have added are kept. */
+export interface Credential {
+  id: string;
+  name: string;
+  username: string;
+  authType: CredentialAuthType;
+  /** Of a private key, when it shows. */
+  keyType?: SSHKeyType | undefined;
+  createdAt: number;
+  updatedAt: number;
+}
+
+/** The last two belong to other clients: they are kept and synced, but open no connection here. */
+export type CredentialAuthType = 'password' | 'privateKey' | 'localKey' | 'sshAgent';
+
+export async function getCredentialInternal(handle: DatabaseHandle, id: string): Promise<Credential | null> {
+  return parsePayload(await handle.first<PayloadRow>('SELECT payload FROM credentials WHERE id = ?', [id]));
+}
+
+export async function writeCredential(handle: DatabaseHandle, credential: Credential): Promise<void> {
+  const { id, name, username, authType, createdAt, updatedAt } = credential;
+  await handle.run(
+    `INSERT INTO credentials (id, name, username, authType, createdAt, updatedAt, payload)
+     VALUES (?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET name = excluded.name, username = excluded.username, authType = excluded.authType,
+       updatedAt = excluded.updatedAt, payload = excluded.payload`,
+    [id, name, username, authType, createdAt, updatedAt, JSON.stringify(credential)],
+  );
+}

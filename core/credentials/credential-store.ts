@@ -1,0 +1,140 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { SSHKeyType } from '../../contract/ssh/keys.ts';
+import { type PayloadRow, parsePayloads, payloadField } from '../database/payload.ts';
+import {
+  credentialSecrets,
+  deleteSecrets,
+  readSecrets,
+  type SecretChanges,
+  storedSecretFields,
+  writeSecrets,
+} from '../database/record-secrets.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { AppError } from '../errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
+import { localDataMutation } from '../local-data/local-data-queue.ts';
+import { readSharedSettings } from '../local-data/shared-settings.ts';
+import { asPlainRecord } from '../plain-record.ts';
+import { createVelmoraId } from '../velmora-id.ts';
+import {
+  type Credential,
+  type CredentialAuthType,
+  getCredentialInternal,
+  writeCredential,
+} from './credential-records.ts';
+import { privateKeyTypeForSave } from './ssh-key-tools.ts';
+
+export interface CredentialSecrets {
+  password?: string;
+  privateKey?: string;
+  passphrase?: string;
+}
+
+/** A secret that is not given keeps what is stored; an empty one removes it. */
+export interface CredentialInput extends SecretChanges<keyof CredentialSecrets> {
+  id?: string | undefined;
+  name: string;
+  username: string;
+  authType: CredentialAuthType;
+}
+
+/** By name. */
+export async function listCredentials(): Promise<Credential[]> {
+  const database = await openVelmoraDatabase();
+  const sql = 'SELECT payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id';
+  return parsePayloads(await database.all<PayloadRow>(sql));
+}
+
+export async function getCredential(id: string): Promise<Credential | null> {
+  return getCredentialInternal(await openVelmoraDatabase(), id);
+}
+
+export async function getCredentialSecrets(id: string): Promise<CredentialSecrets> {
+  return readSecrets(await openVelmoraDatabase(), credentialSecrets, id);
+}
+
+/** Creates a credential, or changes the one with the input's id. */
+export const saveCredential = localDataMutation(async (input: CredentialInput): Promise<Credential> => {
+  const database = await openVelmoraDatabase();
+  const stored = input.id ? await getCredentialInternal(database, input.id) : null;
+  const id = stored?.id || input.id || createVelmoraId();
+  const changes = secretChanges(input);
+  await requireSecret(database, id, input.authType, changes);
+  const keyType =
+    input.authType === 'privateKey' ? await keyTypeAfter(database, id, changes, stored) : undefined;
+
+  const now = Date.now();
+  const credential: Credential = {
+    ...stored,
+    id,
+    name: input.name.trim(),
+    username: input.username.trim(),
+    authType: input.authType,
+    keyType,
+    createdAt: stored?.createdAt ?? now,
+    updatedAt: now,
+  };
+  await database.transaction(async (handle) => {
+    await writeCredential(handle, credential);
+    await writeSecrets(handle, credentialSecrets, id, changes, now);
+  });
+  await markCloudSyncLocalDirty();
+  return credential;
+});
+
+/** Refused while a host uses it, or a bastion to log in with. */
+export const deleteCredential = localDataMutation(async (id: string): Promise<void> => {
+  const database = await openVelmoraDatabase();
+  await database.transaction(async (handle) => {
+    const sql = `SELECT 1 FROM hosts WHERE ${payloadField('credentialId')} = ? LIMIT 1`;
+    if ((await handle.first(sql, [id])) || (await isBastionKey(handle, id))) {
+      throw new AppError('errors:ssh.credentialInUse');
+    }
+    await deleteSecrets(handle, credentialSecrets, id);
+    await handle.run('DELETE FROM credentials WHERE id = ?', [id]);
+  });
+  await markCloudSyncLocalDirty();
+});
+
+async function isBastionKey(handle: DatabaseHandle, id: string): Promise<boolean> {
+  const { profiles } = asPlainRecord((await readSharedSettings(handle)).zorvane);
+  return Array.isArray(profiles) && profiles.some((profile) => asPlainRecord(profile).credentialId === id);
+}
+
+/** Only the secrets of the chosen type stay. */
+function secretChanges({ authType, password, privateKey, passphrase }: CredentialInput) {
+  const none = { password: '', privateKey: '', passphrase: '' };
+  if (authType === 'password') return { ...none, password };
+  return authType === 'privateKey' ? { ...none, privateKey, passphrase } : none;
+}
+
+/** Looks at what the save would leave, so that an emptied field can't wipe the stored secret. */
+async function requireSecret(
+  handle: DatabaseHandle,
+  id: string,
+  authType: CredentialAuthType,
+  changes: SecretChanges<keyof CredentialSecrets>,
+): Promise<void> {
+  if (authType !== 'password' && authType !== 'privateKey') return;
+  const given = authType === 'password' ? changes.password : changes.privateKey?.trim();
+  const present = given ?? (await storedSecretFields(handle, credentialSecrets, id)).has(authType);
+  if (present) return;
+  throw new AppError(
+    authType === 'password' ? 'errors:ssh.passwordRequired' : 'errors:zorvane.credentialContentMissing',
+  );
+}
+
+async function keyTypeAfter(
+  handle: DatabaseHandle,
+  id: string,
+  changes: SecretChanges<keyof CredentialSecrets>,
+  stored: Credential | null,
+): Promise<SSHKeyType | undefined> {
+  if (changes.privateKey === undefined && changes.passphrase === undefined) return stored?.keyType;
+  const bothGiven = changes.privateKey !== undefined && changes.passphrase !== undefined;
+  const kept = bothGiven ? {} : await readSecrets(handle, credentialSecrets, id);
+  return privateKeyTypeForSave(
+    changes.privateKey ?? kept.privateKey ?? '',
+    changes.passphrase ?? kept.passphrase,
+  );
+}

@@ -1,0 +1,170 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Database } from '../../contract/platform/database.ts';
+import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
+import { readOfficialAccount } from '../account/official-account-record.ts';
+import { loadCloudSyncConfig } from '../cloud-sync/cloud-sync-config-record.ts';
+import { readSyncPassphrase } from '../cloud-sync/sync-passphrase.ts';
+import { getNetworkProxyInternal } from '../network-proxies/network-proxy-records.ts';
+import { initializeDatabase } from './initialize-database.ts';
+import { getJSONValue } from './json-values.ts';
+import { credentialSecrets, hostSecrets, readSecrets } from './record-secrets.ts';
+import { schema } from './schema.ts';
+
+let host: TestDatabase;
+
+beforeEach(async () => {
+  host = await startTestDatabase();
+});
+
+afterEach(() => host.remove());
+
+async function openOldFile(version: number, content: string): Promise<Database> {
+  const file = new DatabaseSync(join(host.folder, 'velmora-v1.db'));
+  const oldSchema = schema.replace('  otpSecret TEXT,\n', '');
+  file.exec(`${oldSchema} ${content} PRAGMA user_version = ${version};`);
+  file.close();
+  const database = await host.open();
+  await initializeDatabase(database);
+  expect(await database.first('PRAGMA user_version')).toEqual({ user_version: Math.max(version, 5) });
+  return database;
+}
+
+const account = {
+  accountApiUrl: 'https://account.test',
+  accessToken: 'access-1',
+  refreshToken: 'refresh-1',
+  idToken: 'id-1',
+  expiresAt: 1,
+  user: { id: 'me' },
+};
+
+const insertHost = (id: string, fields: object, secrets = '') => `
+  INSERT INTO hosts VALUES ('${id}', '${id}', 'a', 22, '', 0, 1, 2,
+    '${JSON.stringify({ id, name: id, createdAt: 1, updatedAt: 2, ...fields })}');
+  ${secrets && `INSERT INTO host_secrets (hostId, password, proxyPassword, updatedAt) VALUES ('${id}', ${secrets}, 2);`}`;
+
+const migrationResult = (database: Database) => getJSONValue(database, 'local_plaintext_migration_v1', null);
+
+test('a new file is not taken for an old one', async () => {
+  const database = await host.open();
+  await initializeDatabase(database);
+  await initializeDatabase(database);
+  expect(await migrationResult(database)).toEqual({
+    preserved: 0,
+    discarded: 0,
+    fromVersion: 0,
+    hadLocalData: false,
+    migratedAt: expect.any(Number),
+  });
+});
+
+test('an old file keeps the secrets in clear, and seals them', async () => {
+  const database = await openOldFile(
+    3,
+    `${insertHost('kept', {}, `'plain:v1:hunter2', 'encrypted'`)}
+     ${insertHost('lost', {}, `'encrypted', NULL`)}
+     INSERT INTO credentials VALUES ('key', 'key', 'root', 'privateKey', 1, 2, '{"id":"key"}');
+     INSERT INTO credential_secrets VALUES ('key', NULL, 'plain:v1:BEGIN KEY', '', 2);
+     INSERT INTO app_kv VALUES ('settings_ai_secrets', '"old"');
+     INSERT INTO app_kv VALUES ('sync_remembered_passphrase_v1', '"sync me"');
+     INSERT INTO app_kv VALUES ('official_account_v1', '${JSON.stringify(account)}');
+     INSERT INTO app_kv VALUES ('cloud_sync_config_v4', '${JSON.stringify({
+       ownerAccountId: 'me',
+       autoSyncEnabled: true,
+       localDirty: true,
+       localDirtyAt: 5,
+       github: { token: 'encrypted' },
+       s3: { secretAccessKey: 'plain:v1:key of s3' },
+       ftp: [],
+     })}');`,
+  );
+  expect(await migrationResult(database)).toMatchObject({
+    preserved: 3,
+    discarded: 4,
+    fromVersion: 3,
+    hadLocalData: true,
+  });
+  expect(await readSecrets(database, hostSecrets, 'kept')).toEqual({ password: 'hunter2' });
+  expect(await readSecrets(database, hostSecrets, 'lost')).toEqual({});
+  expect(await readSecrets(database, credentialSecrets, 'key')).toEqual({ privateKey: 'BEGIN KEY' });
+  expect(await getJSONValue(database, 'cloud_sync_config_v4', null)).toEqual({
+    ownerAccountId: 'me',
+    autoSyncEnabled: false,
+    localDirty: false,
+    github: { token: '' },
+    s3: { secretAccessKey: '' },
+    ftp: [],
+  });
+  expect(await loadCloudSyncConfig(database)).toMatchObject({
+    github: { token: '', dir: 'velmora' },
+    s3: { secretAccessKey: 'key of s3' },
+    ftp: { port: 21 },
+  });
+  expect(await readSyncPassphrase(database)).toBe('sync me');
+  expect(await readOfficialAccount(database)).toEqual(account);
+
+  const bytes = readdirSync(host.folder).map((name) => readFileSync(join(host.folder, name), 'latin1'));
+  expect(bytes.join('')).not.toMatch(/hunter2|BEGIN KEY|key of s3|sync me|access-1|refresh-1|id-1/);
+});
+
+test('secrets in clear stay readable until there is a key to seal them with', async () => {
+  const keyFile = join(host.folder, 'device-key.json');
+  writeFileSync(keyFile, JSON.stringify({ store: 'keyring', account: 'locked' }));
+  const database = await openOldFile(5, insertHost('h', {}, `'plain:v1:hunter2', NULL`));
+  const column = () => database.first('SELECT password FROM host_secrets');
+  expect(await readSecrets(database, hostSecrets, 'h')).toEqual({ password: 'hunter2' });
+  expect(await column()).toEqual({ password: 'plain:v1:hunter2' });
+
+  rmSync(keyFile);
+  await initializeDatabase(database);
+  expect(await readSecrets(database, hostSecrets, 'h')).toEqual({ password: 'hunter2' });
+  expect(await column()).toEqual({ password: 'sealed' });
+});
+
+test('proxies inside hosts become records, whatever else the file holds', async () => {
+  const proxy = { proxyType: 'socks5', proxyAddress: 'p', proxyPort: 1080, proxyUsername: 'u' };
+  const taken = { id: 'proxy-a', name: 'mine', type: 'http', address: 'x', port: 1, username: '' };
+  const database = await openOldFile(
+    4,
+    `${insertHost('a', proxy, `NULL, 'plain:v1:pw'`)}
+     ${insertHost('b', { ...proxy, connectMode: 'direct' }, `'plain:v1:own', 'plain:v1:pw'`)}
+     ${insertHost('c', { ...proxy, proxyPassword: 'other' })}
+     ${insertHost('d', { proxyType: 'http', proxyAddress: '' })}
+     INSERT INTO hosts VALUES ('broken', 'broken', 'a', 22, '', 0, 1, 2, '{"proxyAddress":');
+     INSERT INTO network_proxies VALUES ('proxy-a', '${JSON.stringify({ ...taken, password: 'clear' })}');`,
+  );
+  const payload = async (id: string) =>
+    JSON.parse(
+      (await database.first<{ payload: string }>('SELECT payload FROM hosts WHERE id = ?', [id]))?.payload ??
+        '',
+    );
+
+  const { proxyId } = await payload('a');
+  expect(proxyId).toBe('proxy-a-socks5-u-p-1080');
+  expect(await getNetworkProxyInternal(database, proxyId)).toMatchObject({
+    name: 'a 代理',
+    type: 'socks5',
+    address: 'p',
+    port: 1080,
+    username: 'u',
+    password: 'pw',
+  });
+  expect(await payload('a')).toEqual({
+    id: 'a',
+    name: 'a',
+    createdAt: 1,
+    updatedAt: 2,
+    proxyId,
+    connectMode: 'proxy',
+  });
+  expect(await payload('b')).toMatchObject({ proxyId, connectMode: 'direct' });
+  expect(await payload('c')).toMatchObject({ proxyId: 'proxy-c' });
+  expect(await payload('d')).toMatchObject({ proxyType: 'http', proxyAddress: '' });
+  expect(await readSecrets(database, hostSecrets, 'b')).toEqual({ password: 'own' });
+  expect(await getNetworkProxyInternal(database, 'proxy-a')).toEqual({ ...taken, password: 'clear' });
+  expect(await database.all('SELECT 1 FROM network_proxies')).toHaveLength(3);
+  expect(await database.all(`SELECT 1 FROM network_proxies WHERE payload LIKE '%password%'`)).toEqual([]);
+});

@@ -1,0 +1,32 @@
+import type { Database } from '../../contract/platform/database.ts';
+import { migrateNetworkProxies } from './migrations/network-proxy-migration.ts';
+import { sealPlaintextSecrets } from './migrations/seal-plaintext-secrets.ts';
+import { migrateLocalStorageToPlaintext } from './migrations/secret-migration.ts';
+import { schema } from './schema.ts';
+
+/** Brings a file of any age up to date. A step that fails is rolled back and runs again at the next opening. */
+export async function initializeDatabase(database: Database): Promise<void> {
+  const row = await database.first<{ user_version: number }>('PRAGMA user_version');
+  const version = row?.user_version ?? 0;
+  await database.script(schema);
+  await addLateColumn(database);
+  if (version < 4) {
+    await database.transaction(async (handle) => {
+      await migrateLocalStorageToPlaintext(handle, version);
+      await handle.script('PRAGMA user_version = 4');
+    });
+  }
+  if (version < 5) {
+    await database.exclusiveTransaction(async (handle) => {
+      await migrateNetworkProxies(handle);
+      await handle.script('PRAGMA user_version = 5');
+    });
+  }
+  await sealPlaintextSecrets(database);
+}
+
+async function addLateColumn(database: Database): Promise<void> {
+  const columns = await database.all<{ name: string }>('PRAGMA table_info(host_secrets)');
+  if (columns.some(({ name }) => name === 'otpSecret')) return;
+  await database.script('ALTER TABLE host_secrets ADD COLUMN otpSecret TEXT');
+}

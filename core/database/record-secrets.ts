@@ -1,0 +1,150 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import { decodePlaintextSecret, isPlaintextSecret } from './plaintext-secret.ts';
+
+/**
+ * A table with a row for the secrets of one record. Its columns only say which secrets there are: "sealed" stands for
+ * one in secure storage. So most saves need no secret opened, and succeed while the device key is out of reach.
+ */
+export interface SecretTable<Field extends string> {
+  name: string;
+  idColumn: string;
+  fields: readonly Field[];
+}
+
+/** Undefined keeps what is stored, an empty text removes it. */
+export type SecretChanges<Field extends string> = { [Name in Field]?: string | undefined };
+
+export type Secrets<Field extends string> = { [Name in Field]?: string };
+
+export const hostSecrets: SecretTable<'password' | 'proxyPassword' | 'otpSecret'> = {
+  name: 'host_secrets',
+  idColumn: 'hostId',
+  fields: ['password', 'proxyPassword', 'otpSecret'],
+};
+
+export const credentialSecrets: SecretTable<'password' | 'privateKey' | 'passphrase'> = {
+  name: 'credential_secrets',
+  idColumn: 'credentialId',
+  fields: ['password', 'privateKey', 'passphrase'],
+};
+
+const sealed = 'sealed';
+
+type Columns<Field extends string> = Record<Field, string | null>;
+
+/** Rejects when one can't be read: a missing field always means "none". */
+export async function readSecrets<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+  id: string,
+): Promise<Secrets<Field>> {
+  const columns = await readColumns(handle, table, id);
+  const secrets: Secrets<Field> = {};
+  await Promise.all(
+    table.fields.map(async (field) => {
+      const secret =
+        columns?.[field] === sealed
+          ? await handle.secrets.read(secretName(table, id, field))
+          : decodePlaintextSecret(columns?.[field]);
+      if (secret) secrets[field] = secret;
+    }),
+  );
+  return secrets;
+}
+
+/** Which secrets a record has, without opening any. */
+export async function storedSecretFields<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+  id: string,
+): Promise<Set<Field>> {
+  const columns = await readColumns(handle, table, id);
+  return new Set(
+    table.fields.filter((field) => columns?.[field] === sealed || decodePlaintextSecret(columns?.[field])),
+  );
+}
+
+/** Makes the record's row when it has none. */
+export async function writeSecrets<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+  id: string,
+  changes: SecretChanges<Field>,
+  updatedAt: number,
+): Promise<void> {
+  const changed = table.fields.filter((field) => changes[field] !== undefined);
+  await Promise.all(
+    changed.map((field) => {
+      const name = secretName(table, id, field);
+      const secret = changes[field];
+      return secret ? handle.secrets.write(name, secret) : handle.secrets.delete(name);
+    }),
+  );
+  const columns = [...changed, 'updatedAt'];
+  await handle.run(
+    `INSERT INTO ${table.name} (${table.idColumn}, ${columns.join(', ')}) VALUES (?${', ?'.repeat(columns.length)})
+     ON CONFLICT DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`,
+    [id, ...changed.map((field) => (changes[field] ? sealed : null)), updatedAt],
+  );
+}
+
+export async function deleteSecrets<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+  id: string,
+): Promise<void> {
+  await Promise.all(table.fields.map((field) => handle.secrets.delete(secretName(table, id, field))));
+  await handle.run(`DELETE FROM ${table.name} WHERE ${table.idColumn} = ?`, [id]);
+}
+
+/** For records whose row is there only while they have a secret. */
+export async function deleteEmptySecrets<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+  id: string,
+): Promise<void> {
+  const isEmpty = `coalesce(${table.fields.join(', ')}) IS NULL`;
+  await handle.run(`DELETE FROM ${table.name} WHERE ${table.idColumn} = ? AND ${isEmpty}`, [id]);
+}
+
+export async function deleteAllSecrets<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+): Promise<void> {
+  const rows = await handle.all<Columns<Field> & { id: string }>(
+    `SELECT ${table.idColumn} AS id, ${table.fields.join(', ')} FROM ${table.name}`,
+  );
+  const names = rows.flatMap((row) =>
+    table.fields.filter((field) => row[field] === sealed).map((field) => secretName(table, row.id, field)),
+  );
+  await Promise.all(names.map((name) => handle.secrets.delete(name)));
+  await handle.run(`DELETE FROM ${table.name}`);
+}
+
+/** Resolves to whether there was something to seal. */
+export async function sealPlaintextColumns<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+): Promise<boolean> {
+  const rows = await handle.all<Columns<Field> & { id: string; updatedAt: number }>(
+    `SELECT ${table.idColumn} AS id, ${table.fields.join(', ')}, updatedAt FROM ${table.name}
+     WHERE ${table.fields.map((field) => `${field} GLOB 'plain:v1:*'`).join(' OR ')}`,
+  );
+  for (const row of rows) {
+    const changes: SecretChanges<Field> = {};
+    for (const field of table.fields) {
+      if (isPlaintextSecret(row[field])) changes[field] = decodePlaintextSecret(row[field]);
+    }
+    await writeSecrets(handle, table, row.id, changes, row.updatedAt);
+  }
+  return rows.length > 0;
+}
+
+const readColumns = <Field extends string>(handle: DatabaseHandle, table: SecretTable<Field>, id: string) =>
+  handle.first<Columns<Field>>(
+    `SELECT ${table.fields.join(', ')} FROM ${table.name} WHERE ${table.idColumn} = ?`,
+    [id],
+  );
+
+const secretName = <Field extends string>(table: SecretTable<Field>, id: string, field: Field): string =>
+  `${table.name}/${id}/${field}`;

@@ -1,0 +1,25 @@
+// How stores use the database: what can run inside a transaction takes its handle as first argument and is named
+// `xInternal` when there is also an `x` that screens call. `x` opens the database itself and, when it writes, is queued.
+
+import type { Database } from '../../contract/platform/database.ts';
+import { platform } from '../../platform/platform.ts';
+import { initializeDatabase } from './initialize-database.ts';
+
+export const databaseName = 'velmora-v1.db';
+
+let opening: Promise<Database> | null = null;
+
+/** Opened once, at the first use. After a failure the next call tries again. */
+export function openVelmoraDatabase(): Promise<Database> {
+  opening ??= open().catch((error) => {
+    opening = null;
+    throw error;
+  });
+  return opening;
+}
+
+async function open(): Promise<Database> {
+  const database = await platform().database.open(databaseName);
+  await initializeDatabase(database);
+  return database;
+}

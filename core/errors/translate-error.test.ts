@@ -1,0 +1,81 @@
+import { beforeAll, expect, test } from 'vitest';
+import { i18n } from '../localization/i18n.ts';
+import { AppError } from './app-error.ts';
+import { setUserErrorReporter } from './report-error.ts';
+import { isCancelledError, translateError } from './translate-error.ts';
+
+const reported: unknown[] = [];
+
+beforeAll(async () => {
+  await i18n.changeLanguage('en-US');
+  setUserErrorReporter((error) => {
+    reported.push(error);
+    throw new Error('The log is full.');
+  });
+});
+
+const generic = 'Something went wrong. Please try again.';
+const looped = Object.assign(new Error('odd'), { cause: null as unknown });
+looped.cause = looped;
+const nested = (depth: number, innermost: object): object =>
+  depth === 0 ? innermost : { cause: nested(depth - 1, innermost) };
+
+test.each<[string, unknown, string[]]>([
+  ['an expected error', new AppError('errors:ssh.credentialInvalid'), ['Select a valid credential.']],
+  ['a text of a service', AppError.fromMessage('Plan expired'), ['Plan expired']],
+  ['nothing', undefined, [generic]],
+  ['an array', ['x'], [generic]],
+  [
+    'a refused connection',
+    new Error('connect ECONNREFUSED ::1:22'),
+    [
+      'The server refused the connection. Check the address, port, and whether the service is running.',
+      'connect ECONNREFUSED ::1:22',
+    ],
+  ],
+  [
+    'a secret without its key',
+    { code: 'secret_unreadable' },
+    [
+      "A password, key or token that is stored on this device can't be read at the moment. Unlock the system keyring and try again, or enter it again.",
+      'secret_unreadable',
+    ],
+  ],
+  [
+    'a status',
+    { code: 'E', status: 404, message: 'm' },
+    [
+      'The requested resource could not be found. Check the service address and whether the resource exists.',
+      'E: HTTP 404: m',
+    ],
+  ],
+  ['a status field before a text', { status: 400, message: 'status 404' }, ['HTTP 400: status 404']],
+  [
+    'a status in a text',
+    'HTTP 503',
+    ['The service is temporarily unavailable. Please try again later.', 'HTTP 503'],
+  ],
+  [
+    'a deep cause',
+    nested(5, { code: 'ssh_auth_failed' }),
+    ['SSH authentication failed. Check the username and password, then try again.', 'ssh_auth_failed'],
+  ],
+  ['a cause too deep', nested(6, { code: 'ssh_auth_failed' }), [generic]],
+  ['a loop', looped, ['odd']],
+  [
+    'equal causes',
+    new AppError('errors:generic', {}, { cause: new AggregateError([new Error('x'), 'x']) }),
+    [generic, 'x'],
+  ],
+])('%s is told as the user needs it', (_, error, lines) => {
+  reported.length = 0;
+  expect(translateError(error)).toBe(lines.join('\n'));
+  const expected = error instanceof AppError && !error.cause;
+  expect(reported).toEqual(expected ? [] : [error]);
+});
+
+test('only whole words cancel', () => {
+  expect(isCancelledError({ cause: { name: 'AbortError' } })).toBe(true);
+  expect(isCancelledError(new Error('Upload canceled'))).toBe(true);
+  expect(isCancelledError(new Error('cancellation failed'))).toBe(false);
+});

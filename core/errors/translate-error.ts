@@ -1,0 +1,55 @@
+import { i18n } from '../localization/i18n.ts';
+import type { TextKey } from '../localization/text-key.ts';
+import { AppError } from './app-error.ts';
+import { classifyError } from './classify-error.ts';
+import { causeChain, deepestCause, errorField, member, rawErrorMessage } from './error-fields.ts';
+import { reportError } from './report-error.ts';
+
+/** The text that the user sees for anything that was thrown. Never throws. */
+export function translateError(error: unknown, fallback: TextKey = 'errors:generic'): string {
+  const expected = error instanceof AppError;
+  if (!expected || error.cause) reportError(error);
+
+  const lines = new Set<string>();
+  collectLines(error, lines);
+  if (!expected) {
+    const key = classifyError(error) ?? (isCancelledError(error) ? 'errors:cancelled' : null);
+    if (key && !lines.has(i18n.t(key))) return [i18n.t(key), ...lines].join('\n');
+  }
+  return [...lines].join('\n') || i18n.t(fallback);
+}
+
+/** What the user has cancelled needs no message. */
+export function isCancelledError(error: unknown): boolean {
+  return causeChain(error).some((cause) =>
+    /\b(?:cancell?ed|aborted|aborterror|err_cancell?ed|NSURLErrorCancelled)\b/i.test(
+      [errorField(cause, 'code'), errorField(cause, 'name'), rawErrorMessage(cause)].join(' '),
+    ),
+  );
+}
+
+/** One line for each thing that the error and its causes tell. */
+function collectLines(error: unknown, lines: Set<string>, seen = new Set<unknown>(), depth = 0): void {
+  if (error === undefined || error === null || seen.has(error) || depth >= deepestCause) return;
+  seen.add(error);
+  const line = error instanceof AppError ? appErrorText(error) : summary(error);
+  if (line) lines.add(line);
+  const parts = member(error, 'errors');
+  for (const next of [
+    member(error, 'cause'),
+    ...(Array.isArray(parts) ? parts : []),
+    member(error, 'details'),
+  ]) {
+    collectLines(next, lines, seen, depth + 1);
+  }
+}
+
+const appErrorText = (error: AppError): string =>
+  error.userMessage ?? i18n.t(error.translationKey, error.values);
+
+function summary(error: unknown): string {
+  const status = errorField(error, 'status') || errorField(error, 'statusCode');
+  return [errorField(error, 'code'), status && `HTTP ${status}`, rawErrorMessage(error)]
+    .filter((part) => part !== '')
+    .join(': ');
+}

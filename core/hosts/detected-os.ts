@@ -1,0 +1,63 @@
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
+import { localDataMutation } from '../local-data/local-data-queue.ts';
+import type { Host } from './host.ts';
+import { parseHost, readStoredHost, type StoredHost, writeStoredHost } from './host-records.ts';
+
+/** The first match counts: many systems name the one they are made from. */
+const logos: [RegExp, string][] = [
+  [/routeros/, 'mikrotik'],
+  [/windows/, 'windows'],
+  [/darwin|mac ?os/, 'apple'],
+  [/armbian/, 'armbian'],
+  [/ubuntu/, 'ubuntu'],
+  [/debian/, 'debian'],
+  [/centos/, 'centos'],
+  [/rocky/, 'rocky'],
+  [/almalinux/, 'alinux'],
+  [/red ?hat|^rhel$/, 'redhat'],
+  [/amazon|^amzn$/, 'amzn'],
+  [/fedora/, 'fedora'],
+  [/alpine/, 'alpine'],
+  [/arch/, 'arch'],
+  [/opensuse|^suse$/, 'opensuse'],
+  [/openwrt/, 'openwrt'],
+  [/kali/, 'kali'],
+  [/linux/, 'linux'],
+];
+
+/** The built-in logo for what a server says about its system. */
+export function resolveDetectedOSLogo(system: string): string | undefined {
+  const text = system.trim().toLowerCase();
+  return logos.find(([pattern]) => pattern.test(text))?.[1];
+}
+
+/** The first detection stays, and a logo of the user's choice too. Null: nothing was to be written. */
+export async function saveDetectedHostOS(id: string, system: string): Promise<Host | null> {
+  return system.trim() ? storeDetectedOS(id, system.trim()) : null;
+}
+
+const storeDetectedOS = localDataMutation(async (id: string, system: string): Promise<Host | null> => {
+  const database = await openVelmoraDatabase();
+  const written = await database.exclusiveTransaction(async (handle) => {
+    const host = await readStoredHost(handle, id);
+    const changed = host && withDetectedOS(host, system);
+    if (changed) await writeStoredHost(handle, changed);
+    return changed;
+  });
+  if (!written) return null;
+  await markCloudSyncLocalDirty();
+  return parseHost(written);
+});
+
+function withDetectedOS(host: StoredHost, system: string): StoredHost | null {
+  if (host.restrictedShell) return null;
+  const known = host.detectedOS?.trim();
+  const detectedOS = known || system;
+  const chosenLogo = host.logo?.trim();
+  const logo = chosenLogo || resolveDetectedOSLogo(detectedOS);
+  if (known && (chosenLogo || !logo)) return null;
+  const now = Date.now();
+  const detectedAt = (known && host.detectedAt) || now;
+  return { ...host, logo, detectedOS, detectedAt, updatedAt: now };
+}

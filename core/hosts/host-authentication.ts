@@ -1,0 +1,37 @@
+import { getCredentialInternal } from '../credentials/credential-records.ts';
+import { credentialSecrets, hostSecrets, readSecrets } from '../database/record-secrets.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { AppError } from '../errors/app-error.ts';
+import { getNetworkProxyInternal } from '../network-proxies/network-proxy-records.ts';
+import type { Host, HostAuthentication } from './host.ts';
+
+export async function resolveHostAuthentication(host: Host): Promise<HostAuthentication> {
+  const database = await openVelmoraDatabase();
+  const { password, otpSecret } = await readSecrets(database, hostSecrets, host.id);
+  const networkProxy =
+    host.connectMode === 'proxy' ? await getNetworkProxyInternal(database, host.proxyId ?? '') : null;
+  if (host.connectMode === 'proxy' && !networkProxy) throw new AppError('networkProxies:missing');
+  const username = host.username?.trim() ?? '';
+
+  if (host.authMode !== 'credential') {
+    const passwordAuth = host.authMode === 'passwordless';
+    return {
+      username,
+      authType: 'password',
+      password: passwordAuth ? '' : password,
+      passwordAuth,
+      networkProxy,
+      otpSecret,
+    };
+  }
+
+  // The error table knows these two messages.
+  if (!host.credentialId) throw new Error('Host credential is missing.');
+  const credential = await getCredentialInternal(database, host.credentialId);
+  if (!credential) throw new Error('Host credential was not found.');
+  const { authType } = credential;
+  if (authType === 'localKey') throw new AppError('errors:ssh.localKeyUnavailable');
+  if (authType === 'sshAgent') throw new AppError('errors:ssh.sshAgentUnavailable');
+  const secrets = await readSecrets(database, credentialSecrets, credential.id);
+  return { username: username || credential.username.trim(), authType, ...secrets, networkProxy, otpSecret };
+}

@@ -1,0 +1,167 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import { getJSONValue, setJSONValue } from '../database/json-values.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { AppError } from '../errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
+import { localDataMutation } from '../local-data/local-data-queue.ts';
+import { createVelmoraId } from '../velmora-id.ts';
+import {
+  collectHostGroupIds,
+  findHostGroup,
+  findHostGroupParentId,
+  type HostGroup,
+  insertHostGroup,
+  moveHostGroupInTree,
+  removeHostGroupFromTree,
+  renameHostGroupInTree,
+  siblingHostGroups,
+} from './host-group-tree.ts';
+import { moveHostsOfGroups } from './host-records.ts';
+
+const hostGroupsKey = 'host_groups';
+
+type HostGroupErrorCode =
+  | 'nameRequired'
+  | 'parentNotFound'
+  | 'duplicateName'
+  | 'groupNotFound'
+  | 'invalidParent'
+  | 'destinationInvalid';
+
+export class HostGroupStorageError extends AppError {
+  override name = 'HostGroupStorageError';
+  readonly code: HostGroupErrorCode;
+
+  constructor(code: HostGroupErrorCode) {
+    super(`hosts:groupManagement.errors.${code}`);
+    this.code = code;
+  }
+}
+
+export async function listHostGroups(): Promise<HostGroup[]> {
+  return listHostGroupsInternal(await openVelmoraDatabase());
+}
+
+export const listHostGroupsInternal = (handle: DatabaseHandle): Promise<HostGroup[]> =>
+  getJSONValue(handle, hostGroupsKey, []);
+
+/** As it is given: for trees that were checked elsewhere. */
+export const saveHostGroups = localDataMutation(async (tree: readonly HostGroup[]): Promise<void> => {
+  await writeTree(await openVelmoraDatabase(), tree);
+});
+
+export const createHostGroup = localDataMutation(
+  async (name: string, parentId: string = ''): Promise<HostGroup> => {
+    const database = await openVelmoraDatabase();
+    const tree = await listHostGroupsInternal(database);
+    const group: HostGroup = { id: createVelmoraId(), name: requireName(name) };
+    requireParent(tree, parentId);
+    requireUniqueName(tree, group, parentId);
+    await writeTree(database, insertHostGroup(tree, group, parentId));
+    return group;
+  },
+);
+
+/** An empty parent is the top level. A group that stays below its parent keeps its place. */
+export const updateHostGroup = localDataMutation(
+  (id: string, change: { name: string; parentId: string }): Promise<void> => changeGroup(id, () => change),
+);
+
+export const renameHostGroup = localDataMutation(
+  (id: string, name: string): Promise<void> => changeGroup(id, (current) => ({ ...current, name })),
+);
+
+export const moveHostGroup = localDataMutation(
+  (id: string, parentId: string = ''): Promise<void> =>
+    changeGroup(id, (current) => (current.parentId === parentId ? null : { ...current, parentId })),
+);
+
+/** Its subgroups go with it. Their hosts move behind those of the destination; without one they are in no group. */
+export const deleteHostGroup = localDataMutation(
+  async (
+    id: string,
+    destinationId: string = '',
+  ): Promise<{ movedHostCount: number; deletedGroupCount: number }> => {
+    const database = await openVelmoraDatabase();
+    const tree = await listHostGroupsInternal(database);
+    const deleted = collectHostGroupIds(requireGroup(tree, id));
+    const isDestination = !destinationId || findHostGroup(tree, destinationId);
+    if (!isDestination || deleted.includes(destinationId))
+      throw new HostGroupStorageError('destinationInvalid');
+    const movedHostCount = await database.transaction(async (handle) => {
+      const moved = await moveHostsOfGroups(handle, deleted, destinationId);
+      await setJSONValue(handle, hostGroupsKey, removeHostGroupFromTree(tree, id));
+      return moved;
+    });
+    await markCloudSyncLocalDirty();
+    return { movedHostCount, deletedGroupCount: deleted.length };
+  },
+);
+
+export const ensureRootHostGroup = localDataMutation(
+  async (name: string): Promise<string> => ensureRootHostGroupInternal(await openVelmoraDatabase(), name),
+);
+
+/** The id of the group with this name at the top level, made when it is missing. Empty for an empty name. */
+export async function ensureRootHostGroupInternal(handle: DatabaseHandle, name: string): Promise<string> {
+  const wanted = name.trim();
+  if (!wanted) return '';
+  const tree = await listHostGroupsInternal(handle);
+  const existing = tree.find((group) => isSameName(group.name, wanted));
+  if (existing) return existing.id;
+  const created: HostGroup = { id: createVelmoraId(), name: wanted };
+  await writeTree(handle, insertHostGroup(tree, created));
+  return created.id;
+}
+
+type Place = { name: string; parentId: string };
+
+/** Null from `change`: nothing is to be done. */
+async function changeGroup(id: string, change: (current: Place) => Place | null): Promise<void> {
+  const database = await openVelmoraDatabase();
+  const tree = await listHostGroupsInternal(database);
+  const group = requireGroup(tree, id);
+  const current = { name: group.name, parentId: findHostGroupParentId(tree, id) ?? '' };
+  const next = change(current);
+  if (!next) return;
+  const { parentId } = next;
+  const name = requireName(next.name);
+  requireParent(tree, parentId);
+  if (collectHostGroupIds(group).includes(parentId)) throw new HostGroupStorageError('invalidParent');
+  requireUniqueName(tree, { id, name }, parentId);
+  const renamed = renameHostGroupInTree(tree, id, name);
+  await writeTree(
+    database,
+    parentId === current.parentId ? renamed : moveHostGroupInTree(renamed, id, parentId),
+  );
+}
+
+async function writeTree(handle: DatabaseHandle, tree: readonly HostGroup[]): Promise<void> {
+  await setJSONValue(handle, hostGroupsKey, tree);
+  await markCloudSyncLocalDirty();
+}
+
+function requireGroup(tree: readonly HostGroup[], id: string): HostGroup {
+  const group = findHostGroup(tree, id);
+  if (!group) throw new HostGroupStorageError('groupNotFound');
+  return group;
+}
+
+function requireName(name: string): string {
+  if (!name.trim()) throw new HostGroupStorageError('nameRequired');
+  return name.trim();
+}
+
+function requireParent(tree: readonly HostGroup[], parentId: string): void {
+  if (parentId && !findHostGroup(tree, parentId)) throw new HostGroupStorageError('parentNotFound');
+}
+
+function requireUniqueName(tree: readonly HostGroup[], group: HostGroup, parentId: string): void {
+  const others = siblingHostGroups(tree, parentId).filter(({ id }) => id !== group.id);
+  if (others.some(({ name }) => isSameName(name, group.name))) {
+    throw new HostGroupStorageError('duplicateName');
+  }
+}
+
+const isSameName = (first: string, second: string): boolean =>
+  first.trim().toLowerCase() === second.trim().toLowerCase();

@@ -1,0 +1,96 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import { type PayloadRow, parsePayload, parsePayloads } from '../database/payload.ts';
+import type { Host, Optional } from './host.ts';
+
+/** As stored: what other clients left out is missing, and what newer ones have added is there. */
+export type StoredHost = Pick<Host, AlwaysStored> & Optional<Omit<Host, AlwaysStored>>;
+
+type AlwaysStored = 'id' | 'name' | 'address' | 'port' | 'createdAt' | 'updatedAt';
+
+export const hostDefaults = {
+  protocol: 'ssh',
+  authMode: 'manual',
+  otpEnabled: false,
+  backspaceMode: 'default',
+  encoding: 'utf-8',
+  sshKeepAlive: true,
+  aiCommandPolicy: 'default',
+  groupId: '',
+  orderIndex: 0,
+  connectTimeout: 15,
+  connectMode: 'direct',
+  sftpShowHiddenFilesMode: 'default',
+  restrictedShell: false,
+} as const satisfies Partial<Host>;
+
+const knownPolicies: unknown[] = ['default', 'always', 'balanced', 'auto_review', 'auto'];
+
+export function parseHost(stored: StoredHost): Host {
+  const host = { ...hostDefaults, ...stored } as Host;
+  if (!knownPolicies.includes(host.aiCommandPolicy)) host.aiCommandPolicy = 'default';
+  return host;
+}
+
+export async function readStoredHost(handle: DatabaseHandle, id: string): Promise<StoredHost | null> {
+  return parsePayload(await handle.first<PayloadRow>('SELECT payload FROM hosts WHERE id = ?', [id]));
+}
+
+export async function getHostInternal(handle: DatabaseHandle, id: string): Promise<Host | null> {
+  const stored = await readStoredHost(handle, id);
+  return stored && parseHost(stored);
+}
+
+export async function listHostsInternal(handle: DatabaseHandle): Promise<Host[]> {
+  const sql = 'SELECT payload FROM hosts ORDER BY groupId, orderIndex, createdAt';
+  return parsePayloads<StoredHost>(await handle.all<PayloadRow>(sql)).map(parseHost);
+}
+
+export async function writeStoredHost(handle: DatabaseHandle, host: StoredHost): Promise<void> {
+  await handle.run(
+    `INSERT INTO hosts (id, name, address, port, groupId, orderIndex, createdAt, updatedAt, payload)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET name = excluded.name, address = excluded.address, port = excluded.port,
+       groupId = excluded.groupId, orderIndex = excluded.orderIndex, updatedAt = excluded.updatedAt,
+       payload = excluded.payload`,
+    [
+      host.id,
+      host.name,
+      host.address,
+      host.port,
+      host.groupId ?? '',
+      host.orderIndex ?? 0,
+      host.createdAt,
+      host.updatedAt,
+      JSON.stringify(host),
+    ],
+  );
+}
+
+/** Puts the hosts of all these groups behind those of another one, in their order. Resolves to their number. */
+export async function moveHostsOfGroups(
+  handle: DatabaseHandle,
+  groupIds: string[],
+  destinationId: string,
+): Promise<number> {
+  const hosts = parsePayloads<StoredHost>(
+    await handle.all<PayloadRow>(
+      `SELECT payload FROM hosts WHERE groupId IN (SELECT value FROM json_each(?)) ORDER BY orderIndex, createdAt`,
+      [JSON.stringify(groupIds)],
+    ),
+  );
+  const first = await nextOrderIndex(handle, destinationId);
+  const updatedAt = Date.now();
+  await Promise.all(
+    hosts.map((host, index) =>
+      writeStoredHost(handle, { ...host, groupId: destinationId, orderIndex: first + index, updatedAt }),
+    ),
+  );
+  return hosts.length;
+}
+
+/** The position behind the last host of a group. */
+export async function nextOrderIndex(handle: DatabaseHandle, groupId: string): Promise<number> {
+  const sql = 'SELECT max(orderIndex) AS last FROM hosts WHERE groupId = ?';
+  const row = await handle.first<{ last: number | null }>(sql, [groupId]);
+  return (row?.last ?? -1) + 1;
+}

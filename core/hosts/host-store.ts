@@ -1,0 +1,144 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import { getCredentialInternal } from '../credentials/credential-records.ts';
+import { payloadField } from '../database/payload.ts';
+import {
+  deleteEmptySecrets,
+  deleteSecrets,
+  hostSecrets,
+  readSecrets,
+  type SecretChanges,
+  writeSecrets,
+} from '../database/record-secrets.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { AppError } from '../errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
+import { localDataMutation } from '../local-data/local-data-queue.ts';
+import { createVelmoraId } from '../velmora-id.ts';
+import type { Host, HostInput, HostSecrets } from './host.ts';
+import {
+  ensureRootHostGroupInternal,
+  HostGroupStorageError,
+  listHostGroupsInternal,
+} from './host-group-store.ts';
+import { flattenHostGroups } from './host-group-tree.ts';
+import {
+  getHostInternal,
+  listHostsInternal,
+  nextOrderIndex,
+  parseHost,
+  readStoredHost,
+  type StoredHost,
+  writeStoredHost,
+} from './host-records.ts';
+import { mergeHost } from './merge-host.ts';
+import { deleteSFTPFavoritesOf } from './sftp-favorites.ts';
+
+/** By group, then by position in it. */
+export async function listHosts(): Promise<Host[]> {
+  return listHostsInternal(await openVelmoraDatabase());
+}
+
+export async function getHost(id: string): Promise<Host | null> {
+  return getHostInternal(await openVelmoraDatabase(), id);
+}
+
+export async function getHostSecrets(id: string): Promise<HostSecrets> {
+  return readSecrets(await openVelmoraDatabase(), hostSecrets, id);
+}
+
+/** Creates a host, or changes the one with the input's id. */
+export const saveHost = localDataMutation(async (input: HostInput): Promise<Host> => {
+  const database = await openVelmoraDatabase();
+  const stored = input.id ? await readStoredHost(database, input.id) : null;
+  const customId = normalizeCustomId(input.customId ?? stored?.customId);
+  const credentialId =
+    input.authMode === 'credential' ? await requireCredential(database, input.credentialId) : undefined;
+  const groupId = input.groupId ?? (await ensureRootHostGroupInternal(database, input.groupName ?? ''));
+  const host = mergeHost(stored, input, {
+    id: stored?.id || input.id || createVelmoraId(),
+    customId,
+    credentialId,
+    groupId,
+  });
+  await database.transaction(async (handle) => {
+    await requireUniqueIds(handle, host);
+    await requireProxy(handle, host);
+    await writeStoredHost(handle, host);
+    await writeSecrets(handle, hostSecrets, host.id, secretChanges(input), host.updatedAt);
+    await deleteEmptySecrets(handle, hostSecrets, host.id);
+  });
+  await markCloudSyncLocalDirty();
+  return parseHost(host);
+});
+
+/** Its secrets and favourite folders go with it. */
+export const deleteHost = localDataMutation(async (id: string): Promise<void> => {
+  const database = await openVelmoraDatabase();
+  await database.transaction(async (handle) => {
+    await deleteSecrets(handle, hostSecrets, id);
+    await handle.run('DELETE FROM hosts WHERE id = ?', [id]);
+    await deleteSFTPFavoritesOf(handle, `host:${id}`);
+  });
+  await markCloudSyncLocalDirty();
+});
+
+/** Puts it last in the group; an empty id takes it out of any. Null: there is no such host. */
+export const moveHostToGroup = localDataMutation(
+  async (id: string, groupId: string = ''): Promise<Host | null> => {
+    const database = await openVelmoraDatabase();
+    const host = await readStoredHost(database, id);
+    if (!host) return null;
+    if (groupId && !flattenHostGroups(await listHostGroupsInternal(database)).has(groupId)) {
+      throw new HostGroupStorageError('destinationInvalid');
+    }
+    if ((host.groupId ?? '') === groupId) return parseHost(host);
+    const moved = await database.transaction(async (handle) => {
+      const orderIndex = await nextOrderIndex(handle, groupId);
+      const next: StoredHost = { ...host, groupId, orderIndex, updatedAt: Date.now() };
+      await writeStoredHost(handle, next);
+      return next;
+    });
+    await markCloudSyncLocalDirty();
+    return parseHost(moved);
+  },
+);
+
+function normalizeCustomId(given: string | undefined): string | undefined {
+  const customId = given?.trim().toLowerCase();
+  if (!customId) return undefined;
+  if (!/^[a-z0-9][a-z0-9._-]{0,63}$/.test(customId)) throw new AppError('hosts:form.customIdInvalid');
+  return customId;
+}
+
+async function requireCredential(handle: DatabaseHandle, id: string | undefined): Promise<string> {
+  const credential = id ? await getCredentialInternal(handle, id) : null;
+  if (!credential) throw new AppError('errors:ssh.credentialInvalid');
+  return credential.id;
+}
+
+/** A host answers to its id and to its custom id, so neither may be another host's. */
+async function requireUniqueIds(handle: DatabaseHandle, { id, customId }: StoredHost): Promise<void> {
+  // Two queries, since only the first has an index to use.
+  const taken = await handle.first(
+    `SELECT 1 FROM hosts WHERE lower(${payloadField('customId')}) IN (?, ?) AND id <> ?
+     UNION ALL
+     SELECT 1 FROM hosts WHERE lower(id) = ? AND id <> ?`,
+    [customId ?? null, id.toLowerCase(), id, customId ?? null, id],
+  );
+  if (taken) throw new AppError('hosts:form.customIdExists');
+}
+
+async function requireProxy(
+  handle: DatabaseHandle,
+  { connectMode, proxyId = '' }: StoredHost,
+): Promise<void> {
+  if (connectMode !== 'proxy') return;
+  const proxy = await handle.first('SELECT 1 FROM network_proxies WHERE id = ?', [proxyId]);
+  if (!proxy) throw new AppError('networkProxies:required');
+}
+
+/** A host with a saved credential keeps its own password for the day it is used again. */
+function secretChanges({ authMode, password, otpSecret }: HostInput): SecretChanges<keyof HostSecrets> {
+  const passwords = { manual: password, passwordless: '', credential: undefined };
+  return { password: passwords[authMode], otpSecret: otpSecret?.trim(), proxyPassword: '' };
+}

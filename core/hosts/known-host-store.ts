@@ -1,0 +1,51 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { PayloadRow } from '../database/payload.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+
+/** A server key that the user has accepted. It stays on this device. */
+export interface KnownHost {
+  id: string;
+  host: string;
+  port: number;
+  algorithm: string;
+  /** As the engine reported it: later connections compare with it. */
+  publicKey: string;
+  fingerprintSHA256: string;
+  fingerprintMD5: string;
+  createdAt: number;
+  updatedAt: number;
+}
+
+/** One id for an IPv6 address with and without its brackets. */
+export function knownHostId(host: string, port: number): string {
+  const name = host.trim();
+  return name.includes(':') && !name.startsWith('[') ? `[${name}]:${port}` : `${name}:${port}`;
+}
+
+export async function getKnownHost(host: string, port: number): Promise<KnownHost | null> {
+  return readKnownHost(await openVelmoraDatabase(), knownHostId(host, port));
+}
+
+/** Replaces the key that was accepted before. */
+export async function saveKnownHost(
+  accepted: Omit<KnownHost, 'id' | 'createdAt' | 'updatedAt'>,
+): Promise<KnownHost> {
+  const database = await openVelmoraDatabase();
+  const id = knownHostId(accepted.host, accepted.port);
+  const stored = await readKnownHost(database, id);
+  const now = Date.now();
+  const known: KnownHost = { ...accepted, id, createdAt: stored?.createdAt ?? now, updatedAt: now };
+  await database.run(
+    `INSERT INTO known_hosts (id, host, port, updatedAt, payload) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET host = excluded.host, port = excluded.port, updatedAt = excluded.updatedAt,
+       payload = excluded.payload`,
+    [id, known.host, known.port, known.updatedAt, JSON.stringify(known)],
+  );
+  return known;
+}
+
+/** A damaged record throws: it must not pass for a first connection. */
+async function readKnownHost(handle: DatabaseHandle, id: string): Promise<KnownHost | null> {
+  const row = await handle.first<PayloadRow>('SELECT payload FROM known_hosts WHERE id = ?', [id]);
+  return row && JSON.parse(row.payload);
+}

@@ -1,0 +1,3 @@
+import texts from './en-US.json' with { type: 'json' };
+
+export default texts;

@@ -1,0 +1,3 @@
+import texts from './zh-CN.json' with { type: 'json' };
+
+export default texts;

@@ -1,0 +1,90 @@
+import { type PayloadRow, parsePayload, payloadField } from '../database/payload.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { AppError } from '../errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
+import { localDataMutation } from '../local-data/local-data-queue.ts';
+import { createVelmoraId } from '../velmora-id.ts';
+import {
+  deleteNetworkProxyInternal,
+  getNetworkProxyInternal,
+  type NetworkProxy,
+  readStoredProxy,
+  type StoredProxy,
+  writeNetworkProxy,
+} from './network-proxy-records.ts';
+
+/** Without the password, so that one that can't be read closes no list. */
+export interface ListedNetworkProxy extends Omit<NetworkProxy, 'password'> {
+  /** Hosts that name it, also those that connect another way at the moment. */
+  hostRefCount: number;
+}
+
+export interface NetworkProxyInput extends Omit<NetworkProxy, 'id' | 'password' | 'createdAt' | 'updatedAt'> {
+  id?: string | undefined;
+  /** Not given: stays as it is. */
+  password?: string | undefined;
+}
+
+/** By name. */
+export async function listNetworkProxies(): Promise<ListedNetworkProxy[]> {
+  const database = await openVelmoraDatabase();
+  const rows = await database.all<PayloadRow & { hostRefCount: number }>(
+    `SELECT payload, ifnull(hostCount, 0) AS hostRefCount FROM network_proxies
+     LEFT JOIN (SELECT ${payloadField('proxyId')} AS proxyId, count(*) AS hostCount FROM hosts GROUP BY 1)
+       ON proxyId = id
+     ORDER BY ${payloadField('name')} COLLATE NOCASE, id`,
+  );
+  return rows.flatMap(({ payload, hostRefCount }) => {
+    const stored = parsePayload<StoredProxy>({ payload });
+    if (!stored) return [];
+    const { password: _, ...proxy } = stored;
+    return { ...proxy, hostRefCount };
+  });
+}
+
+export async function getNetworkProxy(id: string): Promise<NetworkProxy | null> {
+  return getNetworkProxyInternal(await openVelmoraDatabase(), id);
+}
+
+/** Creates a proxy, or changes the one with the input's id. */
+export const saveNetworkProxy = localDataMutation(
+  async (input: NetworkProxyInput): Promise<Omit<NetworkProxy, 'password'>> => {
+    const { type, port } = input;
+    const [name, address, username] = [input.name.trim(), input.address.trim(), input.username.trim()];
+    const isPort = Number.isInteger(port) && port >= 1 && port <= 65_535;
+    if (!name || !address || !isPort || (type !== 'http' && type !== 'socks5')) {
+      throw new AppError('networkProxies:invalid');
+    }
+    const database = await openVelmoraDatabase();
+    const stored = input.id ? await readStoredProxy(database, input.id) : null;
+    if (input.id && !stored) throw new AppError('networkProxies:missing');
+    const now = Date.now();
+    const record = {
+      id: stored?.id ?? createVelmoraId(),
+      name,
+      type,
+      address,
+      port,
+      username,
+      createdAt: stored?.createdAt ?? now,
+      updatedAt: now,
+    };
+    const password = input.password ?? stored?.password;
+    await database.transaction((handle) =>
+      writeNetworkProxy(handle, password === undefined ? record : { ...record, password }),
+    );
+    await markCloudSyncLocalDirty();
+    return record;
+  },
+);
+
+/** Refused while a host names it. */
+export const deleteNetworkProxy = localDataMutation(async (id: string): Promise<void> => {
+  const database = await openVelmoraDatabase();
+  await database.exclusiveTransaction(async (handle) => {
+    const sql = `SELECT 1 FROM hosts WHERE ${payloadField('proxyId')} = ? LIMIT 1`;
+    if (await handle.first(sql, [id])) throw new AppError('networkProxies:inUse');
+    await deleteNetworkProxyInternal(handle, id);
+  });
+  await markCloudSyncLocalDirty();
+});

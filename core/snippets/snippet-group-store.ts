@@ -1,0 +1,108 @@
+import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import { type PayloadRow, parsePayloads } from '../database/payload.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { AppError } from '../errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
+import { localDataMutation } from '../local-data/local-data-queue.ts';
+import { createVelmoraId } from '../velmora-id.ts';
+import {
+  getSnippetGroupInternal,
+  listSnippetGroupsInternal,
+  nextSnippetOrder,
+  type Snippet,
+  type SnippetGroup,
+  writeSnippet,
+  writeSnippetGroup,
+} from './snippet-records.ts';
+
+type SnippetGroupErrorCode =
+  'nameRequired' | 'duplicateName' | 'groupNotFound' | 'snippetNotFound' | 'destinationInvalid';
+
+export class SnippetGroupStorageError extends AppError {
+  override name = 'SnippetGroupStorageError';
+  readonly code: SnippetGroupErrorCode;
+
+  constructor(code: SnippetGroupErrorCode) {
+    super(`snippets:groupManagement.errors.${code}`);
+    this.code = code;
+  }
+}
+
+export async function listSnippetGroups(): Promise<SnippetGroup[]> {
+  return listSnippetGroupsInternal(await openVelmoraDatabase());
+}
+
+export async function getSnippetGroup(id: string): Promise<SnippetGroup | null> {
+  return getSnippetGroupInternal(await openVelmoraDatabase(), id);
+}
+
+export const createSnippetGroup = localDataMutation(async (name: string): Promise<SnippetGroup> => {
+  const wanted = requireName(name);
+  const database = await openVelmoraDatabase();
+  const groups = await listSnippetGroupsInternal(database);
+  requireUniqueName(groups, wanted);
+  const now = Date.now();
+  const group = { id: createVelmoraId(), name: wanted, order: groups.length, createdAt: now, updatedAt: now };
+  await writeSnippetGroup(database, group);
+  await markCloudSyncLocalDirty();
+  return group;
+});
+
+export const updateSnippetGroup = localDataMutation(
+  async (id: string, name: string): Promise<SnippetGroup> => {
+    const wanted = requireName(name);
+    const database = await openVelmoraDatabase();
+    const stored = await getSnippetGroupInternal(database, id);
+    if (!stored) throw new SnippetGroupStorageError('groupNotFound');
+    const groups = await listSnippetGroupsInternal(database);
+    requireUniqueName(
+      groups.filter((group) => group.id !== id),
+      wanted,
+    );
+    const group = { ...stored, name: wanted, updatedAt: Date.now() };
+    await writeSnippetGroup(database, group);
+    await markCloudSyncLocalDirty();
+    return group;
+  },
+);
+
+/** Its snippets move behind those of the destination; without one they are in no group. Resolves to their number. */
+export const deleteSnippetGroup = localDataMutation(
+  async (id: string, destinationId: string = ''): Promise<number> => {
+    const database = await openVelmoraDatabase();
+    const moved = await database.transaction(async (handle) => {
+      if (!(await getSnippetGroupInternal(handle, id))) throw new SnippetGroupStorageError('groupNotFound');
+      const isDestination = !destinationId || (await getSnippetGroupInternal(handle, destinationId));
+      if (!isDestination || destinationId === id) throw new SnippetGroupStorageError('destinationInvalid');
+      const count = await moveSnippetsOfGroup(handle, id, destinationId);
+      await handle.run('DELETE FROM snippet_groups WHERE id = ?', [id]);
+      return count;
+    });
+    await markCloudSyncLocalDirty();
+    return moved;
+  },
+);
+
+async function moveSnippetsOfGroup(handle: DatabaseHandle, id: string, destinationId: string) {
+  const sql = 'SELECT payload FROM snippets WHERE groupId = ? ORDER BY orderIndex, createdAt';
+  const snippets = parsePayloads<Snippet>(await handle.all<PayloadRow>(sql, [id]));
+  const first = await nextSnippetOrder(handle, destinationId);
+  const updatedAt = Date.now();
+  await Promise.all(
+    snippets.map((snippet, index) =>
+      writeSnippet(handle, { ...snippet, groupId: destinationId, order: first + index, updatedAt }),
+    ),
+  );
+  return snippets.length;
+}
+
+function requireName(name: string): string {
+  if (!name.trim()) throw new SnippetGroupStorageError('nameRequired');
+  return name.trim();
+}
+
+function requireUniqueName(groups: SnippetGroup[], name: string): void {
+  if (groups.some((other) => other.name.trim().toLowerCase() === name.toLowerCase())) {
+    throw new SnippetGroupStorageError('duplicateName');
+  }
+}

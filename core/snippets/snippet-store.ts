@@ -1,0 +1,92 @@
+import { type PayloadRow, parsePayloads } from '../database/payload.ts';
+import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
+import { localDataMutation } from '../local-data/local-data-queue.ts';
+import { createVelmoraId } from '../velmora-id.ts';
+import { SnippetGroupStorageError } from './snippet-group-store.ts';
+import {
+  getSnippetGroupInternal,
+  getSnippetInternal,
+  nextSnippetOrder,
+  type Snippet,
+  writeSnippet,
+} from './snippet-records.ts';
+
+/** What is not given keeps what is stored. */
+export interface SnippetInput extends Pick<Snippet, 'name' | 'content'> {
+  id?: string | undefined;
+  groupId?: string | undefined;
+  hostIds?: string[] | undefined;
+  hostGroupIds?: string[] | undefined;
+  manualExecute?: boolean | undefined;
+}
+
+/** Group by group, then those that are in none. */
+export async function listSnippets(): Promise<Snippet[]> {
+  const database = await openVelmoraDatabase();
+  return parsePayloads(
+    await database.all<PayloadRow>(
+      `SELECT snippet.payload FROM snippets AS snippet
+       LEFT JOIN snippet_groups AS snippet_group ON snippet_group.id = snippet.groupId
+       ORDER BY snippet_group.id IS NULL, snippet_group.orderIndex, snippet_group.createdAt, snippet_group.id,
+         snippet.orderIndex, snippet.createdAt`,
+    ),
+  );
+}
+
+export async function getSnippet(id: string): Promise<Snippet | null> {
+  return getSnippetInternal(await openVelmoraDatabase(), id);
+}
+
+/** Creates a snippet, or changes the one with the input's id. In another group it comes last. */
+export const saveSnippet = localDataMutation(async (input: SnippetInput): Promise<Snippet> => {
+  const database = await openVelmoraDatabase();
+  const stored = input.id ? await getSnippetInternal(database, input.id) : null;
+  const groupId = input.groupId ?? stored?.groupId ?? '';
+  if (groupId && !(await getSnippetGroupInternal(database, groupId))) {
+    throw new SnippetGroupStorageError('groupNotFound');
+  }
+  const staysInGroup = stored && (stored.groupId ?? '') === groupId;
+  const now = Date.now();
+  const snippet: Snippet = {
+    ...stored,
+    id: stored?.id || input.id || createVelmoraId(),
+    name: input.name.trim(),
+    content: input.content,
+    groupId,
+    hostIds: input.hostIds ?? stored?.hostIds ?? [],
+    hostGroupIds: input.hostGroupIds ?? stored?.hostGroupIds ?? [],
+    order: staysInGroup ? stored.order : await nextSnippetOrder(database, groupId),
+    manualExecute: input.manualExecute ?? stored?.manualExecute ?? false,
+    createdAt: stored?.createdAt ?? now,
+    updatedAt: now,
+  };
+  await writeSnippet(database, snippet);
+  await markCloudSyncLocalDirty();
+  return snippet;
+});
+
+/** Puts it last in the group; an empty id takes it out of any. False: it was there already. */
+export const moveSnippetToGroup = localDataMutation(
+  async (id: string, groupId: string = ''): Promise<boolean> => {
+    const database = await openVelmoraDatabase();
+    const moved = await database.transaction(async (handle) => {
+      const snippet = await getSnippetInternal(handle, id);
+      if (!snippet) throw new SnippetGroupStorageError('snippetNotFound');
+      if (groupId && !(await getSnippetGroupInternal(handle, groupId))) {
+        throw new SnippetGroupStorageError('destinationInvalid');
+      }
+      if ((snippet.groupId ?? '') === groupId) return false;
+      const order = await nextSnippetOrder(handle, groupId);
+      await writeSnippet(handle, { ...snippet, groupId, order, updatedAt: Date.now() });
+      return true;
+    });
+    if (moved) await markCloudSyncLocalDirty();
+    return moved;
+  },
+);
+
+export const deleteSnippet = localDataMutation(async (id: string): Promise<void> => {
+  await (await openVelmoraDatabase()).run('DELETE FROM snippets WHERE id = ?', [id]);
+  await markCloudSyncLocalDirty();
+});

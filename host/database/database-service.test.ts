@@ -1,0 +1,126 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Database } from '../../contract/platform/database.ts';
+import { startTestDatabase, type TestDatabase } from './test-database.ts';
+
+let host: TestDatabase;
+let database: Database;
+
+beforeEach(async () => {
+  host = await startTestDatabase();
+  database = await host.open();
+  await database.script('CREATE TABLE notes (text TEXT)');
+});
+
+afterEach(() => host.remove());
+
+const notes = async () =>
+  (await database.all<{ text: string }>('SELECT text FROM notes ORDER BY rowid')).map(({ text }) => text);
+const write = (text: string) => database.run('INSERT INTO notes VALUES (?)', [text]);
+const reopen = async () => {
+  await host.close();
+  host = await startTestDatabase(host.folder);
+  database = await host.open();
+};
+
+test('what belongs to no transaction waits for it and survives its roll-back', async () => {
+  const log: string[] = [];
+  const failing = database.transaction(async (handle) => {
+    await handle.run('INSERT INTO notes VALUES (?)', ['inside']);
+    await handle.secrets.write('inside', 'secret');
+    log.push('inside');
+    throw new Error('no');
+  });
+  const outside = write('outside').then(() => log.push('outside'));
+  const later = database.transaction(async (handle) => {
+    log.push('later');
+    await handle.run('INSERT INTO notes VALUES (?)', ['later']);
+  });
+  await expect(failing).rejects.toThrow('no');
+  await Promise.all([outside, later]);
+  expect(log).toEqual(['inside', 'outside', 'later']);
+  expect(await notes()).toEqual(['outside', 'later']);
+  expect(await database.secrets.read('inside')).toBeNull();
+});
+
+test('a broken link rolls back what runs, refuses what waits and lets others go on', async () => {
+  const running = await host.service.begin('plain');
+  await host.service.run(running, 'INSERT INTO notes VALUES (?)', ['half']);
+  const waiting = host.service.begin('exclusive');
+  const outside = write('outside');
+  const refused = expect(waiting).rejects.toMatchObject({ code: 'transaction_ended' });
+  await host.rollBackOpenTransactions();
+  await Promise.all([refused, outside]);
+  await expect(host.service.run(running, 'DELETE FROM notes', [])).rejects.toMatchObject({
+    code: 'transaction_ended',
+  });
+  await expect(host.service.end(running, 'commit')).rejects.toMatchObject({ code: 'transaction_ended' });
+  expect(await notes()).toEqual(['outside']);
+});
+
+test('a process killed while it writes leaves what it had committed', async () => {
+  await host.close();
+  const child = spawn(
+    process.execPath,
+    [
+      '--input-type=module',
+      '-e',
+      `import { openDatabaseService } from ${JSON.stringify(new URL('database-service.ts', import.meta.url))};
+       const { service } = await openDatabaseService({ dataFolder: ${JSON.stringify(host.folder)} });
+       await service.open('velmora-v1.db');
+       for (let count = 0; ; count++) {
+         const transaction = await service.begin('plain');
+         await service.run(transaction, 'INSERT INTO notes VALUES (?)', [String(count)]);
+         await service.writeSecret(transaction, 'count', String(count));
+         if (count === 200) process.stdout.write('busy');
+         await service.end(transaction, 'commit');
+       }`,
+    ],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  );
+  await once(child.stdout, 'data');
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+
+  host = await startTestDatabase(host.folder);
+  database = await host.open();
+  const stored = await notes();
+  expect(stored.length).toBeGreaterThanOrEqual(200);
+  expect(await database.secrets.read('count')).toBe(stored.at(-1));
+  expect(await database.first('PRAGMA integrity_check')).toEqual({ integrity_check: 'ok' });
+});
+
+test('a secret that can’t be read is an error, and comes back with its key', async () => {
+  await database.secrets.write('a', 'first');
+  await database.secrets.write('b', 'second');
+  const sealed = await host.sealing.seal('inside a record');
+  const keyFile = join(host.folder, 'device-key.json');
+  const key = readFileSync(keyFile, 'utf8');
+  expect(statSync(keyFile).mode & 0o777).toBe(0o600);
+
+  const otherKey = JSON.stringify({ store: 'file', key: Buffer.alloc(32).toString('base64') });
+  // The keyring is switched off here, as good as locked.
+  const inKeyring = JSON.stringify({ store: 'keyring', account: 'test' });
+  for (const broken of ['', '{', otherKey, inKeyring]) {
+    writeFileSync(keyFile, broken);
+    await reopen();
+    const unreadable = { code: 'secret_unreadable' };
+    await expect(database.secrets.read('a')).rejects.toMatchObject(unreadable);
+    await expect(host.sealing.open(sealed)).rejects.toMatchObject(unreadable);
+    expect(await database.secrets.read('missing')).toBeNull();
+    expect(readFileSync(keyFile, 'utf8')).toBe(broken);
+  }
+
+  // No restart is needed once the keyring is unlocked.
+  writeFileSync(keyFile, key);
+  expect(await database.secrets.read('a')).toBe('first');
+  expect(await host.sealing.open(sealed)).toBe('inside a record');
+
+  await database.run(
+    `UPDATE secrets SET sealed = (SELECT sealed FROM secrets WHERE name = 'b') WHERE name = 'a'`,
+  );
+  await expect(database.secrets.read('a')).rejects.toMatchObject({ code: 'secret_unreadable' });
+});

@@ -1,0 +1,107 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { constants, copyFileSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Failure } from '../../contract/failure.ts';
+import { failure } from './failure.ts';
+import { readFromKeyring, writeToKeyring } from './system-keyring.ts';
+
+/** Whoever needs the key may hold up the database, so a keyring that waits for its user is not waited for. */
+const patience = 5_000;
+
+const fileName = 'device-key.json';
+
+/** Where the key lies. The file is written once: a key that can't be read today may be readable tomorrow. */
+type KeyPlace = { store: 'keyring'; account: string } | { store: 'file'; key: string };
+
+export const secretUnreadable = (cause: unknown): Failure =>
+  failure('secret_unreadable', 'A stored secret is unreadable on this device at the moment.', cause);
+
+/**
+ * The key that seals every secret of this data folder, made at its first use. Rejects with "secret_unreadable"; the
+ * next call tries again. Deleting the file makes a new key and gives up what the old one has sealed.
+ */
+export function createDeviceKey(dataFolder: string): () => Promise<Buffer> {
+  const file = join(dataFolder, fileName);
+  let loading: Promise<Buffer> | null = null;
+  return async () => {
+    loading ??= loadKey(file).catch((error) => {
+      loading = null;
+      throw error;
+    });
+    try {
+      return await withinPatience(loading);
+    } catch (error) {
+      throw secretUnreadable(error);
+    }
+  };
+}
+
+async function loadKey(file: string): Promise<Buffer> {
+  const place = readPlace(file) ?? (await makeKey(file));
+  const text = place.store === 'file' ? place.key : await readFromKeyring(place.account);
+  const key = Buffer.from(text ?? '', 'base64');
+  if (key.length !== 32) throw new Error(`The device key is missing in the ${place.store}.`);
+  return key;
+}
+
+function readPlace(file: string): KeyPlace | null {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+async function makeKey(file: string): Promise<KeyPlace> {
+  const key = randomBytes(32).toString('base64');
+  const account = randomUUID();
+  const place: KeyPlace = (await keyringKeeps(account, key))
+    ? { store: 'keyring', account }
+    : { store: 'file', key };
+  return writeOnce(file, place);
+}
+
+async function keyringKeeps(account: string, key: string): Promise<boolean> {
+  try {
+    await withinPatience(writeToKeyring(account, key));
+    return (await withinPatience(readFromKeyring(account))) === key;
+  } catch {
+    return false;
+  }
+}
+
+/** The file appears whole or not at all, and never replaces one that another process has made meanwhile. */
+function writeOnce(file: string, place: KeyPlace): KeyPlace {
+  const draft = `${file}.${randomUUID()}`;
+  writeFileSync(draft, JSON.stringify(place), { flag: 'wx', mode: 0o600, flush: true });
+  try {
+    publish(draft, file);
+    return place;
+  } catch (error) {
+    const other = readPlace(file);
+    if (!other) throw error;
+    return other;
+  } finally {
+    rmSync(draft);
+  }
+}
+
+function publish(draft: string, file: string): void {
+  try {
+    linkSync(draft, file);
+  } catch {
+    // Android allows no hard links.
+    copyFileSync(draft, file, constants.COPYFILE_EXCL);
+  }
+}
+
+async function withinPatience<Result>(work: Promise<Result>): Promise<Result> {
+  const { promise: timeUp, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => reject(new Error('The system keyring did not answer in time.')), patience);
+  try {
+    return await Promise.race([work, timeUp]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,122 @@
+import { closeSync, openSync } from 'node:fs';
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import type { Failure } from '../../contract/failure.ts';
+import type { SQLValue } from '../../contract/platform/database.ts';
+import { failure } from './failure.ts';
+
+/** Enough for every statement of the app; a page that builds its statements can't fill the memory. */
+const keptStatements = 300;
+
+/**
+ * One file behind one connection. What belongs to no transaction waits while one runs, so that nothing is caught in a
+ * roll-back that isn't its own. Statements block the host's thread: each must be short.
+ */
+export class SQLiteConnection {
+  readonly #database: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+  /** Resolves when the transactions that came before have ended. */
+  #turn: Promise<void> = Promise.resolve();
+  #running: { number: number; release: () => void } | null = null;
+  #lastNumber = 0;
+  #rollBacks = 0;
+
+  constructor(file: string, schema: string) {
+    // SQLite gives its other files the same rights.
+    closeSync(openSync(file, 'a', 0o600));
+    this.#database = new DatabaseSync(file, { enableForeignKeyConstraints: true, timeout: 1_000 });
+    try {
+      // "Full" waits for the disk at each commit, so that not even a power cut takes back what was saved.
+      this.#database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; ${schema}`);
+    } catch (error) {
+      this.#database.close();
+      throw error;
+    }
+  }
+
+  run(transaction: number | null, sql: string, parameters: SQLValue[]): Promise<{ changes: number }> {
+    return this.#inTurn(transaction, () => {
+      const { changes } = this.#statement(sql).run(...parameters);
+      return { changes: Number(changes) };
+    });
+  }
+
+  all(transaction: number | null, sql: string, parameters: SQLValue[]): Promise<unknown[]> {
+    return this.#inTurn(transaction, () => this.#statement(sql).all(...parameters));
+  }
+
+  script(transaction: number | null, sql: string): Promise<void> {
+    return this.#inTurn(transaction, () => this.#database.exec(sql));
+  }
+
+  async begin(kind: 'plain' | 'exclusive'): Promise<number> {
+    const rollBacks = this.#rollBacks;
+    const turn = this.#turn;
+    const { promise: ended, resolve: release } = Promise.withResolvers<void>();
+    this.#turn = ended;
+    await turn;
+    try {
+      // Whoever asked is gone, so nobody would end it.
+      if (rollBacks !== this.#rollBacks) throw transactionEnded();
+      // A plain one takes the write lock at once too: getting it later can fail half way.
+      this.#database.exec(kind === 'plain' ? 'BEGIN IMMEDIATE' : 'BEGIN EXCLUSIVE');
+    } catch (error) {
+      release();
+      throw error;
+    }
+    this.#running = { number: ++this.#lastNumber, release };
+    return this.#lastNumber;
+  }
+
+  /** A refused commit leaves the transaction open, to be rolled back. */
+  async end(transaction: number, how: 'commit' | 'rollback'): Promise<void> {
+    if (this.#running?.number !== transaction) throw transactionEnded();
+    if (how === 'rollback') return this.#rollBack();
+    this.#requireOpen(transaction);
+    this.#database.exec('COMMIT');
+    this.#release();
+  }
+
+  /** Also refuses the transactions that still wait for their turn. */
+  rollBackAll(): void {
+    this.#rollBacks++;
+    if (this.#running) this.#rollBack();
+  }
+
+  close(): void {
+    this.rollBackAll();
+    this.#database.close();
+  }
+
+  async #inTurn<Result>(transaction: number | null, work: () => Result): Promise<Result> {
+    if (transaction === null) await this.#turn;
+    else this.#requireOpen(transaction);
+    return work();
+  }
+
+  #requireOpen(transaction: number): void {
+    // SQLite itself rolls back when the disk is full, for instance.
+    if (this.#running?.number !== transaction || !this.#database.isTransaction) throw transactionEnded();
+  }
+
+  #rollBack(): void {
+    if (this.#database.isTransaction) this.#database.exec('ROLLBACK');
+    this.#release();
+  }
+
+  #release(): void {
+    this.#running?.release();
+    this.#running = null;
+  }
+
+  #statement(sql: string): StatementSync {
+    const known = this.#statements.get(sql);
+    if (known) return known;
+    if (this.#statements.size >= keptStatements) this.#statements.clear();
+    const statement = this.#database.prepare(sql);
+    this.#statements.set(sql, statement);
+    return statement;
+  }
+}
+
+const transactionEnded = (): Failure =>
+  failure('transaction_ended', 'The transaction has ended, or was rolled back with its connection closed.');

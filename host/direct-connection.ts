@@ -10,10 +10,11 @@ export function connectDirectly(core: HostCore): HostConnection {
   return {
     facts: core.facts,
     listen: core.listen,
-    call: (async (service: string, name: string, args: unknown[]) => {
-      const operation = services[service]?.[name];
+    call: (async (service: string, name: string, args: unknown[], signal?: AbortSignal) => {
+      const operations = Object.hasOwn(services, service) ? services[service] : undefined;
+      const operation = name in Object.prototype ? undefined : operations?.[name];
       if (!operation) throw new Error(`This host has no ${service}.${name}.`);
-      return operation.apply(services[service], args);
+      return operation.apply(operations, signal ? [...args, signal] : args);
     }) as HostConnection['call'],
   };
 }

@@ -1,0 +1,23 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { failure } from './database/failure.ts';
+
+export const lockFileName = 'host.lock';
+
+const databaseIsLocked = 5;
+
+/**
+ * Keeps every other host out of the folder until the answer is called. Throws with the code "data_folder_in_use". The
+ * system itself lifts the lock of a process that was killed, which is why an SQLite file stands in for a plain one.
+ */
+export function lockDataFolder(folder: string): () => void {
+  const lock = new DatabaseSync(join(folder, lockFileName));
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+  } catch (error) {
+    lock.close();
+    if ((error as { errcode?: number }).errcode !== databaseIsLocked) throw error;
+    throw failure('data_folder_in_use', `Velmora is already running with the data folder ${folder}.`, error);
+  }
+  return () => lock.close();
+}

@@ -1,0 +1,93 @@
+import { once } from 'node:events';
+import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { DownloadProgress } from '../contract/platform/files.ts';
+import { createDownloadService } from './download-service.ts';
+import { httpClient } from './http-client.ts';
+
+let folder: string;
+let server: Server;
+let address: string;
+/** What the server offers, and how much of an answer it sends before it stalls. */
+const offer = { content: 'a'.repeat(100_000), changed: 'Tue, 01 Jul 2025 10:00:00 GMT', stallAfter: 60_000 };
+const asked: (string | undefined)[] = [];
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'velmora-downloads-'));
+  server = createServer((request, response) => {
+    if (request.url === '/package') sendPackage(request, response);
+    else if (request.url === '/moved') response.writeHead(302, { location: '/' }).end('there');
+    // Any other request waits for ever.
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+
+afterAll(async () => {
+  server.close();
+  server.closeAllConnections();
+  await rm(folder, { recursive: true });
+});
+
+function sendPackage({ headers }: IncomingMessage, response: ServerResponse): void {
+  const { content, changed, stallAfter } = offer;
+  asked.push(headers.range);
+  const start = headers['if-range'] === changed ? Number(/\d+/.exec(headers.range ?? '')?.[0]) : 0;
+  const total = content.length;
+  const range = start === total ? `bytes */${total}` : `bytes ${start}-${total - 1}/${total}`;
+  response.writeHead(start === total ? 416 : start ? 206 : 200, {
+    'last-modified': changed,
+    'content-length': total - start,
+    ...(start && { 'content-range': range }),
+  });
+  response.write(content.slice(start, start + stallAfter));
+  if (total - start <= stallAfter) response.end();
+}
+
+test('a download goes on where it stopped, unless the file on the server is another one by now', async () => {
+  const path = join(folder, 'deep/package');
+  const reports: DownloadProgress[] = [];
+  const places = { locate: async () => path } as Partial<Parameters<typeof createDownloadService>[0]>;
+  const downloads = createDownloadService(places as never, (progress) => reports.push(progress));
+  const get = () => downloads.start('id', `${address}/package`, 'file:///package');
+
+  const stopped = get();
+  await vi.waitFor(async () => expect((await stat(path)).size).toBeGreaterThan(0));
+  await downloads.cancel('id');
+  expect(await stopped).toBeNull();
+  const { size } = await stat(path);
+  expect(size).toBeLessThan(offer.content.length);
+
+  expect(await get()).toEqual({ uri: 'file:///package' });
+  expect(asked.at(-1)).toBe(`bytes=${size}-`);
+  expect(await readFile(path, 'utf8')).toBe(offer.content);
+  expect(reports.at(-1)).toEqual({ id: 'id', written: 100_000, expected: 100_000 });
+  expect(await get()).not.toBeNull();
+
+  Object.assign(offer, { content: 'b'.repeat(50_000), changed: 'Wed, 02 Jul 2025 10:00:00 GMT' });
+  await get();
+  expect(await readFile(path, 'utf8')).toBe(offer.content);
+});
+
+test('a request tells why it failed, without a word that would hide it or a login', async () => {
+  const request = { method: 'GET', redirect: 'manual', timeoutMs: 10_000 } as const;
+  const ask = (url: string, timeoutMs = 10_000) => httpClient.request({ ...request, url, timeoutMs });
+  expect(await ask(`${address}/moved`)).toMatchObject({
+    status: 302,
+    headers: { location: '/' },
+    body: 'there',
+  });
+  await expect(ask(`${address}/silent`, 50)).rejects.toThrow(expect.objectContaining({ code: 'ETIMEDOUT' }));
+  await expect(ask(`${address}/silent`, 50)).rejects.not.toThrow(/abort|cancel/);
+  await expect(ask('http://u:hidden@127.0.0.1/')).rejects.not.toThrow('hidden');
+  const closed = createServer().listen(0, '127.0.0.1');
+  await once(closed, 'listening');
+  const { port } = closed.address() as AddressInfo;
+  closed.close();
+  await expect(ask(`http://127.0.0.1:${port}`)).rejects.toThrow('ECONNREFUSED');
+});

@@ -1,0 +1,117 @@
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { HostServices } from '../../contract/host-services.ts';
+import { createHostCore, type OpenHostCore } from '../create-host-core.ts';
+import { uriOf } from './file-places.ts';
+
+let folder: string;
+let core: OpenHostCore;
+let services: HostServices;
+let documents: string;
+
+beforeAll(async () => {
+  process.env.VELMORA_KEYRING = '0';
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'velmora-files-')));
+  await mkdir(join(folder, 'picked'));
+  await writeFile(join(folder, 'outside'), 'secret');
+  await start();
+});
+
+afterAll(async () => {
+  await core.close();
+  await rm(folder, { recursive: true });
+});
+
+async function start(): Promise<void> {
+  core = await createHostCore({
+    dataFolder: join(folder, 'data'),
+    downloadsFolder: join(folder, 'downloads'),
+  });
+  services = core.services;
+  documents = core.facts.get().documentDirectory;
+}
+
+test('no way leads out of the folders of the app', async () => {
+  const { files, folders } = services;
+  const own = join(folder, 'data/documents');
+  await symlink(folder, join(own, 'up'));
+  await symlink(join(folder, 'new'), join(own, 'missing'));
+  const escapes = [
+    `${documents}/../../outside`,
+    `${documents}/%2e%2e/login.json`,
+    `${documents}/..%2f..%2foutside`,
+    `${documents}/up/outside`,
+    `${documents}/up/new/deep`,
+    `${documents}/missing`,
+    `${documents}x`,
+    uriOf(join(folder, 'picked/a')),
+    'file:///etc/hostname',
+    join(folder, 'outside'),
+  ];
+  for (const uri of escapes) {
+    await expect(files.readText(uri), uri).rejects.toThrow();
+    await expect(files.writeText(uri, 'x'), uri).rejects.toThrow();
+    await expect(files.appendBytes(uri, new Uint8Array(1)), uri).rejects.toThrow();
+    await expect(files.copy(uri, `${documents}/copy`), uri).rejects.toThrow();
+  }
+  expect(await readFile(join(folder, 'outside'), 'utf8')).toBe('secret');
+  expect(await readdir(folder)).not.toContain('new');
+  await expect(files.delete(documents)).rejects.toThrow('permission denied');
+  expect(await files.list(documents)).toEqual([]);
+
+  // A link itself may go; what it leads to stays.
+  await files.delete(`${documents}/up`);
+  await files.delete(`${documents}/missing`);
+  expect(await readdir(folder)).toContain('picked');
+
+  // Even a picked folder around it doesn't open the one with the keys.
+  await folders.grant(uriOf(folder));
+  expect(await files.readText(uriOf(join(folder, 'outside')))).toBe('secret');
+  await expect(files.inspect(uriOf(join(folder, 'data/login.json')))).rejects.toThrow('permission denied');
+  await expect(files.delete(uriOf(join(folder, 'data')))).rejects.toThrow('permission denied');
+  await core.close();
+  await start();
+  await services.files.writeText(uriOf(join(folder, 'picked/deep/a')), 'kept');
+  expect(await readFile(join(folder, 'picked/deep/a'), 'utf8')).toBe('kept');
+});
+
+test('files are written, found, moved and removed', async () => {
+  const { files } = services;
+  const uri = `${documents}/some%20folder/a%23.txt`;
+  expect(await files.inspect(uri)).toBeNull();
+  await files.writeText(uri, 'é');
+  await files.appendBytes(uri, new TextEncoder().encode('b'));
+  expect(await files.list(`${documents}/some%20folder/`)).toMatchObject([
+    { name: 'a#.txt', uri, size: 3, mimeType: 'text/plain', isDirectory: false },
+  ]);
+  expect(await files.inspect(`${uri}/below`)).toBeNull();
+  expect(await files.md5(uri)).toBe('05db4cdbe5fe11afff55864f4bdf5dd5');
+  await files.move(uri, `${documents}/moved/b`);
+  await files.copy(`${documents}/moved`, `${documents}/copied`);
+  expect(await files.readText(`${documents}/copied/b`)).toBe('éb');
+  expect(await files.inspect(uri)).toBeNull();
+  await files.delete(`${documents}/moved`);
+  await files.delete(`${documents}/moved`);
+  expect((await files.list(documents)).map(({ name }) => name).sort()).toEqual(['copied', 'some folder']);
+});
+
+test('a download is published beside one of the same name, never over it', async () => {
+  const { files, VelmoraFiles } = services;
+  const publish = async (name: string) => {
+    await files.writeText(`${documents}/part`, name);
+    return VelmoraFiles.publishDownload(`${documents}/part`, name);
+  };
+  expect(await publish('a.txt')).toBe('a.txt');
+  expect(await publish('a.txt')).toBe('a (1).txt');
+  expect(await publish('../../up')).toBe('.._.._up');
+  expect(await publish('..')).toBe('download');
+  const downloads = await VelmoraFiles.listDownloads();
+  expect(downloads.map(({ name }) => name).sort()).toEqual(['.._.._up', 'a (1).txt', 'a.txt', 'download']);
+  for (const { uri } of downloads) await VelmoraFiles.deleteDownload(uri);
+  expect(await readdir(join(folder, 'downloads/Velmora'))).toEqual([]);
+  await expect(VelmoraFiles.deleteDownload('content://velmora/downloads/..%2Fx')).rejects.toThrow(
+    'no such file',
+  );
+});

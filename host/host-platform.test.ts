@@ -1,0 +1,144 @@
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import type { Platform } from '../contract/platform.ts';
+import { createPlatform } from '../platform/host-platform.ts';
+import { connectToHost, type LinkedHost } from '../platform/link/connect-to-host.ts';
+import { withoutPage } from '../platform/no-page.ts';
+import { createHostCore, type OpenHostCore } from './create-host-core.ts';
+import { createLinkServer, type LinkServer } from './link-server.ts';
+
+// The platform as a page has it: over the link, with the real host behind.
+
+let folder: string;
+let core: OpenHostCore;
+let server: LinkServer;
+let sockets: WebSocketServer;
+let page: LinkedHost;
+let app: Platform;
+const closeSignInPage: (() => void)[] = [];
+
+beforeAll(async () => {
+  process.env.VELMORA_KEYRING = '0';
+  folder = await mkdtemp(join(tmpdir(), 'velmora-platform-'));
+  core = await createHostCore({
+    dataFolder: join(folder, 'data'),
+    downloadsFolder: join(folder, 'downloads'),
+  });
+  server = createLinkServer(core);
+  sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  sockets.on('connection', server.accept);
+  await once(sockets, 'listening');
+  page = await connectToHost({ url: `ws://127.0.0.1:${(sockets.address() as AddressInfo).port}` });
+  app = createPlatform(
+    page,
+    withoutPage({
+      openSignInPage: () => new Promise((resolve) => closeSignInPage.push(resolve)),
+    }),
+  );
+});
+
+afterAll(async () => {
+  page.close();
+  await server.close();
+  sockets.close();
+  await core.close();
+  await rm(folder, { recursive: true });
+});
+
+test('a transaction commits whole or not at all, and a broken link rolls it back', async () => {
+  const database = await app.database.open('velmora-v1.db');
+  await database.script('CREATE TABLE note (text TEXT)');
+  const texts = async () =>
+    (await database.all<{ text: string }>('SELECT text FROM note')).map(({ text }) => text);
+  const add = (text: string): [string, string[]] => ['INSERT INTO note VALUES (?)', [text]];
+
+  const committed = database.transaction(async (handle) => {
+    await handle.run(...add('a'));
+    await handle.secrets.write('key', 'secret');
+    return 'done';
+  });
+  // Waits for the transaction, though it is sent before its end.
+  const outer = database.run(...add('outer'));
+  expect(await committed).toBe('done');
+  await outer;
+  const failed = database.exclusiveTransaction(async (handle) => {
+    await handle.run(...add('b'));
+    await handle.secrets.delete('key');
+    throw new Error('changed my mind');
+  });
+  await expect(failed).rejects.toThrow('changed my mind');
+  expect(await texts()).toEqual(['a', 'outer']);
+  expect(await database.secrets.read('key')).toBe('secret');
+
+  const broken = database.transaction(async (handle) => {
+    await handle.run(...add('c'));
+    const lost = new Promise((resolve) => page.state.listen(resolve));
+    for (const socket of sockets.clients) socket.terminate();
+    await lost;
+    await handle.run(...add('d'));
+  });
+  await expect(broken).rejects.toThrow();
+  expect(await texts()).toEqual(['a', 'outer']);
+});
+
+test('modules offer what this host can do, and some answer at once', async () => {
+  const engine = app.modules.find('VelmoraSSH');
+  const files = app.modules.find('VelmoraFiles');
+  expect(Object.keys(engine ?? {}).sort()).toEqual(
+    [...core.facts.get().operations.VelmoraSSH, 'listen'].sort(),
+  );
+  expect(files?.getPrivateDirectory()).toBe(core.facts.get().privateDirectory);
+  expect(engine?.isIgnoringBatteryOptimizations()).toBeTypeOf('boolean');
+  expect(app.modules.find('VelmoraUpdater')).not.toHaveProperty('installApk');
+  await expect(engine?.write('gone', 'x')).rejects.toThrow('session is not connected');
+});
+
+test('files keep their bytes, and a stored logo shows without asking', async () => {
+  const logo = `${core.facts.get().privateDirectory.replace(/\/?$/, '/')}asset-logos/%C3%A9%20a.png`;
+  const bytes = new Uint8Array(200_000).map((_, index) => index % 251);
+  const seen = vi.fn();
+  const unlisten = app.storedLogos.listen(seen);
+  await app.files.writeBytes(logo, bytes);
+  expect(Buffer.compare(await app.files.readBytes(logo), bytes)).toBe(0);
+  await app.files.writeBytes(logo, new Uint8Array());
+  expect(await app.files.readBytes(logo)).toEqual(new Uint8Array());
+  expect(app.storedLogos.get()).toEqual(['é a.png']);
+  expect(seen).toHaveBeenCalledTimes(1);
+  unlisten();
+});
+
+test('a request to a server is cancelled there too', async () => {
+  const gone = vi.fn();
+  const web = createServer((request) => request.socket.on('close', gone));
+  web.listen(0, '127.0.0.1');
+  await once(web, 'listening');
+  const stop = new AbortController();
+  const url = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+  const answer = app.http.request({ method: 'GET', url, timeoutMs: 10_000, redirect: 'follow' }, stop.signal);
+  web.once('request', () => stop.abort());
+  await expect(answer).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }));
+  await vi.waitFor(() => expect(gone).toHaveBeenCalled());
+  web.close();
+});
+
+test('a sign-in ends with its own return, or when the user closes the page', async () => {
+  const address = 'http://127.0.0.1/return/authorize';
+  const signIn = app.signInBrowser.open('https://account.example', address, 'mine');
+  await vi.waitFor(() =>
+    expect(core.acceptSignInReturn(new URL(`${address}?state=mine~facts&code=1`))).toBe(true),
+  );
+  expect(core.acceptSignInReturn(new URL(`${address}?state=mine`))).toBe(false);
+  expect(await signIn).toEqual({ type: 'success', url: `${address}?state=mine~facts&code=1` });
+
+  const given = app.signInBrowser.open('https://account.example', address, 'other');
+  await vi.waitFor(() => expect(closeSignInPage).toHaveLength(2));
+  closeSignInPage[1]?.();
+  expect(await given).toEqual({ type: 'cancel' });
+  await vi.waitFor(() => expect(core.acceptSignInReturn(new URL(`${address}?state=other`))).toBe(false));
+});

@@ -1,0 +1,357 @@
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
+import { afterEach, expect, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { linkVersion } from '../contract/link.ts';
+import type { HostFacts } from '../contract/platform/device.ts';
+import { outputCredit } from '../contract/ssh/session.ts';
+import { connectToHost, type LinkedHost } from '../platform/link/connect-to-host.ts';
+import { createObserved } from '../platform/observed.ts';
+import type { HostCore } from './host-core.ts';
+import { createLinkServer } from './link-server.ts';
+
+const cleanups: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const cleanup of cleanups.splice(0).reverse()) await cleanup();
+});
+
+/** Half an engine: it remembers what is written, echoes it, and keeps one file. */
+function createCore() {
+  const listeners = new Map<string, Set<(event: never) => void>>();
+  const emit = (name: string, event: unknown) => {
+    for (const listener of listeners.get(name) ?? []) listener(event as never);
+  };
+  const written: string[] = [];
+  const acknowledged: [string, number][] = [];
+  let file: unknown = new Uint8Array();
+  const core = {
+    facts: createObserved({ locales: ['en'], storedLogos: ['a.png'] } as unknown as HostFacts),
+    listen(service: string, name: string, listener: (event: never) => void) {
+      const channel = `${service}.${name}`;
+      listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listener));
+      return () => listeners.get(channel)?.delete(listener);
+    },
+    linkLost: vi.fn(async () => {}),
+    pageGone: vi.fn(async () => {}),
+    services: {
+      VelmoraSSH: {
+        async write(sessionId: string, text: string) {
+          written.push(text);
+          emit('VelmoraSSH.onData', { sessionId, stream: 'output', data: text });
+        },
+        acknowledgeOutput: (sessionId: string, characters: number) =>
+          acknowledged.push([sessionId, characters]),
+        async writeSFTPFile(_session: string, _path: string, content: string) {
+          file = content;
+        },
+        readSFTPFile: async () => file,
+      },
+      files: {
+        async writeBytes(_uri: string, bytes: Uint8Array) {
+          file = bytes;
+        },
+        readBytes: async () => file,
+      },
+      http: {
+        request: (_request: unknown, signal: AbortSignal) =>
+          new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
+      },
+    },
+  };
+  return { core: core as unknown as HostCore, spies: core, emit, written, acknowledged };
+}
+
+async function startHost(core: HostCore) {
+  const link = createLinkServer(core);
+  const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0, perMessageDeflate: false });
+  sockets.on('connection', link.accept);
+  await once(sockets, 'listening');
+  const stop = async () => {
+    await link.close();
+    await new Promise((resolve) => sockets.close(resolve));
+  };
+  cleanups.push(stop);
+  return { link, stop, port: (sockets.address() as AddressInfo).port };
+}
+
+/** A way to the host that can break or be slow. `onConnection` gets both ends of each connection. */
+async function startWire(hostPort: () => number, onConnection: (page: Socket, host: Socket) => void) {
+  const open = new Set<Socket>();
+  let isCut = false;
+  const wire: Server = createServer((page) => {
+    if (isCut) {
+      page.destroy();
+      return;
+    }
+    const host = connect(hostPort(), '127.0.0.1');
+    for (const [socket, other] of [
+      [page, host],
+      [host, page],
+    ] as const) {
+      open.add(socket);
+      socket.on('error', () => {});
+      socket.on('close', () => {
+        open.delete(socket);
+        other.destroy();
+      });
+    }
+    onConnection(page, host);
+  });
+  wire.listen(0, '127.0.0.1');
+  await once(wire, 'listening');
+  const cut = () => {
+    isCut = true;
+    for (const socket of open) socket.destroy();
+  };
+  cleanups.push(() => {
+    cut();
+    wire.close();
+  });
+  return {
+    cut,
+    mend: () => {
+      isCut = false;
+    },
+    port: (wire.address() as AddressInfo).port,
+  };
+}
+
+const pipe = (page: Socket, host: Socket) => void page.pipe(host).pipe(page);
+
+async function openPage(port: number): Promise<LinkedHost> {
+  const page = await connectToHost({ url: `ws://127.0.0.1:${port}` });
+  cleanups.push(() => page.close());
+  return page;
+}
+
+const stateOf = (page: LinkedHost, state: string) =>
+  vi.waitFor(() => expect(page.state.get()).toBe(state), 5000);
+
+/** The same sequence every time. */
+function createRandom(seed: number) {
+  return (below: number) => {
+    seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0;
+    return Math.floor((seed / 2 ** 32) * below);
+  };
+}
+
+test.each([1, 2, 3])(
+  'nothing is lost, repeated or swapped while the wire breaks at random bytes (%i)',
+  async (seed) => {
+    const random = createRandom(seed);
+    const { core, written } = createCore();
+    const host = await startHost(core);
+    let breaks = 0;
+    const wire = await startWire(
+      () => host.port,
+      (page, host) => {
+        let left = 400 + random(300_000);
+        const carry = (from: Socket, to: Socket) =>
+          from.on('data', (data) => {
+            to.write(data.subarray(0, left));
+            left -= data.length;
+            if (left > 0) return;
+            breaks += 1;
+            // The two ends learn of it at different times.
+            from.destroy();
+          });
+        carry(page, host);
+        carry(host, page);
+      },
+    );
+    const page = await openPage(wire.port);
+    const output: string[] = [];
+    page.listen('VelmoraSSH', 'onData', ({ data }) => output.push(data));
+
+    const texts = Array.from({ length: 1500 }, (_, index) => `${index} ${'é😀\u{feff}x'.repeat(random(60))}`);
+    const bytes = new Uint8Array(1_500_000).map(() => random(256));
+    const file = page
+      .call('files', 'writeBytes', ['file:///f', bytes])
+      .then(() => page.call('files', 'readBytes', ['file:///f']));
+    await Promise.all(
+      texts.map(async (text, index) => {
+        // In small groups, so that breaks fall into idle moments too.
+        await new Promise((resolve) => setTimeout(resolve, Math.floor(index / 50) * 10));
+        await page.call('VelmoraSSH', 'write', ['s', text]);
+      }),
+    );
+    expect(Buffer.compare(await file, bytes)).toBe(0);
+    expect(written).toEqual(texts);
+    await vi.waitFor(() => expect(output.join('')).toBe(texts.join('')));
+    expect(breaks).toBeGreaterThan(15);
+  },
+);
+
+test('one page is the app: a new one takes over, an old one that wakes up does not', async () => {
+  const { core, spies } = createCore();
+  const host = await startHost(core);
+  const wire = await startWire(() => host.port, pipe);
+  const first = await openPage(wire.port);
+  const sleeping = await openPage(wire.port);
+  await stateOf(first, 'taken-over');
+  expect(spies.pageGone).toHaveBeenCalledTimes(1);
+  await expect(first.call('files', 'readBytes', [''])).rejects.toThrow('connection closed');
+
+  wire.cut();
+  const newest = await openPage(host.port);
+  wire.mend();
+  await stateOf(sleeping, 'taken-over');
+  expect(newest.state.get()).toBe('connected');
+
+  newest.close();
+  await vi.waitFor(() => expect(spies.pageGone).toHaveBeenCalledTimes(3));
+  expect(host.link.hasPage()).toBe(false);
+});
+
+test('a restarted host ends the page, one of another version refuses it', async () => {
+  const { core, emit } = createCore();
+  let host = await startHost(core);
+  const wire = await startWire(() => host.port, pipe);
+  const page = await openPage(wire.port);
+  const unanswered = page.call('http', 'request', [
+    { method: 'GET', url: '', timeoutMs: 0, redirect: 'follow' },
+  ]);
+  const failure = expect(unanswered).rejects.toThrow('connection closed');
+  await host.stop();
+  wire.cut();
+  host = await startHost(core);
+  wire.mend();
+  await stateOf(page, 'ended');
+  await failure;
+
+  // A link that opened the app waits for the page that it opens.
+  emit('browser.onDeepLink', { route: 'active-terminal' });
+  const socket = new WebSocket(`ws://127.0.0.1:${host.port}`);
+  await once(socket, 'open');
+  socket.send(
+    JSON.stringify({ type: 'hello', version: linkVersion + 1, page: 'x', resumes: false, received: 0 }),
+  );
+  const [{ code }] = await once(socket, 'close');
+  expect(code).toBe(4002);
+  const next = await openPage(host.port);
+  const seen = vi.fn();
+  next.listen('browser', 'onDeepLink', seen);
+  await vi.waitFor(() => expect(seen).toHaveBeenCalledWith({ route: 'active-terminal' }));
+});
+
+test('failures keep what the app reads in them, and a cancelled call ends at once', async () => {
+  const { core, spies } = createCore();
+  const host = await startHost(core);
+  const page = await openPage(host.port);
+  const cause = Object.assign(new TypeError('inner'), { code: 'EACCES' });
+  const details = { host: 'a', port: 22 };
+  const failure = Object.assign(new Error('refused', { cause }), {
+    code: 'ECONNREFUSED',
+    status: 403,
+    details,
+  });
+  const cyclic: Record<string, unknown> = {};
+  cyclic.self = cyclic;
+  let deep: Error = new Error('7');
+  for (let depth = 6; depth >= 0; depth -= 1) deep = new Error(String(depth), { cause: deep });
+
+  const fail = (error: unknown) => {
+    spies.services.files.readBytes = () => Promise.reject(error);
+    return page.call('files', 'readBytes', ['']).then(
+      () => expect.unreachable(),
+      (received) => received,
+    );
+  };
+  const received = await fail(failure);
+  expect(received).toMatchObject({ message: 'refused', code: 'ECONNREFUSED', status: 403, details });
+  expect(received.cause).toBeInstanceOf(Error);
+  expect(received.cause).toMatchObject({ name: 'TypeError', message: 'inner', code: 'EACCES' });
+  expect(await fail('plain')).toMatchObject({ message: 'plain' });
+  expect(
+    await fail(Object.assign(new AggregateError([]), { code: 'ETIMEDOUT', details: cyclic })),
+  ).toMatchObject({
+    message: 'ETIMEDOUT',
+  });
+  let depth = 0;
+  for (let error = await fail(deep); error.cause; error = error.cause) depth += 1;
+  expect(depth).toBe(6);
+
+  const stop = new AbortController();
+  const aborted = vi.fn();
+  spies.services.http.request = (_request, signal) => {
+    signal.addEventListener('abort', aborted);
+    return new Promise(() => {});
+  };
+  const request = { method: 'GET', url: '', timeoutMs: 0, redirect: 'follow' } as const;
+  const call = page.call('http', 'request', [request], stop.signal);
+  setTimeout(() => stop.abort(), 20);
+  await expect(call).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }));
+  await vi.waitFor(() => expect(aborted).toHaveBeenCalled());
+});
+
+test('a keystroke does not wait behind a file', async () => {
+  const { core } = createCore();
+  const host = await startHost(core);
+  // 20 MB a second each way, as through a tunnel: the file alone takes more than a second.
+  const wire = await startWire(
+    () => host.port,
+    (page, host) => {
+      for (const [from, to] of [
+        [page, host],
+        [host, page],
+      ] as const) {
+        from.on('data', (data) => {
+          to.write(data);
+          from.pause();
+          setTimeout(() => from.resume(), data.length / 20_000);
+        });
+      }
+    },
+  );
+  const page = await openPage(wire.port);
+  const text = 'QUJD'.repeat(3_000_000);
+  let isDone = false;
+  const transfer = page
+    .call('VelmoraSSH', 'writeSFTPFile', ['s', '/f', text])
+    .then(() => page.call('VelmoraSSH', 'readSFTPFile', ['s', '/f']))
+    .finally(() => {
+      isDone = true;
+    });
+  const waits: number[] = [];
+  while (!isDone) {
+    const start = performance.now();
+    await page.call('VelmoraSSH', 'write', ['s', 'x']);
+    waits.push(performance.now() - start);
+  }
+  expect((await transfer) === text).toBe(true);
+  waits.sort((a, b) => a - b);
+  expect(waits.length).toBeGreaterThan(20);
+  expect(waits[Math.floor(waits.length / 2)]).toBeLessThan(100);
+});
+
+test('credit goes back to the session, and a page that was away gets only the newest of each report', async () => {
+  const { core, emit, acknowledged } = createCore();
+  const host = await startHost(core);
+  const wire = await startWire(() => host.port, pipe);
+  const page = await openPage(wire.port);
+  const seen: unknown[] = [];
+  page.listen('VelmoraSSH', 'onData', ({ sessionId, data }) => {
+    seen.push([sessionId, data.length]);
+    void page.call('VelmoraSSH', 'acknowledgeOutput', [sessionId, data.length]);
+  });
+  page.listen('VelmoraSSH', 'onLatency', (event) => seen.push(event.latencyMs));
+  page.listen('VelmoraSSH', 'onClose', (event) => seen.push(event.data));
+
+  wire.cut();
+  await vi.waitFor(() => expect(host.link.hasPage()).toBe(false));
+  for (let latencyMs = 1; latencyMs <= 1000; latencyMs += 1)
+    emit('VelmoraSSH.onLatency', { sessionId: 's', latencyMs });
+  emit('VelmoraSSH.onData', { sessionId: 's', data: 'é'.repeat(outputCredit) });
+  emit('VelmoraSSH.onClose', { sessionId: 's', data: 'Connection closed.' });
+  (core.facts as ReturnType<typeof createObserved<HostFacts>>).set({
+    ...core.facts.get(),
+    storedLogos: ['b.png'],
+  });
+  wire.mend();
+  await vi.waitFor(() => expect(seen.at(-1)).toBe('Connection closed.'));
+  expect(seen[0]).toBe(1000);
+  const total = (pairs: [string, number][]) => pairs.reduce((sum, [, length]) => sum + length, 0);
+  expect(total(seen.slice(1, -1) as [string, number][])).toBe(outputCredit);
+  await vi.waitFor(() => expect(total(acknowledged)).toBe(outputCredit));
+  expect(page.facts.get()).toMatchObject({ locales: ['en'], storedLogos: ['b.png'] });
+});

@@ -1,0 +1,152 @@
+import type { WebSocket } from 'ws';
+import { closeCode, type Hello, linkVersion, resumeWindow, type Welcome } from '../contract/link.ts';
+import type { DeepLink } from '../contract/platform/web.ts';
+import type { HostCore } from './host-core.ts';
+import { LinkPage } from './link-page.ts';
+
+export interface LinkServer {
+  /** Takes over a socket whose upgrade request has been checked. */
+  accept(socket: WebSocket): void;
+  /** Whether a page is connected right now. */
+  hasPage(): boolean;
+  close(): Promise<void>;
+}
+
+export interface LinkServerOptions {
+  /** A page, new or back again, is welcomed after this: a running background task has to end first. */
+  beforePage?: () => Promise<void>;
+}
+
+const helloPatience = 10_000;
+const pingEvery = 15_000;
+/** A laptop that wakes up has one ping without an answer that is still on its way. */
+const unansweredPingLimit = 2;
+/** In bytes. A page that has left more than this unread is given up. */
+const unreadLimit = 67_108_864;
+
+export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptions = {}): LinkServer {
+  let page: LinkPage | null = null;
+  let returnPeriod: NodeJS.Timeout | undefined;
+  /** A link that opens the app comes before its page. */
+  let unseenLink: DeepLink | null = null;
+  const sockets = new Set<WebSocket>();
+
+  // One after another: the end of an old page's sessions must not reach those of the new page.
+  let turn = Promise.resolve();
+  const inTurn = (work: () => Promise<void>): void => {
+    turn = turn.then(work).catch((error) => console.error('The link to the page failed.', error));
+  };
+
+  const stopListening = core.listen('browser', 'onDeepLink', (link) => {
+    if (page?.socket) page.sendEvent('browser', 'onDeepLink', link);
+    else unseenLink = link;
+  });
+  const tending = setInterval(tend, pingEvery).unref();
+
+  return {
+    accept(socket) {
+      sockets.add(socket);
+      const patience = setTimeout(() => socket.terminate(), helloPatience);
+      socket.once('message', (data) => {
+        clearTimeout(patience);
+        const hello = readHello(String(data));
+        if (!hello) return socket.terminate();
+        inTurn(() =>
+          greet(socket, hello).catch((error) => {
+            socket.terminate();
+            throw error;
+          }),
+        );
+      });
+      socket.on('close', (code) => {
+        clearTimeout(patience);
+        sockets.delete(socket);
+        if (page?.socket !== socket) return;
+        leave(page, code);
+        inTurn(() => core.linkLost());
+      });
+      // A close follows every error.
+      socket.on('error', () => {});
+    },
+    hasPage: () => page?.socket != null,
+    async close() {
+      clearInterval(tending);
+      clearTimeout(returnPeriod);
+      stopListening();
+      page?.end();
+      page = null;
+      for (const socket of sockets) socket.terminate();
+      await turn;
+    },
+  };
+
+  async function greet(socket: WebSocket, hello: Hello): Promise<void> {
+    if (hello.version !== linkVersion) return socket.close(closeCode.outdatedPage);
+    const isKnown = page?.id === hello.page;
+    if (hello.resumes && !isKnown) {
+      if (page) socket.close(closeCode.takenOver);
+      else welcome(socket, false, 0);
+      return;
+    }
+
+    const former = page?.socket;
+    if (page && former) {
+      leave(page);
+      // Unless it is the same page, which no longer listens there.
+      former.close(closeCode.takenOver);
+      await core.linkLost();
+    }
+    if (!isKnown) await giveUp();
+    await beforePage?.();
+    if (socket.readyState !== socket.OPEN) return;
+
+    clearTimeout(returnPeriod);
+    page ??= new LinkPage(hello.page, core);
+    welcome(socket, isKnown, page.flow.received);
+    page.attach(socket, hello.received);
+    if (unseenLink) page.sendEvent('browser', 'onDeepLink', unseenLink);
+    unseenLink = null;
+  }
+
+  function welcome(socket: WebSocket, resumed: boolean, received: number): void {
+    const message: Welcome = { type: 'welcome', resumed, received, facts: core.facts.get() };
+    socket.send(JSON.stringify(message));
+  }
+
+  /** The page is away; its sessions live on until it is back or its time is over. */
+  function leave(left: LinkPage, code?: number): void {
+    left.detach();
+    const wait = code === 1000 ? 0 : code === 1001 ? resumeWindow.closed : resumeWindow.lost;
+    returnPeriod = setTimeout(
+      () => inTurn(async () => void (left === page && !left.socket && (await giveUp()))),
+      wait,
+    );
+    returnPeriod.unref();
+  }
+
+  async function giveUp(): Promise<void> {
+    clearTimeout(returnPeriod);
+    if (!page) return;
+    page.end();
+    page = null;
+    await core.pageGone();
+  }
+
+  function tend(): void {
+    if (!page) return;
+    if (page.flow.waitingSize > unreadLimit) {
+      page.socket?.terminate();
+      inTurn(giveUp);
+    } else if (page.unansweredPings >= unansweredPingLimit) page.socket?.terminate();
+    else page.ping();
+  }
+}
+
+function readHello(text: string): Hello | null {
+  try {
+    const message = JSON.parse(text);
+    return message.type === 'hello' ? message : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,65 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+let folder: string;
+const running = new Set<ChildProcess>();
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'velmora-main-'));
+});
+
+afterAll(async () => {
+  for (const child of running) child.kill('SIGKILL');
+  await rm(folder, { recursive: true });
+});
+
+function start(dataFolder = folder) {
+  const env = { VELMORA_DATA: dataFolder, VELMORA_PORT: '0', VELMORA_OPEN: '0', VELMORA_KEYRING: '0' };
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'main.ts')], {
+    env: { ...process.env, ...env },
+  });
+  running.add(child);
+  const ended = once(child, 'close').then(([code]) => {
+    running.delete(child);
+    return code;
+  });
+  let errors = '';
+  child.stderr.on('data', (text) => {
+    errors += text;
+  });
+  const address = once(child.stdout, 'data').then(([line]) => String(line).trim());
+  return { child, address, ended, errors: () => errors };
+}
+
+test('a second start shows the way to the first, and a killed host is no obstacle', async () => {
+  const first = start();
+  const address = await first.address;
+  expect(address).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/\?code=\S+$/);
+  expect((await stat(folder)).mode & 0o777).toBe(0o700);
+
+  const second = start();
+  expect(await second.ended).toBe(1);
+  expect(second.errors()).toContain('already running');
+  const wayIn = await second.address;
+  expect(new URL(wayIn).origin).toBe(new URL(address).origin);
+  expect((await fetch(wayIn)).headers.get('set-cookie')).toContain('HttpOnly');
+
+  first.child.kill('SIGKILL');
+  await first.ended;
+  const third = start();
+  await third.address;
+  third.child.kill('SIGTERM');
+  expect(await third.ended).toBe(0);
+});
+
+test('a folder with other things in it is left alone', async () => {
+  const other = await mkdtemp(join(folder, 'other-'));
+  await writeFile(join(other, 'letter.txt'), '');
+  const { ended, errors } = start(other);
+  expect(await ended).toBe(1);
+  expect(errors()).toContain('other files');
+});

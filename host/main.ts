@@ -1,0 +1,79 @@
+import { chmodSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { enableCompileCache, flushCompileCache } from 'node:module';
+import { join, resolve } from 'node:path';
+import { findSystemOpener } from '../modules/velmora-files/system-opener.ts';
+import { lockFileName } from './data-folder-lock.ts';
+import { addressWith, findRunningHost } from './running-host.ts';
+import type { StartedHost } from './start-host.ts';
+import { defaultDataFolder } from './system-folders.ts';
+import { makeOneTimeCode } from './web/one-time-codes.ts';
+
+/** A server that no longer answers must not hold up the end. */
+const closePatience = 5_000;
+
+const { VELMORA_DATA, VELMORA_PORT = '7422', VELMORA_OPEN } = process.env;
+
+// The terminal may be closed, or the pipe behind it, while sessions live on.
+process.stdout.on('error', () => {});
+process.stderr.on('error', () => {});
+// Nor may one forgotten failure end them all.
+process.on('unhandledRejection', (error) => console.error('A failure was not dealt with.', error));
+
+try {
+  const dataFolder = prepareDataFolder(VELMORA_DATA ? resolve(VELMORA_DATA) : defaultDataFolder());
+  await start(dataFolder, readPort(VELMORA_PORT));
+} catch (error) {
+  console.error((error as Error).message);
+  process.exit(1);
+}
+
+async function start(dataFolder: string, port: number): Promise<void> {
+  // Saves a third of the time to start. Not in the system's shared folder, where others could put their own code.
+  enableCompileCache(join(dataFolder, 'compiled'));
+  const { startHost } = await import('./start-host.ts');
+  let host: StartedHost;
+  try {
+    host = await startHost({ dataFolder, port, onNewAddress: (address) => console.log(address) });
+  } catch (error) {
+    if ((error as { code?: string }).code === 'data_folder_in_use') await showRunningHost(dataFolder);
+    throw error;
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => end(host));
+  console.log(host.address);
+  flushCompileCache();
+  if (VELMORA_OPEN !== '0')
+    // The printed address does it too.
+    await findSystemOpener()
+      ?.openAddress(host.browserAddress)
+      .catch(() => {});
+}
+
+async function end(host: StartedHost): Promise<void> {
+  setTimeout(() => process.exit(1), closePatience).unref();
+  await host.close();
+  process.exit(0);
+}
+
+async function showRunningHost(dataFolder: string): Promise<void> {
+  const running = await findRunningHost(dataFolder);
+  if (running) console.log(addressWith(running.address, makeOneTimeCode(running.codeKey)));
+}
+
+/** Only the user may look into it. A folder with other things in it keeps its rights. */
+function prepareDataFolder(folder: string): string {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const names = readdirSync(folder);
+  if (names.length > 0 && !names.includes(lockFileName))
+    throw new Error(`${folder} holds other files. Choose an empty folder for VELMORA_DATA.`);
+  chmodSync(folder, 0o700);
+  // Marks it as ours from the first moment, should this start be cut short.
+  writeFileSync(join(folder, lockFileName), '', { flag: 'a' });
+  return folder;
+}
+
+function readPort(text: string): number {
+  const port = Number(text);
+  if (!/^\d+$/.test(text) || port > 65_535)
+    throw new Error(`VELMORA_PORT must be a port number, not "${text}".`);
+  return port;
+}

@@ -1,0 +1,28 @@
+import type { Message } from './message-page.ts';
+
+const whereToLook =
+  'Open the address that Velmora prints where it was started: a new one stands there now if the last one was used. ' +
+  'Nothing to see there? Start Velmora again, and it shows one.';
+
+/** What the host says in pages of its own. */
+export const messages = {
+  stranger: { title: 'Velmora is running', text: whereToLook },
+  spentCode: { title: 'This address has been used', text: `Each one opens Velmora once. ${whereToLook}` },
+  foreign: { title: 'This request is not allowed', text: 'Velmora answers only to its own page.' },
+  missing: { title: 'Nothing is here', text: '<a href="/">Open Velmora</a>' },
+  notBuilt: {
+    title: 'The page has not been built yet',
+    text: 'Run <code>npm run build</code> in the folder of Velmora, then load this page again.',
+  },
+  failed: { title: 'Something went wrong', text: 'The reason stands where Velmora was started.' },
+  signedIn: { title: 'Back to Velmora', text: 'The sign-in goes on there. You can close this page.' },
+  strayReturn: {
+    title: 'This sign-in has ended',
+    text: 'Go back to Velmora and begin it again. You can close this page.',
+  },
+  shownElsewhere: { title: 'Velmora is already open', text: 'Its page shows your terminal now.' },
+  ask: (path: string): Message => ({
+    title: 'Open Velmora?',
+    text: `Another site has led you here. If Velmora is open in another tab, its sessions there will end. <a href="${path}">Open Velmora</a>`,
+  }),
+} satisfies Record<string, Message | ((path: string) => Message)>;

@@ -1,0 +1,69 @@
+import type { Files } from '../contract/platform/files.ts';
+import type { Platform } from '../contract/platform.ts';
+import { createDatabaseLayer } from './database-layer.ts';
+import type { DeviceServices } from './device-services.ts';
+import { createDownloads } from './downloads.ts';
+import { hostCalls } from './host-calls.ts';
+import type { HostConnection } from './host-connection.ts';
+import { createModuleRegistry } from './module-registry.ts';
+import { observePart } from './observed.ts';
+import { createSignInBrowser } from './sign-in-browser.ts';
+
+export function createPlatform(connection: HostConnection, device: DeviceServices): Platform {
+  const facts = connection.facts;
+  return {
+    modules: createModuleRegistry(connection, device),
+
+    database: createDatabaseLayer(connection),
+    sealing: hostCalls(connection, 'sealing', ['seal', 'open']),
+    files: createFiles(connection, device),
+    pickers: device.pickers,
+    downloads: createDownloads(connection),
+
+    http: { request: (request, signal) => connection.call('http', 'request', [request], signal) },
+    signInBrowser: createSignInBrowser(connection, device),
+    inAppBrowser: device.inAppBrowser,
+    deepLinks: { listen: (listener) => connection.listen('browser', 'onDeepLink', listener) },
+
+    alerts: device.alerts,
+    share: device.share,
+    clipboard: device.clipboard,
+    haptics: device.haptics,
+    keyboard: device.keyboard,
+    fonts: device.fonts,
+
+    appState: device.appState,
+    locales: observePart(facts, ({ locales }) => locales),
+    storedLogos: observePart(facts, ({ storedLogos }) => storedLogos),
+    device: facts.get().device,
+    build: facts.get().build,
+    backgroundTasks: {
+      ...hostCalls(connection, 'backgroundTasks', ['isAvailable', 'isRegistered', 'register', 'unregister']),
+      define: device.defineBackgroundTask,
+    },
+  };
+}
+
+function createFiles(connection: HostConnection, device: DeviceServices): Files {
+  const { documentDirectory, cacheDirectory } = connection.facts.get();
+  return {
+    ...hostCalls(connection, 'files', [
+      'inspect',
+      'list',
+      'createDirectory',
+      'readText',
+      'readBytes',
+      'writeText',
+      'writeBytes',
+      'appendBytes',
+      'copy',
+      'move',
+      'delete',
+      'md5',
+    ]),
+    documentDirectory,
+    cacheDirectory,
+    pageAddress: device.fileAddress,
+    contentUri: (uri) => uri.replace(/^file:\/\//, 'content://velmora/files'),
+  };
+}

@@ -1,0 +1,184 @@
+import { failureWords } from '../../contract/failure.ts';
+import { closeCode, type Hello, linkVersion, type Welcome } from '../../contract/link.ts';
+import type { Observed } from '../../contract/listen.ts';
+import type { HostConnection } from '../host-connection.ts';
+import { createObserved } from '../observed.ts';
+import { RemoteHost } from './remote-host.ts';
+
+export type LinkState =
+  | 'connected'
+  /** Calls and keystrokes wait and arrive later. */
+  | 'reconnecting'
+  /** Another page is the app now. Loading this one again takes over in turn. */
+  | 'taken-over'
+  /** The host has restarted or was without us for too long, so the sessions are gone: the page must load again. */
+  | 'ended';
+
+export interface LinkedHost extends HostConnection {
+  state: Observed<LinkState>;
+  /** Tries at once: the page came back into view, or the network did. */
+  reconnectNow(): void;
+  /** For good; the host ends the sessions. */
+  close(): void;
+}
+
+/** Rejects with the code "outdated_page" or "host_unreachable". Later on the state tells what happens. */
+export function connectToHost(options: { url: string }): Promise<LinkedHost> {
+  return new Promise((resolve, reject) => {
+    const link = new Link(options.url, resolve, reject);
+    link.reconnectNow();
+  });
+}
+
+/** Waits before each try; the last one repeats. */
+const retryDelays = [0, 100, 250, 500, 1000, 2000, 5000];
+/** The first connection gives up after as many tries: the page has just been loaded from this host. */
+const firstTries = 5;
+/** The host may let a background task end before it welcomes us, and takes no harm from another try. */
+const welcomePatience = 15_000;
+/** A socket that stays silent for so many checks, though the host has something to confirm, is dead. */
+const silence = { checkEvery: 5000, checks: 3 };
+
+class Link implements LinkedHost {
+  readonly state = createObserved<LinkState>('reconnecting');
+  readonly #url: string;
+  readonly #page = crypto.randomUUID();
+  readonly #connected: (link: LinkedHost) => void;
+  readonly #refused: (error: Error) => void;
+  #host: RemoteHost | null = null;
+  #socket: WebSocket | null = null;
+  #failedTries = 0;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  #watch: ReturnType<typeof setTimeout> | undefined;
+  #silentChecks = 0;
+
+  constructor(url: string, connected: (link: LinkedHost) => void, refused: (error: Error) => void) {
+    this.#url = url;
+    this.#connected = connected;
+    this.#refused = refused;
+  }
+
+  get facts() {
+    return this.#welcomedHost.facts;
+  }
+  get call() {
+    return this.#welcomedHost.call;
+  }
+  get listen() {
+    return this.#welcomedHost.listen;
+  }
+  get #welcomedHost(): RemoteHost {
+    if (!this.#host) throw new Error('The host has not answered yet.');
+    return this.#host;
+  }
+
+  reconnectNow(): void {
+    if (this.state.get() !== 'reconnecting') return;
+    clearTimeout(this.#retry);
+    this.#drop();
+    const socket = new WebSocket(this.#url);
+    this.#socket = socket;
+    socket.binaryType = 'arraybuffer';
+    this.#watch = setTimeout(() => this.#lost(), welcomePatience);
+    socket.onopen = () => {
+      const received = this.#host?.flow.received ?? 0;
+      const hello: Hello = {
+        type: 'hello',
+        version: linkVersion,
+        page: this.#page,
+        resumes: this.#host !== null,
+        received,
+      };
+      socket.send(JSON.stringify(hello));
+    };
+    socket.onmessage = ({ data }: MessageEvent) => {
+      if (socket === this.#socket) this.#receive(socket, data);
+    };
+    socket.onclose = ({ code }) => {
+      if (socket === this.#socket) this.#closed(code);
+    };
+  }
+
+  close(): void {
+    this.#finish('ended');
+  }
+
+  #receive(socket: WebSocket, data: string | ArrayBuffer): void {
+    if (this.state.get() === 'reconnecting') {
+      this.#welcome(socket, JSON.parse(data as string));
+      return;
+    }
+    this.#silentChecks = 0;
+    try {
+      this.#host?.flow.receive(typeof data === 'string' ? data : new Uint8Array(data));
+    } catch {
+      // Over a new socket the host repeats what is missing here.
+      this.#lost();
+    }
+  }
+
+  #welcome(socket: WebSocket, welcome: Welcome): void {
+    clearTimeout(this.#watch);
+    if (this.#host && !welcome.resumed) {
+      this.#finish('ended');
+      return;
+    }
+    const isFirst = !this.#host;
+    this.#host ??= new RemoteHost(welcome.facts);
+    this.#host.updateFacts(welcome.facts);
+    this.#failedTries = 0;
+    this.#silentChecks = 0;
+    this.#watch = setInterval(() => this.#checkSilence(), silence.checkEvery);
+    this.#host.flow.attach(socket, welcome.received);
+    this.state.set('connected');
+    if (isFirst) this.#connected(this);
+  }
+
+  #checkSilence(): void {
+    // Counted in checks, not by the clock: a page that slept has messages waiting behind this very call.
+    this.#silentChecks = this.#host?.flow.hasUnconfirmed ? this.#silentChecks + 1 : 0;
+    if (this.#silentChecks > silence.checks) this.#lost();
+  }
+
+  #closed(code: number): void {
+    if (code === closeCode.takenOver) this.#finish('taken-over');
+    else if (code === closeCode.outdatedPage) {
+      this.#refuse('outdated_page', 'The host has been updated: this page must load again.');
+      this.#finish('ended');
+    } else this.#lost();
+  }
+
+  #lost(): void {
+    this.#drop();
+    this.state.set('reconnecting');
+    if (!this.#host && this.#failedTries === firstTries) {
+      this.#refuse('host_unreachable', 'The host does not answer.');
+      this.#finish('ended');
+      return;
+    }
+    const delay = retryDelays[Math.min(this.#failedTries, retryDelays.length - 1)];
+    this.#failedTries += 1;
+    this.#retry = setTimeout(() => this.reconnectNow(), delay);
+  }
+
+  #finish(state: 'taken-over' | 'ended'): void {
+    if (this.state.get() === 'taken-over' || this.state.get() === 'ended') return;
+    clearTimeout(this.#retry);
+    // 1000 tells the host that nobody comes back.
+    this.#drop(1000);
+    this.state.set(state);
+    this.#host?.end(new Error(failureWords.connectionClosed));
+  }
+
+  #drop(code?: number): void {
+    clearTimeout(this.#watch);
+    const socket = this.#socket;
+    this.#socket = null;
+    this.#host?.flow.detach();
+    socket?.close(code);
+  }
+
+  #refuse(code: string, message: string): void {
+    this.#refused(Object.assign(new Error(message), { code }));
+  }
+}

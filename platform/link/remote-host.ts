@@ -1,0 +1,164 @@
+import type { HostServiceEvents, HostServices } from '../../contract/host-services.ts';
+import type { HostMessage, Numbered, PageMessage } from '../../contract/link.ts';
+import type { Unlisten } from '../../contract/listen.ts';
+import type { HostFacts } from '../../contract/platform/device.ts';
+import type { DeepLink } from '../../contract/platform/web.ts';
+import type { HostConnection } from '../host-connection.ts';
+import { createObserved } from '../observed.ts';
+import type { Frame } from './binary-frame.ts';
+import { changedFacts } from './changed-facts.ts';
+import { detachFiles } from './file-content.ts';
+import { fromLinkError } from './link-error.ts';
+import { MessageFlow } from './message-flow.ts';
+
+type NumberedHostMessage = Extract<HostMessage, Numbered>;
+
+interface OpenCall {
+  resolve(value: unknown): void;
+  reject(error: unknown): void;
+}
+
+/** The host as the page sees it, whether or not a socket is open at the moment. */
+export class RemoteHost implements HostConnection {
+  readonly facts;
+  readonly flow = new MessageFlow<Extract<PageMessage, Numbered>, NumberedHostMessage>(
+    (message) => this.#handle(message),
+    (frame) => this.#handleOutput(frame),
+  );
+  readonly #calls = new Map<number, OpenCall>();
+  readonly #waitingCalls = new Set<OpenCall>();
+  readonly #listeners = new Map<string, Set<{ tell: (event: never) => void }>>();
+  readonly #sessions = new Map<number, string>();
+  readonly #channels = new Map<string, number>();
+  readonly #decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+  /** The link that opened the app is there before anyone listens. */
+  #openingLink: DeepLink | null = null;
+  #end: Error | null = null;
+
+  constructor(facts: HostFacts) {
+    this.facts = createObserved(facts);
+  }
+
+  readonly call = ((service: keyof HostServices, name: string, args: unknown[], signal?: AbortSignal) => {
+    if (service === 'VelmoraSSH' && name === 'acknowledgeOutput') {
+      const [sessionId, characters] = args as [string, number];
+      const channel = this.#channels.get(sessionId);
+      if (channel !== undefined && !this.#end) this.flow.send({ type: 'drawn', channel, characters });
+      return Promise.resolve();
+    }
+    return new Promise((resolve, reject) => {
+      if (this.#end) throw this.#end;
+      signal?.throwIfAborted();
+      this.#send({ resolve, reject }, service, name, args, signal);
+    });
+  }) as HostConnection['call'];
+
+  readonly listen: HostConnection['listen'] = (service, name, listener): Unlisten => {
+    const channel = `${service}.${String(name)}`;
+    const listeners = this.#listeners.get(channel) ?? new Set();
+    this.#listeners.set(channel, listeners);
+    const entry = { tell: listener };
+    listeners.add(entry);
+    const link = this.#openingLink;
+    if (link && channel === 'browser.onDeepLink') {
+      this.#openingLink = null;
+      queueMicrotask(() => this.#tell('browser', 'onDeepLink', link));
+    }
+    return () => listeners.delete(entry);
+  };
+
+  updateFacts(facts: Partial<HostFacts>): void {
+    const changes = changedFacts(this.facts.get(), facts);
+    if (changes) this.facts.set({ ...this.facts.get(), ...changes });
+  }
+
+  /** The host won't answer any more: open calls fail, and so does every later one. */
+  end(reason: Error): void {
+    this.#end = reason;
+    for (const { reject } of [...this.#calls.values(), ...this.#waitingCalls]) reject(reason);
+    this.#calls.clear();
+    this.#waitingCalls.clear();
+  }
+
+  #send(call: OpenCall, service: keyof HostServices, name: string, args: unknown[], signal?: AbortSignal) {
+    const { values, files } = detachFiles({ service, name }, withoutMissingLast(args));
+    let seq = 0;
+    const cancel = () => {
+      call.reject(signal?.reason);
+      if (seq) this.flow.send({ type: 'cancel', call: seq });
+    };
+    signal?.addEventListener('abort', cancel, { once: true });
+    const finished = <Value>(finish: (value: Value) => void) => {
+      return (value: Value) => {
+        signal?.removeEventListener('abort', cancel);
+        finish(value);
+      };
+    };
+    const open = { resolve: finished(call.resolve), reject: finished(call.reject) };
+    this.#waitingCalls.add(open);
+    this.flow.send(
+      { type: 'call', service, name, args: values, ...(signal && { cancellable: true }) },
+      {
+        files,
+        onNumbered: (number) => {
+          seq = number;
+          this.#waitingCalls.delete(open);
+          this.#calls.set(seq, open);
+          if (signal?.aborted) this.flow.send({ type: 'cancel', call: seq });
+        },
+      },
+    );
+  }
+
+  #handle(message: NumberedHostMessage): void {
+    switch (message.type) {
+      case 'answer':
+        this.#take(message.call)?.resolve(this.flow.files.resolve(message.value));
+        break;
+      case 'failed':
+        this.#take(message.call)?.reject(fromLinkError(message.error));
+        break;
+      case 'event':
+        this.#tell(message.service, message.name, message.event);
+        break;
+      case 'channel':
+        this.#sessions.set(message.channel, message.sessionId);
+        this.#channels.set(message.sessionId, message.channel);
+        break;
+      case 'facts':
+        this.updateFacts(message.facts);
+    }
+  }
+
+  #handleOutput({ channel, payload }: Frame): void {
+    const sessionId = this.#sessions.get(channel);
+    if (sessionId === undefined) throw new Error(`Output came on the unknown channel ${channel}.`);
+    this.#tell('VelmoraSSH', 'onData', { sessionId, stream: 'output', data: this.#decoder.decode(payload) });
+  }
+
+  #take(seq: number): OpenCall | undefined {
+    const call = this.#calls.get(seq);
+    this.#calls.delete(seq);
+    return call;
+  }
+
+  #tell(service: keyof HostServiceEvents, name: string, event: unknown): void {
+    const listeners = [...(this.#listeners.get(`${service}.${name}`) ?? [])];
+    if (name === 'onDeepLink' && !listeners.length) this.#openingLink = event as DeepLink;
+    for (const { tell } of listeners) {
+      try {
+        tell(event as never);
+      } catch (error) {
+        // The app's own fault: it shows as uncaught, and neither other listeners nor the link suffer.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
+  }
+}
+
+/** JSON would make null of an optional argument that is left out. */
+function withoutMissingLast(args: unknown[]): unknown[] {
+  return args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1);
+}

@@ -1,0 +1,53 @@
+import type { ModuleRegistry, NativeModules } from '../contract/platform.ts';
+import type { DeviceServices } from './device-services.ts';
+import { hostCalls } from './host-calls.ts';
+import type { HostConnection } from './host-connection.ts';
+
+export function createModuleRegistry(
+  connection: HostConnection,
+  device: Pick<DeviceServices, 'share'>,
+): ModuleRegistry {
+  const atOnce = callsAnsweredAtOnce(connection);
+  const createHandle = (name: keyof NativeModules) => {
+    const offered = connection.facts.get().operations[name] ?? [];
+    if (!offered.length) return null;
+    return {
+      ...hostCalls(connection, name, offered as never[]),
+      ...Object.fromEntries(Object.entries(atOnce).filter(([operation]) => offered.includes(operation))),
+      ...(name === 'VelmoraSSH' && { listen: connection.listen.bind(connection, name) }),
+      // Only the page has the system's share sheet.
+      ...(name === 'VelmoraFiles' && {
+        shareDownload: (uri: string, title: string) => device.share.file(title, uri, ''),
+      }),
+    };
+  };
+  const handles = {
+    VelmoraSSH: createHandle('VelmoraSSH'),
+    VelmoraFiles: createHandle('VelmoraFiles'),
+    VelmoraUpdater: createHandle('VelmoraUpdater'),
+  } as unknown as NativeModules;
+  return { find: (name) => handles[name] };
+}
+
+/** The app doesn't await these, so nothing can wait for the host here. */
+function callsAnsweredAtOnce(connection: HostConnection) {
+  const tell = (
+    name: 'acknowledgeOutput' | 'cancelTerminalReconnect' | 'requestIgnoreBatteryOptimizations',
+  ) => {
+    return (...args: unknown[]) => {
+      // A session may have ended meanwhile.
+      connection.call('VelmoraSSH', name, args as never).catch(() => {});
+    };
+  };
+  const askForExemption = tell('requestIgnoreBatteryOptimizations');
+  return {
+    acknowledgeOutput: tell('acknowledgeOutput'),
+    cancelTerminalReconnect: tell('cancelTerminalReconnect'),
+    isIgnoringBatteryOptimizations: () => connection.facts.get().ignoringBatteryOptimizations,
+    requestIgnoreBatteryOptimizations: () => {
+      askForExemption();
+      return true;
+    },
+    getPrivateDirectory: () => connection.facts.get().privateDirectory,
+  };
+}

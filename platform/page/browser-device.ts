@@ -1,0 +1,33 @@
+import type { DeviceServices } from '../device-services.ts';
+import { observeAppState } from './app-state.ts';
+import { browserClipboard } from './clipboard.ts';
+import { createFontRegistry } from './font-registry.ts';
+import { browserHaptics } from './haptics.ts';
+import { fileAddress, signInReturnAddress } from './host-address.ts';
+import { createKeyboard } from './keyboard.ts';
+import { browserShare } from './share.ts';
+import { type AskToOpen, createInAppBrowser, openSignInPage } from './windows.ts';
+
+/** What the app draws itself, so that it looks like the rest. */
+export interface DrawnServices extends Pick<DeviceServices, 'alerts' | 'pickers'> {
+  askToOpen: AskToOpen;
+}
+
+export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnServices): DeviceServices {
+  if (!window.visualViewport) throw new Error('This browser is too old.');
+  return {
+    alerts,
+    pickers,
+    share: browserShare,
+    clipboard: browserClipboard,
+    haptics: browserHaptics,
+    keyboard: createKeyboard(window.visualViewport),
+    fonts: createFontRegistry(),
+    inAppBrowser: createInAppBrowser(askToOpen),
+    appState: observeAppState(),
+    openSignInPage: (url, done) => openSignInPage(url, done, askToOpen),
+    signInReturnAddress,
+    fileAddress,
+    defineBackgroundTask() {},
+  };
+}

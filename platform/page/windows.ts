@@ -1,0 +1,38 @@
+import type { InAppBrowser } from '../../contract/platform/web.ts';
+
+/** Asks the user with a button: a browser opens a window only soon after a tap. False: the user doesn't want it. */
+export type AskToOpen = (url: string) => Promise<boolean>;
+
+export function createInAppBrowser(askToOpen: AskToOpen): InAppBrowser {
+  return {
+    async open(url) {
+      await openWindow(url, askToOpen);
+      await new Promise((resolve) => addEventListener('focus', resolve, { once: true }));
+    },
+  };
+}
+
+/** The page stays open after the sign-in and says that it can be closed: cut off from us, it isn't ours to close. */
+export async function openSignInPage(url: string, done: AbortSignal, askToOpen: AskToOpen): Promise<void> {
+  const page = await openWindow(url, askToOpen);
+  await new Promise<void>((resolve) => {
+    // Some sign-in pages make themselves look closed to us. Then the user is still there, and not here.
+    const watch = setInterval(() => {
+      if (page.closed && document.hasFocus()) resolve();
+    }, 1000);
+    done.addEventListener('abort', () => {
+      clearInterval(watch);
+      resolve();
+    });
+  });
+}
+
+async function openWindow(url: string, askToOpen: AskToOpen): Promise<Window> {
+  if (!/^https?:$/.test(new URL(url).protocol)) throw new Error(`This is no web page: ${url}`);
+  const page = open() ?? ((await askToOpen(url)) ? open() : null);
+  if (!page) throw new Error('The browser has not opened the page.');
+  // The foreign page must not be able to lead this one elsewhere.
+  page.opener = null;
+  page.location.replace(url);
+  return page;
+}

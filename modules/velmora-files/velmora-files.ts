@@ -1,0 +1,104 @@
+import { mkdir, open, readdir, rm, stat, unlink } from 'node:fs/promises';
+import { basename, join, parse } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { PublishedDownload, PublishedUri, VelmoraFilesModule } from '../../contract/velmora-files.ts';
+import { mediaTypeOf } from './media-type.ts';
+import { findSystemOpener } from './system-opener.ts';
+import { isDraft, moveWhole } from './whole-file.ts';
+
+export interface VelmoraFilesOptions {
+  privateFolder: string;
+  /** The user's own, where other programs find the files too. */
+  downloadsFolder: string;
+  /** Path of one of the app's files; refuses any other. */
+  locate(uri: string): Promise<string>;
+}
+
+/** Sharing is left to the page: only the browser has the system's share sheet. */
+export type OfferedVelmoraFiles = Omit<VelmoraFilesModule, 'openFile' | 'shareDownload'> &
+  Partial<Pick<VelmoraFilesModule, 'openFile'>>;
+
+const publishedRoot = 'content://velmora/downloads/';
+
+export const isPublishedUri = (uri: string): uri is PublishedUri => uri.startsWith('content://');
+
+export function createVelmoraFiles(options: VelmoraFilesOptions): OfferedVelmoraFiles {
+  const { privateFolder, downloadsFolder, locate } = options;
+  const privateDirectory = pathToFileURL(privateFolder).href;
+  const opener = findSystemOpener();
+  return {
+    getPrivateDirectory: () => privateDirectory,
+    async publishDownload(temporaryFileUri, displayName) {
+      const file = await locate(temporaryFileUri);
+      const name = await reserveName(downloadsFolder, safeName(displayName));
+      const target = join(downloadsFolder, name);
+      try {
+        await moveWhole(file, target);
+      } catch (error) {
+        await rm(target, { force: true });
+        throw error;
+      }
+      return name;
+    },
+    listDownloads: () => listFiles(downloadsFolder),
+    deleteDownload: async (uri) => unlink(publishedPath(downloadsFolder, uri)),
+    ...(opener && {
+      openFile: async (uri) =>
+        opener.openFile(isPublishedUri(uri) ? publishedPath(downloadsFolder, uri) : await locate(uri)),
+    }),
+  };
+}
+
+export function publishedPath(downloadsFolder: string, uri: PublishedUri): string {
+  const name = uri.startsWith(publishedRoot) ? decodeURIComponent(uri.slice(publishedRoot.length)) : '';
+  if (isNoName(name) || name !== basename(name)) throw new Error(`no such file: ${uri}`);
+  return join(downloadsFolder, name);
+}
+
+/** Server file names may hold what would lead out of the folder, or what this system can't store. */
+function safeName(name: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: no name may hold them.
+  const safe = name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').trim();
+  return isNoName(safe) ? 'download' : safe;
+}
+
+const isNoName = (text: string): boolean => text === '' || text === '.' || text === '..';
+
+/** An empty file holds the name until the content has come. */
+async function reserveName(folder: string, wanted: string): Promise<string> {
+  await mkdir(folder, { recursive: true });
+  const { name: stem, ext } = parse(wanted);
+  for (let number = 0; ; number += 1) {
+    const name = number ? `${stem} (${number})${ext}` : wanted;
+    try {
+      await (await open(join(folder, name), 'wx')).close();
+      return name;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}
+
+async function listFiles(folder: string): Promise<PublishedDownload[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+  const files = entries.filter((entry) => entry.isFile() && !isDraft(entry.name));
+  const listed = await Promise.all(
+    files.map(async ({ name }): Promise<PublishedDownload | null> => {
+      // The user may delete one meanwhile.
+      const facts = await stat(join(folder, name)).catch(() => null);
+      return (
+        facts && {
+          name,
+          uri: `${publishedRoot}${encodeURIComponent(name)}` as PublishedUri,
+          size: facts.size,
+          mimeType: mediaTypeOf(name),
+          modificationTime: Math.round(facts.mtimeMs),
+        }
+      );
+    }),
+  );
+  return listed.filter((download) => download !== null);
+}

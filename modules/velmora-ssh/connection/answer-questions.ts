@@ -1,0 +1,67 @@
+import type { SSHServer } from '../../../contract/ssh/connection.ts';
+import type { Attempt, ServerQuestions } from './attempt.ts';
+import { loginFailure } from './connect-failure.ts';
+import type { Deadline } from './deadline.ts';
+import { oneTimePassword } from './one-time-password.ts';
+
+export type AnswerSource = 'password' | 'code' | 'user';
+
+const codeWords =
+  /verification code|one.?time|\botp\b|authenticat(or|ion code)|\btoken\b|passcode|two.?factor|\b2fa\b|\bmfa\b|验证码|驗證碼|动态|動態/i;
+const passwordWords =
+  /passw|passphrase|kennwort|mot de passe|contraseña|senha|парол|密码|密碼|口令|パスワード|비밀번호/i;
+
+/** Answers a server's questions with the stored password and the one-time password; the user gets the others. */
+export async function answerQuestions(
+  request: ServerQuestions,
+  server: SSHServer,
+  used: ReadonlySet<AnswerSource>,
+  attempt: Attempt,
+  deadline: Deadline,
+): Promise<{ answers: string[]; sources: Set<AnswerSource> }> {
+  const { questions, echos } = request;
+  const sources = new Set<AnswerSource>();
+  const asksForCode = (question: string) => {
+    const sign = server.otpPrompt?.trim().toLowerCase();
+    return sign ? question.toLowerCase().includes(sign) : codeWords.test(question);
+  };
+  // Each is sent once: a server that asks again has refused it. Then the user sees every question.
+  const free = (source: AnswerSource) => !used.has(source) && !sources.has(source);
+
+  const known = questions.map((question, index) => {
+    if (asksForCode(question)) {
+      if (!server.otpEnabled) return null;
+      if (used.has('code'))
+        throw loginFailure(server, 'ssh_keyboard_interactive_failed', { questions, echos });
+      const code = free('code') && oneTimePassword(server.otpSecret ?? '');
+      if (!code) return null;
+      sources.add('code');
+      return code;
+    }
+    const password = storedPassword(server);
+    if (password === null || echos[index] || !passwordWords.test(question) || !free('password')) return null;
+    sources.add('password');
+    return password;
+  });
+
+  const missing = known.flatMap((answer, index) => (answer === null ? [index] : []));
+  if (!missing.length) return { answers: known as string[], sources };
+
+  const rest = {
+    questions: missing.map((index) => questions[index] as string),
+    echos: missing.map((index) => echos[index] as boolean),
+  };
+  if (server.otpEnabled || !attempt.ask)
+    throw loginFailure(server, 'ssh_keyboard_interactive_required', rest);
+  const { name, instruction } = request;
+  const given = await deadline.pauseDuring(attempt.ask({ ...rest, name, instruction }, attempt.signal));
+  sources.add('user');
+  for (const [place, index] of missing.entries()) known[index] = given[place] ?? '';
+  return { answers: known as string[], sources };
+}
+
+/** Null when none is stored. An empty one counts only where the user has said so. */
+export function storedPassword(server: SSHServer): string | null {
+  const isEmptyMeant = server.authMethod === 'password' && server.passwordAuth;
+  return server.password || (isEmptyMeant ? '' : null);
+}

@@ -1,0 +1,17 @@
+import type { Questions } from '../../../contract/ssh/session.ts';
+
+/** One call of `connect`, seen by the steps that it takes. */
+export interface Attempt {
+  /** Aborts when nobody wants the connection any more; its reason is the failure to report. */
+  readonly signal: AbortSignal;
+  /** A line for the log that the user may see and share after a failure: never a secret. */
+  log(line: string): void;
+  /** Null when nobody is there to answer. */
+  ask: ((questions: ServerQuestions, signal: AbortSignal) => Promise<string[]>) | null;
+  showBanner(message: string): void;
+}
+
+export interface ServerQuestions extends Questions {
+  name: string;
+  instruction: string;
+}

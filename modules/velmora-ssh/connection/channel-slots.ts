@@ -1,0 +1,56 @@
+import type { ClientChannel, SFTPWrapper } from 'ssh2';
+
+/** OpenSSH allows ten sessions on a connection; two stay free for what the server itself counts. */
+const usualLimit = 8;
+
+/** Keeps the open channels of a connection within what its server allows; who comes later waits for a free one. */
+export interface ChannelSlots {
+  use<Channel extends ClientChannel | SFTPWrapper>(open: () => Promise<Channel>): Promise<Channel>;
+}
+
+export function createChannelSlots(patience = 10_000): ChannelSlots {
+  const waiting = new Set<() => void>();
+  let limit = usualLimit;
+  let used = 0;
+
+  const release = () => {
+    used--;
+    const [next] = waiting;
+    next?.();
+  };
+
+  function freeSlot(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const settle = (finish: () => void) => () => {
+        clearTimeout(timer);
+        waiting.delete(go);
+        finish();
+      };
+      const go = settle(resolve);
+      const giveUp = settle(() =>
+        reject(new Error('The server allows no further channel on this connection.')),
+      );
+      const timer = setTimeout(giveUp, patience);
+      waiting.add(go);
+    });
+  }
+
+  return {
+    async use(open) {
+      for (;;) {
+        while (used >= limit) await freeSlot();
+        used++;
+        try {
+          const channel = await open();
+          (channel as ClientChannel).once('close', release);
+          return channel;
+        } catch (error) {
+          release();
+          // The server refused the channel itself while others are open: learn its limit and wait for one of them.
+          if (!(error instanceof Error && 'reason' in error) || used === 0) throw error;
+          limit = used;
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,123 @@
+import type { Client, ClientChannel, SFTPWrapper } from 'ssh2';
+import { failureWords } from '../../../contract/failure.ts';
+import type { SSHServer } from '../../../contract/ssh/connection.ts';
+import type { Attempt } from './attempt.ts';
+import { createChannelSlots } from './channel-slots.ts';
+import { keepAlive } from './keep-alive.ts';
+import { openSSH } from './open-ssh.ts';
+import { serverVersion } from './ssh2-internals.ts';
+
+/** A login on a server, over any number of hops. Everything that a session does there runs through it. */
+export interface Connection {
+  /** For forwards and what else ssh2 offers. Commands and SFTP go through the calls below. */
+  readonly client: Client;
+  /** How the server names its software, as in "OpenSSH_9.2p1". */
+  readonly serverVersion: string;
+  /** Runs a command on a channel of its own. Waits while the server has none to spare. */
+  exec(command: string, options?: { pty?: boolean }): Promise<ClientChannel>;
+  openSFTP(): Promise<SFTPWrapper>;
+  /** Opens any other channel under the same limit. */
+  openChannel<Channel extends ClientChannel | SFTPWrapper>(open: () => Promise<Channel>): Promise<Channel>;
+  /** Called at once when the connection breaks, with what went wrong. Not called after `close`. */
+  onLost(listener: (reason: string) => void): void;
+  /** Looks after the server, where it is configured, and reports how quickly it answers. */
+  keepAlive(onLatency: (milliseconds: number) => void): void;
+  close(): void;
+}
+
+/** Logs in to one server after the other; the last is the target. */
+export async function openConnection(servers: SSHServer[], attempt: Attempt): Promise<Connection> {
+  const clients = await openHops(servers, attempt);
+  return createConnection(clients, servers);
+}
+
+/** The way to a server: each hop is reached through the one before. Ends all of them when one fails. */
+export async function openHops(servers: SSHServer[], attempt: Attempt): Promise<Client[]> {
+  const clients: Client[] = [];
+  try {
+    for (const server of servers) clients.push(await openSSH(server, clients.at(-1) ?? null, attempt));
+    return clients;
+  } catch (error) {
+    closeAll(clients);
+    throw error;
+  }
+}
+
+export function closeAll(clients: Client[]): void {
+  // The last one first: its farewell travels through the others.
+  for (const client of clients.toReversed()) client.end();
+  // A server that doesn't hang up in turn would keep its socket open.
+  setTimeout(() => clients[0]?.destroy(), 1000).unref();
+}
+
+function createConnection(clients: Client[], servers: SSHServer[]): Connection {
+  const client = clients.at(-1) as Client;
+  const target = servers.at(-1) as SSHServer;
+  const restricted = 'restrictedShell' in target && target.restrictedShell;
+  const slots = createChannelSlots();
+  const listeners: ((reason: string) => void)[] = [];
+  let open = true;
+  let loss: string | null = null;
+  let stopKeepAlive = () => {};
+
+  const lose = (reason: string) => {
+    if (!open) return;
+    open = false;
+    loss = reason;
+    stopKeepAlive();
+    for (const listener of listeners) listener(reason);
+  };
+  for (const each of clients) {
+    each
+      .on('error', (error) => lose(error.message))
+      .on('close', () => lose('The server closed the connection (ECONNRESET).'));
+  }
+
+  function openChannel<Channel extends ClientChannel | SFTPWrapper>(start: () => Promise<Channel>) {
+    return slots.use(() => {
+      if (!open) throw new Error(failureWords.notConnected);
+      return start();
+    });
+  }
+
+  return {
+    client,
+    serverVersion: serverVersion(client),
+    openChannel,
+    onLost(listener) {
+      listeners.push(listener);
+      if (loss) listener(loss);
+    },
+    keepAlive(onLatency) {
+      // The last server that wants it: its answers prove that all hops before it live.
+      const place = servers.findLastIndex(({ sshKeepAlive }) => sshKeepAlive);
+      const watched = clients[place];
+      if (!open || !watched) return;
+      const report = watched === client ? onLatency : () => {};
+      stopKeepAlive = keepAlive(watched, report, () => lose('The server no longer answers (ETIMEDOUT).'));
+    },
+    async exec(command, { pty = false } = {}) {
+      if (restricted) {
+        throw new Error('Restricted shell sessions only support terminal input.');
+      }
+      return openChannel(
+        () =>
+          new Promise<ClientChannel>((resolve, reject) => {
+            client.exec(command, { pty }, (error, channel) => (error ? reject(error) : resolve(channel)));
+          }),
+      );
+    },
+    openSFTP: () =>
+      openChannel(
+        () =>
+          new Promise<SFTPWrapper>((resolve, reject) => {
+            client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp)));
+          }),
+      ),
+    close() {
+      open = false;
+      stopKeepAlive();
+      closeAll(clients);
+    },
+  };
+}

@@ -1,0 +1,29 @@
+import type { Duplex } from 'node:stream';
+import { plainFailure } from './connect-failure.ts';
+import type { Destination } from './reach.ts';
+import { readAnswer } from './read-answer.ts';
+
+export async function connectThroughHTTPProxy(
+  stream: Duplex,
+  { host, port }: Destination,
+  login: { username: string; password: string },
+): Promise<void> {
+  const address = `${host.includes(':') && !host.startsWith('[') ? `[${host}]` : host}:${port}`;
+  const lines = [`CONNECT ${address} HTTP/1.1`, `Host: ${address}`];
+  if (login.username || login.password) {
+    const token = Buffer.from(`${login.username}:${login.password}`).toString('base64');
+    lines.push(`Proxy-Authorization: Basic ${token}`);
+  }
+  stream.write(`${lines.join('\r\n')}\r\n\r\n`);
+
+  const answer = await readAnswer(stream, (received) => {
+    const end = received.indexOf('\r\n\r\n');
+    return end < 0 ? undefined : end + 4;
+  });
+  const status = /^HTTP\/1\.\d (\d{3})/.exec(answer.toString('latin1'))?.[1];
+  if (status === '407' || status === '401')
+    throw plainFailure('The HTTP proxy refused the user name or password.');
+  if (!status?.startsWith('2')) {
+    throw plainFailure(`The HTTP proxy did not connect to ${address} (${status ?? 'no HTTP answer'}).`);
+  }
+}

@@ -1,0 +1,40 @@
+import type { Client } from 'ssh2';
+import { ping } from './ssh2-internals.ts';
+
+const interval = 5000;
+/** Unanswered for so many intervals, the server is gone. */
+const limit = 3;
+
+/** Asks the server for a sign of life every few seconds and reports how long it took, in milliseconds. */
+export function keepAlive(
+  client: Client,
+  onLatency: (milliseconds: number) => void,
+  onDead: () => void,
+): () => void {
+  let missed = 0;
+  let waiting = false;
+  const ask = async () => {
+    if (waiting) {
+      // Counted in intervals, not by the clock: a laptop that slept must not find all its sessions dead.
+      if (++missed >= limit) {
+        stop();
+        onDead();
+      }
+      return;
+    }
+    waiting = true;
+    const sent = performance.now();
+    await ping(client);
+    waiting = false;
+    missed = 0;
+    if (!stopped) onLatency(performance.now() - sent);
+  };
+  let stopped = false;
+  const stop = () => {
+    stopped = true;
+    clearInterval(timer);
+  };
+  const timer = setInterval(ask, interval);
+  ask();
+  return stop;
+}

@@ -1,0 +1,110 @@
+import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
+import type { SSHServer } from '../../../contract/ssh/connection.ts';
+import type { LoginErrorCode } from '../../../contract/ssh/session.ts';
+import { type AnswerSource, answerQuestions, storedPassword } from './answer-questions.ts';
+import type { Attempt } from './attempt.ts';
+import { loginFailure, plainFailure } from './connect-failure.ts';
+import type { Deadline } from './deadline.ts';
+import type { KeyFailure, KeyProblem } from './read-private-key.ts';
+import { unlockPrivateKey } from './unlock-private-key.ts';
+
+/**
+ * Chooses the next way to log in each time the server asks for one: "none", which also tells what the server
+ * accepts, then the key, then questions, then the password. Questions come before the password as in OpenSSH: a
+ * server that wants a one-time password, too, would count the bare password as a failed login.
+ */
+export function createLogin(
+  server: SSHServer,
+  attempt: Attempt,
+  deadline: Deadline,
+  fail: (error: unknown) => void,
+) {
+  const { username } = server;
+  const key = server.authMethod === 'privateKey' && server.privateKey ? unlock(server.privateKey) : null;
+  key?.catch(() => {}); // heard when its turn comes
+  const tried = new Set<AuthenticationType>();
+  const answeredBy = new Set<AnswerSource>();
+  /** The user may answer three times; what is stored is sent once. */
+  let dialogues = 0;
+
+  async function unlock(privateKey: string): Promise<string> {
+    try {
+      return await unlockPrivateKey(privateKey, server.passphrase);
+    } catch (error) {
+      const { problem, message } = error as KeyFailure;
+      const code = passphraseCodes[problem];
+      throw code ? loginFailure(server, code) : plainFailure(message);
+    }
+  }
+
+  async function answer(name: string, instruction: string, prompts: Prompt[]): Promise<string[]> {
+    const request = {
+      name: name || `${username}@${server.host}`,
+      instruction,
+      questions: prompts.map(({ prompt }) => prompt),
+      echos: prompts.map(({ echo }) => echo === true),
+    };
+    const { answers, sources } = await answerQuestions(request, server, answeredBy, attempt, deadline);
+    for (const source of sources) answeredBy.add(source);
+    return answers;
+  }
+
+  function refused(): Error {
+    if (answeredBy.has('user') || answeredBy.has('code')) {
+      return loginFailure(server, 'ssh_keyboard_interactive_failed');
+    }
+    return loginFailure(server, 'ssh_auth_failed');
+  }
+
+  return async function next(accepted: AuthenticationType[] | null, partly: boolean): Promise<AnyAuthMethod> {
+    if (!accepted) {
+      if (!username) throw loginFailure(server, 'ssh_username_required');
+      return { type: 'none', username };
+    }
+    attempt.log(`${partly ? 'one step done, ' : ''}the server accepts: ${accepted.join(', ')}`);
+    if (partly) {
+      tried.clear();
+      answeredBy.clear();
+      dialogues = 0;
+    }
+    const open = (type: AuthenticationType) => accepted.includes(type) && !tried.has(type);
+
+    if (server.authMethod === 'privateKey' && open('publickey')) {
+      if (!key) throw plainFailure('invalid private key: none is stored for this login');
+      tried.add('publickey');
+      return { type: 'publickey', username, key: await key };
+    }
+    if (server.authMethod === 'password' && storedPassword(server) === null && open('password')) {
+      throw loginFailure(server, 'ssh_password_required');
+    }
+    // Without a user, questions would only hide that the key was refused.
+    if (tried.has('publickey') && !attempt.ask) throw refused();
+    const mayAnswerAgain = !dialogues || (answeredBy.has('user') && dialogues < 3);
+    if (accepted.includes('keyboard-interactive') && mayAnswerAgain) {
+      dialogues++;
+      const prompt = (name: string, instruction: string, _: string, prompts: Prompt[], finish: Finish) => {
+        answer(name, instruction, prompts).then(finish, fail);
+      };
+      return { type: 'keyboard-interactive', username, prompt };
+    }
+    if (!answeredBy.size && open('password')) {
+      tried.add('password');
+      return { type: 'password', username, password: storedPassword(server) ?? (await askPassword()) };
+    }
+    throw refused();
+  };
+
+  /** A server that wants a password after the key: the configuration has room for one of them only. */
+  async function askPassword(): Promise<string> {
+    const question = `Password for ${username}@${server.host}:`;
+    const [password = ''] = await answer('', '', [{ prompt: question, echo: false }]);
+    return password;
+  }
+}
+
+type Finish = (answers: string[]) => void;
+
+const passphraseCodes: Partial<Record<KeyProblem, LoginErrorCode>> = {
+  keyPassphraseRequired: 'ssh_private_key_passphrase_required',
+  keyPassphraseWrong: 'ssh_private_key_passphrase_invalid',
+};

@@ -1,0 +1,95 @@
+import ssh2, { type Algorithms, type AnyAuthMethod, type AuthenticationType, type Client } from 'ssh2';
+import type { SSHServer } from '../../../contract/ssh/connection.ts';
+import type { Attempt } from './attempt.ts';
+import { plainFailure } from './connect-failure.ts';
+import { type Deadline, startDeadline } from './deadline.ts';
+import { createHostKeyCheck, hostKeyAlgorithms } from './host-key.ts';
+import { createLogin } from './login.ts';
+import { reach } from './reach.ts';
+import { ignoreFurtherHostKeys, onNotice, prepareKeys } from './ssh2-internals.ts';
+
+/** A page that the user shall open to log in: that takes longer than any time-out. */
+const timeForLink = 5 * 60_000;
+
+/** Reaches a server, checks its key and logs in. */
+export async function openSSH(server: SSHServer, hop: Client | null, attempt: Attempt): Promise<Client> {
+  const deadline = startDeadline(server, server.timeoutSec);
+  const signal = AbortSignal.any([attempt.signal, deadline.signal]);
+  try {
+    attempt.log(`connecting to ${server.host}:${server.port}`);
+    const stream = await reach({ ...server, port: server.port || 22 }, hop, signal);
+    return await logIn(server, stream, attempt, deadline, signal);
+  } finally {
+    deadline.stop();
+  }
+}
+
+function logIn(
+  server: SSHServer,
+  stream: Awaited<ReturnType<typeof reach>>,
+  attempt: Attempt,
+  deadline: Deadline,
+  signal: AbortSignal,
+): Promise<Client> {
+  const { promise, resolve, reject } = Promise.withResolvers<Client>();
+  const client = new ssh2.Client();
+  const fail = (error: unknown) => {
+    reject(error);
+    stream.destroy();
+  };
+  const abandon = () => fail(signal.reason);
+  signal.addEventListener('abort', abandon);
+  const show = (message: string) => {
+    if (/https?:\/\//.test(message)) deadline.extend(timeForLink);
+    attempt.showBanner(message);
+  };
+
+  client
+    .on('ready', () => resolve(client))
+    .on('error', fail)
+    .on('close', () => fail(plainFailure('connection closed by the server before the login was complete')))
+    .on('banner', show)
+    .on('handshake', ({ kex, cs }) => {
+      prepareKeys(client);
+      attempt.log(`encrypted with ${kex}, ${cs.cipher}`);
+    })
+    .on('change password', () =>
+      fail(plainFailure('The password has expired. Change it on the server first.')),
+    );
+
+  const checkHostKey = createHostKeyCheck(server);
+  const next = createLogin(server, attempt, deadline, fail);
+  client.connect({
+    sock: stream,
+    username: server.username,
+    readyTimeout: 0,
+    algorithms: { serverHostKey: hostKeyAlgorithms(server.knownHostPublicKey), ...legacyAlgorithms },
+    // Not async, and without a result: the library would take a promise for consent.
+    hostVerifier(key: Buffer, decide: (accepted: boolean) => void) {
+      const failure = checkHostKey(key);
+      if (!failure) attempt.log('the host key is the known one');
+      // Also heard after the login, when a rekey brings another key.
+      if (failure) client.emit('error', failure);
+      decide(!failure);
+    },
+    authHandler(accepted: AuthenticationType[], partly: boolean, log: (method: AnyAuthMethod) => void) {
+      next(accepted, partly).then((method) => {
+        attempt.log(`login by ${method.type}`);
+        log(method);
+      }, fail);
+    },
+  });
+  onNotice(client, show);
+  ignoreFurtherHostKeys(client);
+  return promise.finally(() => signal.removeEventListener('abort', abandon));
+}
+
+/** Offered last, for switches and routers that never learned better. */
+const legacyAlgorithms: Algorithms = {
+  kex: {
+    append: ['diffie-hellman-group14-sha1', 'diffie-hellman-group-exchange-sha1'],
+    prepend: [],
+    remove: [],
+  },
+  cipher: { append: ['aes256-cbc', 'aes128-cbc'], prepend: [], remove: [] },
+};

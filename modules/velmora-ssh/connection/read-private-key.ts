@@ -1,0 +1,115 @@
+import { createPrivateKey, type KeyObject, randomBytes } from 'node:crypto';
+import ssh2 from 'ssh2';
+import { failureWords } from '../../../contract/failure.ts';
+
+/**
+ * Reads a private key (OpenSSH, PEM, PKCS#8, PuTTY 2) and writes it without passphrase, as ssh2 takes it.
+ * A passphrase takes a third of a second or more: see `unlockPrivateKey` for the way that blocks nobody.
+ */
+export function readPrivateKey(text: string, passphrase: string | null): string {
+  const pem = text.trim();
+  const isPKCS8 = /^-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(pem);
+  return plainForm(isPKCS8 ? readPKCS8(pem, passphrase) : readOther(pem, passphrase));
+}
+
+export class KeyFailure extends Error {
+  readonly problem: KeyProblem;
+  readonly detail: string;
+
+  constructor(problem: KeyProblem, detail = '') {
+    super(failureWords[problem] + (detail && `: ${detail}`));
+    this.name = 'KeyFailure';
+    this.problem = problem;
+    this.detail = detail;
+  }
+}
+
+export type KeyProblem = 'keyPassphraseRequired' | 'keyPassphraseWrong' | 'keyUnreadable' | 'keyUnsupported';
+
+function readPKCS8(pem: string, passphrase: string | null): KeyObject {
+  const encrypted = pem.startsWith('-----BEGIN ENCRYPTED');
+  if (encrypted && !passphrase) throw new KeyFailure('keyPassphraseRequired');
+  try {
+    return createPrivateKey(encrypted ? { key: pem, passphrase: passphrase as string } : pem);
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (encrypted && /DECRYPT|PASSPHRASE|ASN1|DECODER/.test(code)) throw new KeyFailure('keyPassphraseWrong');
+    throw new KeyFailure('keyUnreadable');
+  }
+}
+
+function readOther(pem: string, passphrase: string | null): KeyObject {
+  const key = ssh2.utils.parseKey(pem, passphrase || undefined);
+  if (key instanceof Error) throw explain(key.message, pem);
+  if (!key.isPrivateKey()) throw new KeyFailure('keyUnreadable', 'this is a public key');
+  return createPrivateKey(key.getPrivatePEM());
+}
+
+function explain(message: string, pem: string): KeyFailure {
+  if (/no passphrase given/.test(message)) return new KeyFailure('keyPassphraseRequired');
+  // ssh2 can't read the cipher that `ssh-keygen -Z` rarely writes.
+  if (/initialization vector/i.test(message)) {
+    return new KeyFailure('keyUnsupported', 'its encryption; "ssh-keygen -p" saves it with the usual one');
+  }
+  if (/bad passphrase|bad decrypt|wrong final block|unable to authenticate/i.test(message)) {
+    return new KeyFailure('keyPassphraseWrong');
+  }
+  if (/^Unsupported (OpenSSH private key type|cipher|kdf|private key EC)|^Cipher/.test(message)) {
+    return new KeyFailure('keyUnsupported');
+  }
+  if (/^PuTTY-User-Key-File-3/.test(pem)) {
+    return new KeyFailure('keyUnsupported', 'PuTTY format 3; export it as an OpenSSH key');
+  }
+  return new KeyFailure('keyUnreadable');
+}
+
+function plainForm(key: KeyObject): string {
+  switch (key.asymmetricKeyType) {
+    case 'rsa':
+      return key.export({ type: 'pkcs1', format: 'pem' }) as string;
+    case 'ec':
+      return key.export({ type: 'sec1', format: 'pem' }) as string;
+    case 'ed25519':
+      return openSSHForm(key);
+    default:
+      throw new KeyFailure('keyUnsupported', key.asymmetricKeyType);
+  }
+}
+
+/** Ed25519 has no older PEM form, so this builds OpenSSH's own (PROTOCOL.key in its sources). */
+function openSSHForm(key: KeyObject): string {
+  const { x = '', d = '' } = key.export({ format: 'jwk' });
+  const publicPart = Buffer.from(x, 'base64url');
+  const publicKey = Buffer.concat([field('ssh-ed25519'), field(publicPart)]);
+  const check = randomBytes(4);
+  const secret = Buffer.concat([
+    check,
+    check,
+    publicKey,
+    field(Buffer.concat([Buffer.from(d, 'base64url'), publicPart])),
+    field(''), // comment
+  ]);
+  const padding = Buffer.from([1, 2, 3, 4, 5, 6, 7]).subarray(0, (8 - (secret.length % 8)) % 8);
+  const file = Buffer.concat([
+    Buffer.from('openssh-key-v1\0'),
+    field('none'), // cipher
+    field('none'), // passphrase hashing
+    field(''), // its options
+    uint32(1), // number of keys
+    field(publicKey),
+    field(Buffer.concat([secret, padding])),
+  ]);
+  const lines = file.toString('base64').match(/.{1,70}/g) ?? [];
+  return ['-----BEGIN OPENSSH PRIVATE KEY-----', ...lines, '-----END OPENSSH PRIVATE KEY-----', ''].join(
+    '\n',
+  );
+}
+
+const field = (value: string | Buffer) =>
+  Buffer.concat([uint32(Buffer.byteLength(value)), Buffer.from(value)]);
+
+function uint32(number: number): Buffer {
+  const bytes = Buffer.alloc(4);
+  bytes.writeUInt32BE(number);
+  return bytes;
+}

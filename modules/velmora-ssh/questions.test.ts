@@ -1,0 +1,114 @@
+import type { AuthContext } from 'ssh2';
+import { afterAll, expect, test, vi } from 'vitest';
+import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
+import { askFor, startScriptedServer } from './scripted-server.ts';
+
+const { engine, events, hostKey } = createLabEngine();
+afterAll(() => engine.close());
+
+// The seed and one of the codes of RFC 6238's own test.
+const seed = 'GEZD GNBV GY3T QOJQ GEZD GNBV GY3T QOJQ';
+const secondsOfCode = 1_111_111_109;
+const code = '081804';
+const otp: Partial<HostConfig> = { otpEnabled: true, otpSecret: seed };
+
+type Questions = [question: string, answer: string][];
+
+test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
+  ['the stored password', [['Password: ', 'pw-1']], {}, null, 'connected'],
+  ['a wrong stored password', [['Password: ', 'other']], {}, null, 'ssh_auth_failed'],
+  [
+    'password and code',
+    [
+      ['Password: ', 'pw-1'],
+      ['Verification code: ', code],
+    ],
+    otp,
+    null,
+    'connected',
+  ],
+  [
+    'the word "password" in the question for the code',
+    [['One-time password (OATH): ', code]],
+    otp,
+    null,
+    'connected',
+  ],
+  ['a question named by the user', [['Zahl? ', code]], { ...otp, otpPrompt: 'zahl' }, null, 'connected'],
+  ['a refused code', [['Verification code: ', '1']], otp, null, 'ssh_keyboard_interactive_failed'],
+  ['more than the code answers', [['Your pet? ', 'Tom']], otp, null, 'ssh_keyboard_interactive_required'],
+  ['the user, who types it right the second time', [['Your pet? ', 'Tom']], {}, ['Tim', 'Tom'], 'connected'],
+  [
+    'the user, who never knows',
+    [['Your pet? ', 'Tom']],
+    {},
+    ['a', 'b', 'c'],
+    'ssh_keyboard_interactive_failed',
+  ],
+  ['nobody', [['Your pet? ', 'Tom']], { connectionRequestId: '' }, null, 'ssh_keyboard_interactive_required'],
+])('questions are answered by %s', async (_, questions, changes, typed, outcome) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: secondsOfCode * 1000 });
+  const server = await startScriptedServer({ judge: askFor(questions) });
+  const unlisten = engine.listen('onChallenge', (event) => {
+    if (event.type !== 'keyboardInteractive') return;
+    expect(event).toMatchObject({
+      requestId: 'session:1',
+      payload: { questions: [questions[0]?.[0]], echos: [false] },
+    });
+    engine.respondToChallenge(event.challengeId, [typed?.shift() ?? 'unexpected question']);
+  });
+  const result = await engine.connect(
+    labHost(server.port, { knownHostPublicKey: await hostKey(server.port), ...changes }),
+  );
+  expect(result.ok ? 'connected' : result.error.code).toBe(outcome);
+  expect(typed ?? []).toEqual([]);
+  unlisten();
+  server.close();
+  vi.useRealTimers();
+});
+
+test('the time-out stands still while the user thinks, and cancelling ends the connect', async () => {
+  const server = await startScriptedServer({ judge: askFor([['Your pet? ', 'Tom']]) });
+  const knownHostPublicKey = await hostKey(server.port);
+  const connect = () => engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 0.5 }));
+  const challenge = () =>
+    new Promise<string>((resolve) => {
+      const unlisten = engine.listen('onChallenge', (event) => {
+        unlisten();
+        if (event.type === 'keyboardInteractive') resolve(event.challengeId);
+      });
+    });
+
+  let asked = challenge();
+  let connecting = connect();
+  const first = await asked;
+  await new Promise((resolve) => setTimeout(resolve, 800));
+  await expect(engine.respondToChallenge(first, ['one', 'too many'])).rejects.toThrow();
+  await engine.respondToChallenge(first, ['Tom']);
+  expect((await connecting).ok).toBe(true);
+
+  asked = challenge();
+  connecting = connect();
+  const second = await asked;
+  await engine.cancelChallenge(second);
+  expect(await connecting).toMatchObject({ ok: false, error: { message: 'cancelled' } });
+  await expect(engine.respondToChallenge(second, ['Tom'])).rejects.toThrow();
+  server.close();
+});
+
+test.each([
+  ['with a link gives the time to open it', 'Log in at https://example.org/a1', 'connected'],
+  ['leaves the time-out as it is', 'Authorised users only.', 'ETIMEDOUT'],
+])('a banner %s', async (_, banner, outcome) => {
+  const acceptLate = (login: AuthContext) => setTimeout(() => login.accept(), 800);
+  const server = await startScriptedServer({ judge: acceptLate, banner });
+  const knownHostPublicKey = await hostKey(server.port);
+  const result = await engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 0.5 }));
+  expect(result.ok ? 'connected' : result.error.code).toBe(outcome);
+  const payload = { message: `${banner}\r\n` };
+  expect(events).toContainEqual({
+    name: 'onChallenge',
+    event: { type: 'banner', requestId: 'session:1', payload },
+  });
+  server.close();
+});

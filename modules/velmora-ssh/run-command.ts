@@ -1,0 +1,43 @@
+import type { Connection } from './connection/connection.ts';
+
+export interface CommandResult {
+  stdout: string;
+  stderr: string;
+  /** Null when a signal ended the command. */
+  exitCode: number | null;
+}
+
+/** Runs a command to its end and collects what it says. For short answers: output beyond 16 MB is an error. */
+export async function runCommand(
+  connection: Connection,
+  command: string,
+  { input = '', timeout = 15_000 }: { input?: string; timeout?: number } = {},
+): Promise<CommandResult> {
+  const channel = await connection.exec(command);
+  const { promise, resolve, reject } = Promise.withResolvers<CommandResult>();
+  const stdout: Buffer[] = [];
+  const stderr: Buffer[] = [];
+  let size = 0;
+  const collect = (parts: Buffer[]) => (data: Buffer) => {
+    parts.push(data);
+    size += data.length;
+    if (size > largestAnswer) give(new Error('The command says more than fits.'));
+  };
+  const give = (error: Error) => {
+    reject(error);
+    channel.close();
+  };
+  const timer = setTimeout(() => give(new Error('The command timed out.')), timeout);
+  channel.on('data', collect(stdout)).on('error', reject);
+  channel.stderr.on('data', collect(stderr));
+  channel.on('close', (exitCode: number | null | undefined) => {
+    if (exitCode === undefined) reject(new Error('connection closed while a command ran'));
+    else resolve({ stdout: join(stdout), stderr: join(stderr), exitCode });
+  });
+  channel.end(input);
+  return promise.finally(() => clearTimeout(timer));
+}
+
+const largestAnswer = 16 * 1024 * 1024;
+
+const join = (parts: Buffer[]) => Buffer.concat(parts).toString();

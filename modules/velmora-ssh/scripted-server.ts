@@ -1,0 +1,108 @@
+// For tests: an SSH server that can be told what no real one does on demand.
+
+import { generateKeyPairSync } from 'node:crypto';
+import type { AddressInfo } from 'node:net';
+import ssh2, { type AuthContext, type Connection, type KeyboardAuthContext } from 'ssh2';
+import { readPrivateKey } from './connection/read-private-key.ts';
+
+export interface ScriptedServer {
+  port: number;
+  /** Each login tried, in order, such as "none" or "password pw-1". */
+  logins: string[];
+  /** Shows another host key from now on and begins a rekey with every client. */
+  changeHostKey(): void;
+  close(): void;
+}
+
+export interface Script {
+  /** Answers each login. */
+  judge?(login: AuthContext): void;
+  banner?: string;
+  /** Channels that may be open at a time. */
+  channelLimit?: number;
+  hasPTY?: boolean;
+  hasShell?: boolean;
+}
+
+export async function startScriptedServer({
+  judge = (login) => login.accept(),
+  banner = '',
+  channelLimit = 10,
+  hasPTY = true,
+  hasShell = true,
+}: Script = {}): Promise<ScriptedServer> {
+  const logins: string[] = [];
+  const connections = new Set<Connection>();
+  const server = new ssh2.Server({ hostKeys: [newKey()], banner }, (connection) => {
+    let channels = 0;
+    connections.add(connection);
+    connection
+      .on('authentication', (login) => {
+        logins.push(login.method === 'password' ? `password ${login.password}` : login.method);
+        judge(login);
+      })
+      .on('session', (accept, reject) => {
+        if (channels === channelLimit) return reject();
+        channels++;
+        accept()
+          .on('pty', (acceptPTY, rejectPTY) => (hasPTY ? acceptPTY?.() : rejectPTY?.()))
+          .on('shell', (acceptShell, rejectShell) => {
+            if (hasShell) acceptShell().write('ready\r\n');
+            else rejectShell?.();
+          })
+          .on('exec', (acceptExec) => {
+            const channel = acceptExec();
+            setTimeout(() => {
+              channel.write('Scripted OS\n');
+              channel.exit(0);
+              channel.end();
+            }, 20);
+          })
+          .on('close', () => channels--);
+      })
+      .on('error', () => {})
+      .on('close', () => connections.delete(connection));
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  return {
+    port: (server.address() as AddressInfo).port,
+    logins,
+    changeHostKey() {
+      const key = ssh2.utils.parseKey(newKey());
+      for (const connection of connections) {
+        const { _protocol: protocol } = connection as unknown as {
+          _protocol: { _hostKeys: Record<string, unknown>; rekey(): void };
+        };
+        protocol._hostKeys = { 'ssh-ed25519': key };
+        protocol.rekey();
+      }
+    },
+    close() {
+      for (const connection of connections) connection.end();
+      server.close();
+    },
+  };
+}
+
+/** A fresh private key. The library's own generator now and then writes one that it can't read. */
+export function newKey(): string {
+  const { privateKey } = generateKeyPairSync('ed25519');
+  return readPrivateKey(privateKey.export({ type: 'pkcs8', format: 'pem' }) as string, null);
+}
+
+/** Asks one dialogue after the other and accepts when every answer is the expected one. */
+export function askFor(expected: [question: string, answer: string][]) {
+  return (login: AuthContext) => {
+    if (login.method !== 'keyboard-interactive') return login.reject(['keyboard-interactive']);
+    const [first, ...others] = expected;
+    const ask = ([question, answer]: [string, string], rest: [string, string][]) => {
+      (login as KeyboardAuthContext).prompt([{ prompt: question, echo: false }], ([given]) => {
+        if (given !== answer) return login.reject(['keyboard-interactive']);
+        const [next, ...following] = rest;
+        if (next) ask(next, following);
+        else login.accept();
+      });
+    };
+    if (first) ask(first, others);
+  };
+}

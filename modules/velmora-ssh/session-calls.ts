@@ -1,0 +1,87 @@
+import type { SessionMarks, SSHConnectionConfig } from '../../contract/ssh/connection.ts';
+import type { SessionCalls, SessionEvents } from '../../contract/ssh/session.ts';
+import { createChallenges } from './challenges.ts';
+import type { Attempt } from './connection/attempt.ts';
+import { cancelled, connectError, plainFailure } from './connection/connect-failure.ts';
+import { detectOS } from './detect-os.ts';
+import type { EventChannels } from './event-channels.ts';
+import type { Session, Sessions } from './session.ts';
+import { openSSHSession } from './ssh-session.ts';
+import { openTelnetSession } from './telnet-session.ts';
+
+export interface SessionFamily extends SessionCalls {
+  /** Ends all sessions and gives up those that still connect. */
+  endSessions(): Promise<void>;
+}
+
+export function createSessionCalls(sessions: Sessions, events: EventChannels<SessionEvents>): SessionFamily {
+  const challenges = createChallenges((event) => events.emit('onChallenge', event));
+  const connecting = new Set<AbortController>();
+
+  function open(config: SSHConnectionConfig & SessionMarks, attempt: Attempt): Promise<Session> {
+    if (config.protocol === 'telnet') return openTelnetSession(config, attempt, sessions);
+    if ('zorvaneBaseUrl' in config) throw plainFailure('Assets behind a bastion are not available yet.');
+    return openSSHSession(config, attempt, sessions, events);
+  }
+
+  return {
+    async connect(config) {
+      const controller = new AbortController();
+      const started = performance.now();
+      const debugLog: string[] = [];
+      const { connectionRequestId: requestId } = config;
+      const attempt: Attempt = {
+        signal: controller.signal,
+        log: (line) => debugLog.push(`${Math.round(performance.now() - started)} ms: ${line}`),
+        ask: requestId ? (request, signal) => challenges.ask(requestId, request, signal) : null,
+        showBanner(message) {
+          if (requestId) events.emit('onChallenge', { type: 'banner', requestId, payload: { message } });
+        },
+      };
+      connecting.add(controller);
+      try {
+        const { id } = await open(config, attempt);
+        return { ok: true, session: { id } };
+      } catch (error) {
+        const answer = connectError(error);
+        attempt.log(answer.message);
+        return { ok: false, error: { ...answer, debugLog } };
+      } finally {
+        connecting.delete(controller);
+      }
+    },
+    async detectOS(sessionId) {
+      return detectOS(sessions.findConnection(sessionId));
+    },
+    async write(sessionId, text) {
+      await sessions.find(sessionId).write(text);
+    },
+    async resize(sessionId, cols, rows) {
+      await sessions.find(sessionId).resize({ cols, rows });
+    },
+    async disconnect(sessionId) {
+      const session = sessions.all().find(({ id }) => id === sessionId);
+      await session?.end('user-disconnect');
+    },
+    acknowledgeOutput(sessionId, characters) {
+      const session = sessions.all().find(({ id }) => id === sessionId);
+      session?.terminal.acknowledge(characters);
+    },
+    async respondToChallenge(challengeId, answers) {
+      challenges.respond(challengeId, answers);
+    },
+    async cancelChallenge(challengeId) {
+      challenges.cancel(challengeId);
+    },
+
+    // A phone's system has notices and battery rules; this machine has neither.
+    cancelTerminalReconnect() {},
+    isIgnoringBatteryOptimizations: () => false,
+    requestIgnoreBatteryOptimizations: () => false,
+
+    async endSessions() {
+      for (const controller of connecting) controller.abort(cancelled());
+      await Promise.all(sessions.all().map((session) => session.end('user-disconnect')));
+    },
+  };
+}

@@ -1,0 +1,164 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { outputCredit, type SessionClosed } from '../../contract/ssh/session.ts';
+import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
+import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
+
+const { engine, events, open, shows, output, closed } = createLabEngine();
+
+describe.skipIf(!labWorksHere)('a session', () => {
+  let lab: Lab;
+  let port: string;
+  const ports: Record<string, string> = {};
+  beforeAll(async () => {
+    lab = await openLab();
+    for (const name of ['sshd', 'sshd.b', 'sshd.c']) ports[name] = await lab.start(name);
+    port = ports.sshd as string;
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  test('passes characters of either encoding whole, split over packets or not', async () => {
+    for (const encoding of ['utf-8', 'gbk'] as const) {
+      const id = await open(port, { encoding });
+      // The server sends every byte in a packet of its own.
+      const bytes = "$(printf '中文' | od -An -to1)";
+      await engine.write(id, `for b in ${bytes}; do printf "\\\\$b"; sleep 0.02; done; echo END\n`);
+      await shows(id, /^中文END/m);
+      await engine.disconnect(id);
+    }
+  });
+
+  test.each<[HostConfig['backspaceMode'], string]>([
+    ['default', '177'],
+    ['ctrl_h', '010'],
+  ])('sends the backspace key in the way "%s"', async (backspaceMode, code) => {
+    const id = await open(port, { backspaceMode });
+    await engine.write(id, 'stty -icanon -echo; head -c 1 | od -An -to1; stty icanon echo\n');
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    await engine.write(id, '\x7f');
+    await shows(id, new RegExp(`^ ${code}`, 'm'));
+    // The server's line editing takes the same key.
+    await engine.write(id, 'echo $((40+2)); cat\n');
+    await shows(id, /^42/m);
+    await engine.write(id, 'ax\x7fb\n');
+    await shows(id, /^ab\r\n/m);
+    await engine.disconnect(id);
+  });
+
+  test('types its start-up command once the shell has greeted, and names the system', async () => {
+    const id = await open(port, { startupCommand: 'echo $((40+2))' });
+    await shows(id, /^42/m);
+    expect(output(id).match(/echo/g)).toHaveLength(1);
+    expect(await engine.detectOS(id)).toMatch(/^[A-Z][\w/ .()]+$/);
+    await engine.disconnect(id);
+  });
+
+  test('for files gets its shell when it becomes a terminal', async () => {
+    const id = await open(port, { notificationPurpose: 'sftp' });
+    await engine.resize(id, 92, 28);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(output(id)).toBe('');
+    await engine.resize(id, 60, 20);
+    await shows(id, /\$ $/);
+    await engine.write(id, 'stty size; exit\n');
+    await shows(id, /^20 60/m);
+    expect(await closed(id)).toMatchObject({ closeReason: 'remote-exit' });
+  });
+
+  test.each<[string, string, (id: string) => unknown, SessionClosed['closeReason'], RegExp]>([
+    ['exit', 'sshd', (id) => engine.write(id, 'exit 3\n'), 'remote-exit', /^Connection closed\.$/],
+    ['the user', 'sshd', (id) => engine.disconnect(id), 'user-disconnect', /^Connection closed\.$/],
+    ['a stopped server', 'sshd.b', () => stopProcesses(lab, 'sshd.b'), 'transport-error', /ETIMEDOUT/],
+    ['a killed server', 'sshd.c', () => lab.stop('sshd.c'), 'transport-error', /ECONNRESET/],
+  ])('ended by %s says so once, as the last event', async (_, server, end, closeReason, text) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    const id = await open(ports[server] as string, { sshKeepAlive: true });
+    await shows(id, /\$ $/);
+    await end(id);
+    // The keep-alive's time passes quickly; answers take some of the real one.
+    for (let i = 0; i < 5; i++) {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      await vi.advanceTimersByTimeAsync(5000);
+    }
+    vi.useRealTimers();
+
+    expect(await closed(id)).toMatchObject({ closeReason, data: expect.stringMatching(text) });
+    const own = events.filter(({ event }) => 'sessionId' in event && event.sessionId === id);
+    expect(own.map(({ name }) => name).lastIndexOf('onClose')).toBe(own.length - 1);
+    expect(own.filter(({ name }) => name === 'onClose')).toHaveLength(1);
+    expect(own).toContainEqual({ name: 'onLatency', event: expect.objectContaining({ level: 'good' }) });
+    await expect(engine.write(id, 'x')).rejects.toThrow('session is not connected');
+    await engine.disconnect(id);
+  });
+
+  test('that is never answered times out, or ends with the page', async () => {
+    const stopped = ports['sshd.b'] as string;
+    stopProcesses(lab, 'sshd.b');
+    const result = await engine.connect(labHost(stopped, { timeoutSec: 0.5 }));
+    expect(result).toMatchObject({ ok: false, error: { code: 'ETIMEDOUT' } });
+
+    const connecting = engine.connect(labHost(stopped));
+    await engine.endSessions();
+    expect(await connecting).toMatchObject({ ok: false, error: { message: 'cancelled' } });
+  });
+});
+
+describe.skipIf(!labWorksHere)('while nobody draws', () => {
+  const lazy = createLabEngine({ acknowledge: false });
+  let lab: Lab;
+  let port: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    port = await lab.start('sshd');
+  });
+  afterAll(async () => {
+    await lazy.engine.close();
+    await lab?.close();
+  });
+
+  test('a flood waits at the server, Ctrl-C is quick, and other sessions feel nothing', async () => {
+    const flooded = await lazy.open(port);
+    const other = await lazy.open(port);
+    await lazy.shows(other, /\$ $/);
+    await lazy.engine.write(flooded, 'yes 0123456789\n');
+    await vi.waitFor(() => expect(lazy.output(flooded)).toHaveLength(outputCredit), 10_000);
+
+    const sent = performance.now();
+    await lazy.engine.write(other, 'echo $((40+2))\n');
+    await lazy.shows(other, /^42/m);
+    expect(performance.now() - sent).toBeLessThan(200);
+    expect(lazy.output(flooded)).toHaveLength(outputCredit);
+
+    await lazy.engine.write(flooded, '\x03');
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    lazy.engine.listen('onData', ({ sessionId, data }) =>
+      lazy.engine.acknowledgeOutput(sessionId, data.length),
+    );
+    lazy.engine.acknowledgeOutput(flooded, outputCredit);
+    await lazy.shows(flooded, /\^C[^$]*\$ $/);
+    // What was under way: the window, and what the server itself had read from the program.
+    expect(lazy.output(flooded).length - outputCredit).toBeLessThan(600_000);
+  });
+});
+
+/** Stops all processes of a server, as a machine does that hangs. */
+function stopProcesses({ folder }: Lab, name: string): void {
+  const parents = readdirSync('/proc')
+    .filter((pid) => /^\d+$/.test(pid))
+    .flatMap((pid) => {
+      try {
+        const [, parent] = /\) \S (\d+)/.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? [];
+        return [[Number(pid), Number(parent)] as const];
+      } catch {
+        return []; // ended meanwhile
+      }
+    });
+  const stop = (pid: number) => {
+    process.kill(pid, 'SIGSTOP');
+    for (const [child, parent] of parents) if (parent === pid) stop(child);
+  };
+  stop(Number.parseInt(readFileSync(`${folder}/${name}/pid`, 'utf8'), 10));
+}

@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import { failureWords } from '../../contract/failure.ts';
+import type { SessionClosed, SessionEvents } from '../../contract/ssh/session.ts';
+import type { TerminalSize } from '../../contract/terminal-size.ts';
+import type { Connection } from './connection/connection.ts';
+import type { EventChannels } from './event-channels.ts';
+import { createTerminal, type Terminal, type TerminalOptions } from './terminal/terminal.ts';
+
+/** One connection of the user, with its terminal and whatever else runs over it. */
+export interface Session {
+  readonly id: string;
+  /** Null for Telnet, which has neither commands nor files nor forwards. */
+  readonly connection: Connection | null;
+  readonly terminal: Terminal;
+  /** What the user types, and the size of his view. */
+  write(text: string): void | Promise<void>;
+  resize(size: TerminalSize): void | Promise<void>;
+  /** Called before the connection is closed, so that the server can still be tidied up; 2 seconds at most. */
+  onEnd(tidyUp: () => void | Promise<void>): () => void;
+  end(reason: SessionClosed['closeReason'], text?: string): Promise<void>;
+}
+
+const timeToTidyUp = 2000;
+
+export interface Sessions {
+  /** Throws "session is not connected". */
+  find(sessionId: string): Session;
+  /** The same for what needs SSH. */
+  findConnection(sessionId: string): Connection;
+  all(): Session[];
+  open(options: SessionOptions): Session;
+}
+
+export interface SessionOptions extends Omit<TerminalOptions, 'emit'> {
+  connection: Connection | null;
+  close(): void;
+}
+
+export function createSessions(events: EventChannels<SessionEvents>): Sessions {
+  const sessions = new Map<string, Session>();
+
+  function find(sessionId: string): Session {
+    const session = sessions.get(sessionId);
+    if (!session) throw new Error(failureWords.notConnected);
+    return session;
+  }
+
+  return {
+    find,
+    findConnection(sessionId) {
+      const { connection } = find(sessionId);
+      if (!connection) throw new Error('This tool requires an SSH session.');
+      return connection;
+    },
+    all: () => [...sessions.values()],
+    open({ connection, close, ...options }) {
+      const id = randomUUID();
+      const tidyUps = new Set<() => void | Promise<void>>();
+      let silent = false;
+      let ending: Promise<void> | undefined;
+      const terminal = createTerminal({
+        ...options,
+        emit(data) {
+          if (!silent) events.emit('onData', { sessionId: id, stream: 'output', data });
+        },
+      });
+
+      async function finish(closeReason: SessionClosed['closeReason'], text: string) {
+        sessions.delete(id);
+        // The app no longer listens to a session that it has ended itself.
+        silent = closeReason === 'user-disconnect';
+        terminal.finish();
+        silent = true;
+        const tidied = Promise.allSettled([...tidyUps].map(async (tidyUp) => tidyUp()));
+        await (tidyUps.size &&
+          Promise.race([tidied, new Promise((resolve) => setTimeout(resolve, timeToTidyUp))]));
+        close();
+        events.emit('onClose', { sessionId: id, stream: 'status', data: text, closeReason });
+      }
+
+      const session: Session = {
+        id,
+        connection,
+        terminal,
+        write: terminal.write,
+        resize: terminal.resize,
+        onEnd(tidyUp) {
+          tidyUps.add(tidyUp);
+          return () => tidyUps.delete(tidyUp);
+        },
+        end(reason, text = 'Connection closed.') {
+          ending ??= finish(reason, text);
+          return ending;
+        },
+      };
+      sessions.set(id, session);
+      return session;
+    },
+  };
+}

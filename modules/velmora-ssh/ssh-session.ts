@@ -1,0 +1,110 @@
+import type { BackspaceMode, SessionMarks, SSHHostConnection } from '../../contract/ssh/connection.ts';
+import type { SessionEvents, SessionLatency } from '../../contract/ssh/session.ts';
+import type { Attempt } from './connection/attempt.ts';
+import { plainFailure } from './connection/connect-failure.ts';
+import { type Connection, openConnection } from './connection/connection.ts';
+import { startDeadline, unlessAborted } from './connection/deadline.ts';
+import type { EventChannels } from './event-channels.ts';
+import type { Session, Sessions } from './session.ts';
+import { openShell, type Shell } from './terminal/shell.ts';
+import { typeStartupCommand } from './terminal/startup-command.ts';
+
+/**
+ * Connects to a server. A terminal gets its shell at once and fails without one. Other sessions get theirs when
+ * they turn into a terminal, so that a server without shells can still serve files.
+ */
+export async function openSSHSession(
+  config: SSHHostConnection & SessionMarks,
+  attempt: Attempt,
+  sessions: Sessions,
+  events: EventChannels<SessionEvents>,
+): Promise<Session> {
+  const { cols, rows, encoding, backspaceMode, startupCommand } = config;
+  const connection = await openConnection([...(config.jumpHosts ?? []), config], attempt);
+  const isTerminal = config.notificationPurpose === 'terminal';
+  const shell = isTerminal ? await openFirstShell(config, connection, attempt) : null;
+  const session = sessions.open({
+    connection,
+    close: connection.close,
+    size: { cols, rows },
+    encoding,
+    backspaceMode,
+  });
+
+  if (shell) {
+    session.terminal.connect(shell.line);
+    shell.ended.then(() => session.end('remote-exit'));
+    if (startupCommand?.trim()) typeStartupCommand(startupCommand, session, events);
+  } else {
+    openShellOnDemand(session, connection, backspaceMode);
+  }
+  connection.onLost((reason) => {
+    if (shell?.hasExited()) session.end('remote-exit');
+    else session.end('transport-error', reason);
+  });
+  connection.keepAlive((milliseconds) => {
+    const latencyMs = Math.round(milliseconds);
+    events.emit('onLatency', { sessionId: session.id, level: levelOf(latencyMs), latencyMs });
+  });
+  return session;
+}
+
+async function openFirstShell(
+  config: SSHHostConnection,
+  connection: Connection,
+  attempt: Attempt,
+): Promise<Shell> {
+  const deadline = startDeadline(config, config.timeoutSec);
+  const signal = AbortSignal.any([attempt.signal, deadline.signal]);
+  try {
+    return await unlessAborted(signal, openShell(connection, config, config.backspaceMode));
+  } catch (error) {
+    connection.close();
+    if (signal.aborted) throw error;
+    throw plainFailure(`The server opens no terminal: ${(error as Error).message}`);
+  } finally {
+    deadline.stop();
+  }
+}
+
+function openShellOnDemand(session: Session, connection: Connection, backspaceMode: BackspaceMode): void {
+  const { terminal } = session;
+  let opening: Promise<void> | null = null;
+  let isResized = false;
+  let isTypedInto = false;
+
+  async function open() {
+    const shell = await openShell(connection, terminal.size(), backspaceMode);
+    terminal.connect(shell.line);
+    shell.ended.then(() => {
+      // A shell that ends by itself, as some servers for files have it, leaves the session as it was.
+      if (isTypedInto) session.end('remote-exit');
+      opening = null;
+    });
+  }
+  const wake = () => {
+    opening ??= open().catch((error) => {
+      opening = null;
+      throw error;
+    });
+    return opening;
+  };
+
+  session.write = (text) => {
+    isTypedInto = true;
+    terminal.write(text);
+    return wake();
+  };
+  session.resize = (size) => {
+    terminal.resize(size);
+    // Every session is resized once, right after it has connected. The next time it has become a terminal.
+    if (isResized) return wake();
+    isResized = true;
+    return undefined;
+  };
+}
+
+function levelOf(milliseconds: number): SessionLatency['level'] {
+  if (milliseconds < 150) return 'good';
+  return milliseconds < 400 ? 'warning' : 'poor';
+}

@@ -1,0 +1,53 @@
+import type { TelnetConnection } from '../../contract/ssh/connection.ts';
+import type { Attempt } from './connection/attempt.ts';
+import { closeAll, openHops } from './connection/connection.ts';
+import { startDeadline } from './connection/deadline.ts';
+import { reach } from './connection/reach.ts';
+import type { Session, Sessions } from './session.ts';
+import { createTelnetLine } from './terminal/telnet-line.ts';
+
+/** A Telnet host has no time-out of its own. */
+const timeoutSec = 15;
+const hungUp = 'The server closed the connection (ECONNRESET).';
+
+export async function openTelnetSession(
+  config: TelnetConnection,
+  attempt: Attempt,
+  sessions: Sessions,
+): Promise<Session> {
+  const { cols, rows, encoding, backspaceMode } = config;
+  const hops = await openHops(config.jumpHosts ?? [], attempt);
+  const server = { ...config, port: config.port || 23 };
+  const deadline = startDeadline(server, timeoutSec);
+  try {
+    attempt.log(`connecting to ${server.host}:${server.port}`);
+    const signal = AbortSignal.any([attempt.signal, deadline.signal]);
+    const stream = await reach(server, hops.at(-1) ?? null, signal);
+    const session = sessions.open({
+      connection: null,
+      size: { cols, rows },
+      encoding,
+      backspaceMode,
+      close() {
+        stream.destroy();
+        closeAll(hops);
+      },
+    });
+    for (const hop of hops) {
+      hop
+        .on('error', ({ message }) => session.end('transport-error', message))
+        .on('close', () => session.end('transport-error', hungUp));
+    }
+    stream
+      .on('error', ({ message }) => session.end('transport-error', message))
+      .on('end', () => session.end('remote-exit'))
+      .on('close', () => session.end('transport-error', hungUp));
+    session.terminal.connect(createTelnetLine(stream, { cols, rows }));
+    return session;
+  } catch (error) {
+    closeAll(hops);
+    throw error;
+  } finally {
+    deadline.stop();
+  }
+}

@@ -1,0 +1,83 @@
+import type { ClientChannel, PseudoTtyOptions } from 'ssh2';
+import type { BackspaceMode } from '../../../contract/ssh/connection.ts';
+import type { TerminalSize } from '../../../contract/terminal-size.ts';
+import type { Connection } from '../connection/connection.ts';
+import { openWithWindow } from '../connection/ssh2-internals.ts';
+import type { TerminalLine } from './terminal-line.ts';
+
+/** The library would let a server send 2 MB ahead, and Ctrl-C would come late by as much. */
+const shellWindow = 256 * 1024;
+
+export interface Shell {
+  line: TerminalLine;
+  /** Resolves after the last output. */
+  ended: Promise<void>;
+  /** Whether the server has ended it, as far as is known at this moment. */
+  hasExited(): boolean;
+}
+
+export async function openShell(
+  connection: Connection,
+  size: TerminalSize,
+  backspaceMode: BackspaceMode,
+): Promise<Shell> {
+  const terminal: PseudoTtyOptions = {
+    cols: size.cols,
+    rows: size.rows,
+    term: 'xterm-256color',
+    // The server's own line editing must take the same key for backspace.
+    modes: { VERASE: backspaceMode === 'ctrl_h' ? 8 : 127 },
+  };
+  let grant: (bytes: number) => void = () => {};
+  const open = async (pty: PseudoTtyOptions | false) => {
+    const { client } = connection;
+    const opened = await openWithWindow(client, shellWindow, (done) => client.shell(pty, done));
+    grant = opened.grant;
+    return opened.channel;
+  };
+  const channel = await connection.openChannel(() =>
+    open(terminal).catch((error: Error) => {
+      if (!/pseudo-terminal/.test(error.message)) throw error;
+      return open(false); // some servers and devices have none, but a shell
+    }),
+  );
+  return createShell(channel, grant);
+}
+
+function createShell(channel: ClientChannel, grant: (bytes: number) => void): Shell {
+  const { promise: ended, resolve } = Promise.withResolvers<void>();
+  let exited = false;
+  const exit = () => {
+    exited = true;
+  };
+  channel
+    .on('exit', exit)
+    .on('end', exit)
+    .on('close', resolve)
+    .on('error', () => {});
+  let reader: ((bytes: Buffer) => void) | null = null;
+  let granted = 0;
+  return {
+    ended,
+    hasExited: () => exited,
+    line: {
+      read(listener) {
+        for (const stream of [channel, channel.stderr]) {
+          if (reader) stream.off('data', reader).pause();
+          if (listener) stream.on('data', listener).resume();
+        }
+        reader = listener;
+      },
+      write(bytes) {
+        if (channel.writable) channel.write(bytes);
+      },
+      resize: ({ cols, rows }) => channel.setWindow(rows, cols, 0, 0),
+      taken(bytes) {
+        granted += bytes;
+        if (granted < shellWindow / 4) return;
+        grant(granted);
+        granted = 0;
+      },
+    },
+  };
+}

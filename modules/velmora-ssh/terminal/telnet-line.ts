@@ -1,0 +1,45 @@
+import type { Duplex } from 'node:stream';
+import type { TerminalSize } from '../../../contract/terminal-size.ts';
+import { createTelnetProtocol } from './telnet-protocol.ts';
+import type { TerminalLine } from './terminal-line.ts';
+
+/** As for a shell: how much may arrive before the terminal has taken it. */
+const window = 256 * 1024;
+
+export function createTelnetLine(stream: Duplex, size: TerminalSize): TerminalLine {
+  const telnet = createTelnetProtocol(size, (data) => stream.write(data));
+  let reader: ((bytes: Buffer) => void) | null = null;
+  let untaken = 0;
+
+  const show = (bytes: Buffer) => {
+    untaken += bytes.length;
+    if (untaken >= window) stream.pause();
+    reader?.(bytes);
+  };
+  stream.on('data', (data: Buffer) => {
+    const text = telnet.receive(data);
+    if (text.length) show(text);
+  });
+  stream.pause();
+
+  return {
+    read(listener) {
+      reader = listener;
+      if (listener) stream.resume();
+      else stream.pause();
+    },
+    write(bytes) {
+      if (!stream.writable) return;
+      stream.write(telnet.encode(bytes));
+      if (!telnet.serverEchoes()) show(localEcho(bytes));
+    },
+    resize: telnet.resize,
+    taken(bytes) {
+      untaken -= bytes;
+      if (untaken < window / 2 && reader && stream.isPaused()) stream.resume();
+    },
+  };
+}
+
+const localEcho = (bytes: Buffer) =>
+  Buffer.from(bytes.toString('latin1').replaceAll('\r', '\r\n').replaceAll('\x7f', '\b \b'), 'latin1');

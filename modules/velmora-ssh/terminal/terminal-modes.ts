@@ -1,0 +1,33 @@
+// Which modes programs have switched on (bracketed paste, mouse, the alternate screen), so that a terminal can be
+// reset without breaking the program that runs in it.
+
+export interface TerminalModes {
+  follow(output: string): void;
+  /** Sequences that bring a fresh terminal into these modes. */
+  toString(): string;
+}
+
+export function createTerminalModes(): TerminalModes {
+  const modes = new Map<string, string>();
+  let unfinished = '';
+  return {
+    follow(output) {
+      // Most of a flood is plain text.
+      if (!unfinished && !output.includes('\x1b')) return;
+      const text = unfinished + output;
+      for (const [sequence, numbers, action] of text.matchAll(changes)) {
+        if (sequence === '\x1bc') modes.clear();
+        else if (!numbers) modes.set('keypad', sequence);
+        else for (const mode of numbers.split(';')) modes.set(mode, `\x1b[?${mode}${action}`);
+      }
+      const last = text.lastIndexOf('\x1b');
+      unfinished = last >= 0 && beginning.test(text.slice(last, last + 40)) ? text.slice(last) : '';
+    },
+    toString: () => [...modes.values()].join(''),
+  };
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
+const changes = /\x1b(?:\[\?([\d;]+)([hl])|[=>c])/g;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: as above
+const beginning = /^\x1b(\[(\?[\d;]*)?)?$/;

@@ -1,0 +1,19 @@
+import type { IDisposable, Terminal } from '@xterm/xterm';
+
+/** What xterm.js 6.0 knows but doesn't offer. The version is pinned, and the tests of the view fail without these. */
+interface Internals {
+  coreService: { onUserInput(listener: () => void): IDisposable };
+  _writeBuffer: { handleUserInput(): void };
+}
+
+const internals = (terminal: Terminal) => (terminal as unknown as { _core: Internals })._core;
+
+/** Called just before `onData` brings what the user typed, pasted or pointed at; never before a reply to a program. */
+export function onUserInput(terminal: Terminal, listener: () => void): void {
+  internals(terminal).coreService.onUserInput(listener);
+}
+
+/** The next write is drawn during its call instead of by a timer, as xterm.js does it for the echo of a key. */
+export function writeAtOnce(terminal: Terminal): void {
+  internals(terminal)._writeBuffer.handleUserInput();
+}

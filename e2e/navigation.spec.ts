@@ -1,0 +1,184 @@
+import { test as base, expect, type Page } from '@playwright/test';
+import { build } from 'vite';
+
+const address = 'http://127.0.0.1:1/';
+
+/** The sample is built once for each worker and never written: its pages come out of memory. */
+const test = base.extend<{ page: Page }, { sample: Map<string, string | Uint8Array> }>({
+  sample: [
+    // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the pattern.
+    async ({}, use) => {
+      const built = await build({
+        root: 'ui/navigation/sample',
+        publicDir: false,
+        logLevel: 'error',
+        build: { write: false },
+      });
+      const files = 'output' in built ? built.output : [];
+      await use(new Map(files.map((file) => [file.fileName, 'code' in file ? file.code : file.source])));
+    },
+    { scope: 'worker' },
+  ],
+  page: async ({ page, sample }, use) => {
+    await page.route(`${address}**`, (route) => {
+      const path = new URL(route.request().url()).pathname.slice(1) || 'index.html';
+      const contentType = { html: 'text/html', js: 'text/javascript', css: 'text/css' }[
+        path.split('.').pop() ?? ''
+      ];
+      return route.fulfill({
+        body: Buffer.from(sample.get(path) ?? ''),
+        contentType: contentType ?? 'text/plain',
+      });
+    });
+    await page.goto(address);
+    await expectFront(page, '/');
+    await use(page);
+  },
+});
+
+const front = (page: Page) => page.locator('[data-place=front]');
+const press = (page: Page, name: string) => front(page).getByRole('button', { name, exact: true }).click();
+
+/** Exactly these screens are open, the last one in front, and nothing moves any more. */
+async function expectFront(page: Page, title: string, screensBelow = 0) {
+  await expect(front(page).getByRole('heading')).toHaveText(title);
+  await expect(page.locator('[data-place]')).toHaveCount(screensBelow + 1);
+}
+
+test('screens keep state, scrolling and focus while others cover them', async ({ page }) => {
+  await press(page, 'Open screen');
+  await press(page, 'Count 0');
+  const scroller = front(page).getByTestId('scroller');
+  await scroller.evaluate((element) => element.scrollTo(0, 7));
+  await press(page, 'Open screen');
+  await expectFront(page, '/host-form 11', 2);
+
+  await page.goBack();
+  await expectFront(page, '/host-form 1', 1);
+  await expect(front(page).getByRole('button', { name: 'Count 1' })).toBeVisible();
+  await expect(front(page)).toContainText('Visits: 2');
+  await expect(front(page).getByRole('button', { name: 'Open screen' })).toBeFocused();
+  expect(await scroller.evaluate((element) => element.scrollTop)).toBe(7);
+});
+
+test('forward opens a closed screen again, and a reload shows all that was open', async ({ page }) => {
+  await press(page, 'Open screen');
+  await press(page, 'Open screen');
+  await expectFront(page, '/host-form 11', 2);
+  await page.goBack();
+  await expectFront(page, '/host-form 1', 1);
+  await page.goForward();
+  await expectFront(page, '/host-form 11', 2);
+  await press(page, 'Rename screen');
+  await expectFront(page, '/host-form renamed', 2);
+  await page.waitForFunction('JSON.stringify(history.state).includes("renamed")');
+  await page.reload();
+  await expectFront(page, '/host-form renamed', 2);
+  await press(page, 'Back');
+  await expectFront(page, '/host-form 1', 1);
+});
+
+test('screens opened and closed faster than they slide end up in order', async ({ page }) => {
+  await press(page, 'Open screen');
+  await press(page, 'Open screen');
+  await press(page, 'Back');
+  await press(page, 'Open settings');
+  await press(page, 'Open screen');
+  await expectFront(page, '/host-form 1', 3);
+  await press(page, 'Back');
+  await press(page, 'Back');
+  await expectFront(page, '/host-form 1', 1);
+  await page.goBack();
+  await expectFront(page, '/');
+});
+
+test('a screen can take the place of others', async ({ page }) => {
+  await press(page, 'Open settings');
+  await press(page, 'Count 0');
+  await press(page, 'Open screen');
+  await press(page, 'Open screen');
+  await press(page, 'Replace screen');
+  await expectFront(page, '/host-form replaced', 3);
+  await press(page, 'Dismiss to settings');
+  await expectFront(page, '/settings', 1);
+  await expect(front(page).getByRole('button', { name: 'Count 1' })).toBeVisible();
+  await page.goBack();
+  await expectFront(page, '/');
+});
+
+test('back closes an open layer before the screen below it', async ({ page }) => {
+  const layer = page.getByRole('dialog', { name: 'Layer' });
+  await press(page, 'Open settings');
+  await press(page, 'Open layer');
+  await page.waitForFunction('history.state.position === 3');
+  await page.goBack();
+  await expect(layer).toBeHidden();
+  await expectFront(page, '/settings', 1);
+
+  await press(page, 'Open layer');
+  await layer.getByRole('button').click();
+  await expectFront(page, '/host-form from layer', 2);
+  await page.waitForFunction('history.state.position === 3');
+  await page.goBack();
+  await expectFront(page, '/settings', 1);
+  await expect(layer).toBeHidden();
+});
+
+test('tabs keep their state, and back leads through them', async ({ page }) => {
+  const tab = (name: string) => page.getByRole('navigation').getByRole('button', { name });
+  await press(page, 'Count 0');
+  await tab('Sessions').click();
+  await expectFront(page, '/sessions');
+  await tab('More').click();
+  await press(page, 'Open settings');
+  await expectFront(page, '/settings', 1);
+  await page.goBack();
+  await expect(tab('More')).toHaveAttribute('aria-current', 'page');
+  await page.goBack();
+  await expectFront(page, '/sessions');
+  await page.goBack();
+  await expectFront(page, '/');
+  await expect(front(page).getByRole('button', { name: 'Count 1' })).toBeVisible();
+});
+
+test('a failing screen leaves the others alone', async ({ page }) => {
+  await press(page, 'Open failing screen');
+  await expect(front(page)).toContainText('This screen could not be shown');
+  await press(page, 'Back');
+  await expectFront(page, '/');
+});
+
+test('a swipe from the left edge closes a screen that allows it', async ({ page, hasTouch }) => {
+  test.skip(!hasTouch, 'A mouse does not swipe.');
+  await press(page, 'Open screen');
+  await expectFront(page, '/host-form 1', 1);
+  await swipeFromEdge(page, 100);
+  await expectFront(page, '/host-form 1', 1);
+  await press(page, 'Open transit screen');
+  await expectFront(page, '/authorize', 2);
+  await swipeFromEdge(page, 300);
+  await expectFront(page, '/authorize', 2);
+  await press(page, 'Back');
+  await expectFront(page, '/host-form 1', 1);
+  await swipeFromEdge(page, 300);
+  await expectFront(page, '/');
+});
+
+test('nothing slides for those who want less motion', async ({ page }) => {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await press(page, 'Open screen');
+  expect(await front(page).evaluate((screen) => screen.getAnimations().length)).toBe(0);
+  await expectFront(page, '/host-form 1', 1);
+});
+
+async function swipeFromEdge(page: Page, distance: number) {
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', [{ x: 5, y: 500 }]);
+  for (let step = 1; step <= 10; step++) {
+    await touch('touchMove', [{ x: 5 + (distance * step) / 10, y: 500 }]);
+    await page.waitForTimeout(30);
+  }
+  await touch('touchEnd', []);
+}

@@ -1,0 +1,1 @@
+export { HostsScreen as default } from '../../hosts/hosts-screen.tsx';

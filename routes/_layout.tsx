@@ -1,0 +1,26 @@
+import type { Observed } from '../contract/listen.ts';
+import type { LinkState } from '../platform/link/connect-to-host.ts';
+import { AlertDialog } from '../ui/controls/alert-dialog.tsx';
+import { AppToastProvider } from '../ui/controls/toast.tsx';
+import { AppI18nProvider } from '../ui/language/app-i18n-provider.tsx';
+import { LinkNotice } from '../ui/layout/link-notice.tsx';
+import { ScreenStack } from '../ui/navigation/screen-stack.tsx';
+import { AppThemeProvider } from '../ui/theme/app-theme.tsx';
+import { TabsLayout } from './(tabs)/_layout.tsx';
+
+/** What surrounds every screen. */
+export function RootLayout({ link }: { link: Observed<LinkState> }) {
+  return (
+    <AppI18nProvider>
+      <AppThemeProvider>
+        <AppToastProvider>
+          <ScreenStack>
+            <TabsLayout />
+          </ScreenStack>
+          <AlertDialog />
+          <LinkNotice link={link} />
+        </AppToastProvider>
+      </AppThemeProvider>
+    </AppI18nProvider>
+  );
+}

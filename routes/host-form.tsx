@@ -1,0 +1,1 @@
+export { HostFormRoute as default } from '../hosts/host-form-route.tsx';

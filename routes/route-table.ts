@@ -1,0 +1,68 @@
+import type { TextKey } from '../core/localization/text-key.ts';
+import type { Path } from '../ui/navigation/paths.ts';
+import type { Route } from '../ui/navigation/routes.ts';
+
+/** Every screen of the app. One that is still planned gets its file here, and with it the ways that lead there. */
+export const routeTable: Record<Path, Route> = {
+  '/': { load: () => import('./(tabs)/index.tsx') },
+  '/sessions': planned('navigation:tabs.sessions'),
+  '/more': planned('navigation:tabs.more'),
+
+  '/terminal': { load: () => import('./terminal.tsx') },
+  '/host-form': { load: () => import('./host-form.tsx') },
+
+  '/host-groups': planned('hosts:groupManagement.title'),
+  '/host-group-form': planned('hosts:groupManagement.createTitle'),
+  '/credentials': planned('credentials:title'),
+  '/credential-form': planned('credentials:title'),
+  '/network-proxies': planned('networkProxies:title'),
+  '/snippets': planned('snippets:title'),
+  '/snippet-form': planned('snippets:form.addTitle'),
+  '/snippet-groups': planned('snippets:groupManagement.title'),
+  '/snippet-group-form': planned('snippets:groupManagement.createTitle'),
+
+  '/sftp': planned('hosts:actions.sftp'),
+  '/port-forwarding': planned('tools:portForwarding.title'),
+  '/port-forward-rule': planned('tools:portForwarding.title'),
+
+  '/assistant': planned('ai:settings.title'),
+  '/ai': planned('ai:settings.title'),
+  '/ai-profile': planned('ai:profile.addTitle'),
+  '/ai-history': planned('ai:history.title'),
+
+  '/settings': planned('settings:title'),
+  '/appearance': planned('settings:appearance.title'),
+  '/application-settings': planned('settings:rows.application'),
+  '/terminal-settings': planned('settings:terminal.title'),
+  '/keyword-highlight': planned('settings:highlights.title'),
+  '/keyword-highlight-rule': planned('settings:highlights.addRuleTitle'),
+  '/sync': planned('sync:settings.title'),
+  '/account': planned('settings:account.title'),
+  '/zorvane': planned('sync:zorvane.title'),
+  '/zorvane-profile': planned('sync:zorvane.title'),
+  '/diagnostics': planned('settings:diagnostics.title'),
+  '/about': planned('settings:rows.about'),
+
+  // These three are opened from outside the app and lead on by themselves.
+  '/active-terminal': {
+    load: () => import('./active-terminal.tsx'),
+    transition: 'none',
+    swipeBack: false,
+  },
+  '/authorize': { ...planned('navigation:routes.completingLogin'), transition: 'fade', swipeBack: false },
+  '/zorvane-authorize': {
+    ...planned('navigation:routes.completingConnection'),
+    transition: 'fade',
+    swipeBack: false,
+  },
+};
+
+function planned(title: TextKey): Route {
+  return {
+    isBuilt: false,
+    load: async () => {
+      const { PlannedScreen } = await import('./planned-screen.tsx');
+      return { default: () => PlannedScreen({ title }) };
+    },
+  };
+}

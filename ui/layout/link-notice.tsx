@@ -1,0 +1,43 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { Observed } from '../../contract/listen.ts';
+import type { LinkState } from '../../platform/link/connect-to-host.ts';
+import { Spinner } from '../controls/spinner.tsx';
+import { useTranslation } from '../language/use-translation.ts';
+import styles from './link-notice.module.css';
+import { StopNotice } from './stop-notice.tsx';
+
+/** A short break goes unnoticed. */
+const patience = 1000;
+
+/** Says that the host is away or that this page has lost its sessions. */
+export function LinkNotice({ link }: { link: Observed<LinkState> }) {
+  const { t } = useTranslation('page');
+  const state = useSyncExternalStore(link.listen, link.get);
+  const isAwayForLong = useLasts(state === 'reconnecting', patience);
+
+  if (state === 'taken-over') return <StopNotice reason="takenOver" />;
+  if (state === 'ended') return <StopNotice reason="ended" />;
+  return (
+    <div className={styles.place} role="status">
+      {isAwayForLong && (
+        <div className={styles.notice}>
+          <Spinner />
+          {t('reconnecting')}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function useLasts(condition: boolean, milliseconds: number): boolean {
+  const [lasts, setLasts] = useState(false);
+  useEffect(() => {
+    if (!condition) return;
+    const timer = setTimeout(() => setLasts(true), milliseconds);
+    return () => {
+      clearTimeout(timer);
+      setLasts(false);
+    };
+  }, [condition, milliseconds]);
+  return lasts;
+}

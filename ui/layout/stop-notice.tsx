@@ -1,0 +1,29 @@
+import { useEffect, useId, useRef } from 'react';
+import { Button } from '../controls/button.tsx';
+import { Spinner } from '../controls/spinner.tsx';
+import { Text } from '../controls/text.tsx';
+import { useTranslation } from '../language/use-translation.ts';
+import styles from './stop-notice.module.css';
+
+/** Above everything: this page can't go on, and what helps. What it has shown can still be read behind it. */
+export function StopNotice({ reason }: { reason: 'takenOver' | 'ended' | 'unreachable' }) {
+  const { t } = useTranslation('page');
+  const dialog = useRef<HTMLDialogElement>(null);
+  const title = useId();
+  useEffect(() => dialog.current?.showModal(), []);
+  return (
+    <dialog ref={dialog} className={styles.notice} aria-labelledby={title} closedby="none">
+      <Text as="h1" variant="subtitle" id={title} className={styles.title}>
+        {t(`${reason}.title`)}
+      </Text>
+      <Text as="p" className={styles.description}>
+        {t(`${reason}.description`)}
+      </Text>
+      {reason === 'unreachable' ? (
+        <Spinner />
+      ) : (
+        <Button label={t(`${reason}.action`)} onClick={() => location.reload()} />
+      )}
+    </dialog>
+  );
+}

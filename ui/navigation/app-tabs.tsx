@@ -1,0 +1,64 @@
+import { Ellipsis, Server, SquareTerminal } from 'lucide-react';
+import { use, useState, useSyncExternalStore } from 'react';
+import type { TextPath } from '../../core/localization/text-key.ts';
+import type { Icon } from '../controls/icon.ts';
+import { useTranslation } from '../language/use-translation.ts';
+import styles from './app-tabs.module.css';
+import { canOpen, navigation } from './navigation.ts';
+import type { TabPath } from './paths.ts';
+import { FocusContext } from './screen.tsx';
+import { ScreenContent } from './screen-content.tsx';
+import { screenStack } from './screen-stack-state.ts';
+
+const tabs: { path: TabPath; label: TextPath<'navigation'>; icon: Icon }[] = [
+  { path: '/', label: 'tabs.hosts', icon: Server },
+  { path: '/sessions', label: 'tabs.sessions', icon: SquareTerminal },
+  { path: '/more', label: 'tabs.more', icon: Ellipsis },
+];
+
+/** The tabs' screens, each kept as it is once it has been visited, above the bar that chooses between them. */
+export function AppTabs() {
+  const { t } = useTranslation('navigation');
+  const shown = useSyncExternalStore(screenStack.listen, () => screenStack.get().open.tabs.at(-1) ?? '/');
+  const isUncovered = use(FocusContext);
+  const [visited, setVisited] = useState<readonly TabPath[]>([shown]);
+  if (!visited.includes(shown)) setVisited([...visited, shown]);
+
+  const offered = tabs.filter(({ path }) => canOpen(path));
+  return (
+    <>
+      <div className={styles.panes}>
+        {visited.map((path) => (
+          <div
+            key={path}
+            className={styles.pane}
+            inert={path !== shown}
+            data-covered={path !== shown || undefined}
+          >
+            <FocusContext value={isUncovered && path === shown}>
+              <ScreenContent path={path} />
+            </FocusContext>
+          </div>
+        ))}
+      </div>
+      {offered.length > 1 && (
+        <nav className={styles.bar}>
+          {offered.map(({ path, label, icon: TabIcon }) => (
+            <button
+              key={path}
+              type="button"
+              className={styles.tab}
+              aria-current={path === shown ? 'page' : undefined}
+              onClick={() => navigation.selectTab(path)}
+            >
+              <span className={styles.indicator}>
+                <TabIcon size={22} />
+              </span>
+              {t(label)}
+            </button>
+          ))}
+        </nav>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,119 @@
+import type { Unlisten } from '../../contract/listen.ts';
+import { type OpenScreens, onlyHosts, openCount, reopened, withoutFront } from './open-screens.ts';
+import { loadScreen } from './routes.ts';
+import { screenStack } from './screen-stack-state.ts';
+
+// The browser's back leads through the visited tabs, the open screens and the open layers, one history entry each.
+// Entries are only counted: the newest one holds all that is open, for a reload. The address never changes, so no
+// link from outside can open a screen.
+
+interface HistoryEntry {
+  position: number;
+  open: OpenScreens;
+}
+
+/** Newest last. */
+const layers: { close: () => void }[] = [];
+
+/** Where the browser stands; the first entry has position 1. */
+let position = 1;
+
+/**
+ * Browsers jump over entries that were added without a tap or key since the last back: the next back would leave the
+ * app. So new entries wait for one.
+ */
+let mayAddEntries = false;
+
+/** Shows what was open before a reload, else the first tab. */
+export async function startBrowserHistory(): Promise<void> {
+  history.scrollRestoration = 'manual';
+  const entry = currentEntry();
+  position = entry?.position ?? 1;
+  const open = entry?.open ?? onlyHosts;
+  await Promise.all([...open.tabs, ...open.screens.map(({ path }) => path)].map(loadScreen));
+  screenStack.show(open, { animated: false });
+
+  addEventListener('popstate', followBrowser);
+  for (const event of ['pointerup', 'keydown']) addEventListener(event, allowEntries, { capture: true });
+  screenStack.listen(align);
+  align();
+}
+
+/** Back closes the layer before anything below it, until it is unregistered. */
+export function registerLayer(close: () => void): Unlisten {
+  const layer = { close };
+  layers.push(layer);
+  align();
+  return () => {
+    layers.splice(layers.indexOf(layer), 1);
+    align();
+  };
+}
+
+export const hasOpenLayer = () => layers.length > 0;
+
+const currentEntry = () => history.state as HistoryEntry | null;
+
+function followBrowser(event: PopStateEvent) {
+  // An entry without a state is a new one: somebody has typed a "#" into the address.
+  const now = currentEntry()?.position ?? position + 1;
+  const steps = position - now;
+  position = now;
+  const animated = !event.hasUAVisualTransition;
+  if (steps > 0) {
+    mayAddEntries = false;
+    goBack(steps, animated);
+  }
+  if (steps < 0) {
+    const open = reopened(screenStack.get().open, currentEntry()?.open ?? onlyHosts);
+    screenStack.show(open, { animated });
+  }
+  arrive();
+}
+
+function goBack(steps: number, animated: boolean) {
+  const closing = layers.slice(-steps).reverse();
+  for (const layer of closing) layer.close();
+  let { open } = screenStack.get();
+  for (let step = closing.length; step < steps; step++) open = withoutFront(open);
+  screenStack.show(open, { animated });
+}
+
+function allowEntries() {
+  if (mayAddEntries) return;
+  mayAddEntries = true;
+  align();
+}
+
+let alignment: ReturnType<typeof setTimeout> | undefined;
+
+/** Set while the browser goes back on our behalf. */
+let journey: ReturnType<typeof setTimeout> | undefined;
+
+/** Soon makes the history as long as what is open. A layer that closes while a screen opens leaves its entry to it. */
+function align() {
+  clearTimeout(alignment);
+  alignment = setTimeout(() => {
+    if (journey !== undefined) return;
+    const { open } = screenStack.get();
+    const wanted = openCount(open) + layers.length;
+    if (wanted < position) {
+      history.go(wanted - position);
+      position = wanted;
+      // Its arrival leads back here. It never comes when the browser has forgotten the entry.
+      journey = setTimeout(arrive, 1000);
+      return;
+    }
+    history.replaceState({ position, open } satisfies HistoryEntry, '');
+    while (mayAddEntries && position < wanted) {
+      position++;
+      history.pushState({ position, open } satisfies HistoryEntry, '');
+    }
+  });
+}
+
+function arrive() {
+  clearTimeout(journey);
+  journey = undefined;
+  align();
+}

@@ -1,0 +1,27 @@
+import { createContext, type EffectCallback, use, useEffect, useEffectEvent } from 'react';
+import { registerLayer } from './browser-history.ts';
+import type { ScreenParameters } from './open-screens.ts';
+import type { ParametersOf, Path } from './paths.ts';
+
+/** Whether nothing covers the screen, or the tab, that it surrounds. */
+export const FocusContext = createContext(true);
+export const ParametersContext = createContext<ScreenParameters>({});
+
+/** The parameters of the screen that asks: `useParameters<'/terminal'>()`. */
+export const useParameters = <Screen extends Path>() => use(ParametersContext) as ParametersOf<Screen>;
+
+/** False while another screen or tab covers this one. An open layer doesn't count. */
+export const useIsFocused = (): boolean => use(FocusContext);
+
+/** Runs when the screen comes to the front, its cleanup when it is covered or closed. */
+export function useFocusEffect(effect: EffectCallback): void {
+  const isFocused = useIsFocused();
+  const run = useEffectEvent(effect);
+  useEffect(() => (isFocused ? run() : undefined), [isFocused]);
+}
+
+/** While open, back (button, gesture or key) closes the layer instead of the screen. */
+export function useBackCloses(open: boolean, close: () => void): void {
+  const onBack = useEffectEvent(close);
+  useEffect(() => (open ? registerLayer(() => onBack()) : undefined), [open]);
+}

@@ -1,0 +1,66 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { EdgeSwipe } from './edge-swipe.tsx';
+import type { ScreenParameters } from './open-screens.ts';
+import type { Transition } from './routes.ts';
+import { FocusContext, ParametersContext } from './screen.tsx';
+import { moveScreen, type Place } from './screen-motion.ts';
+import styles from './screen-stack.module.css';
+
+interface StackScreenProps {
+  place: Place;
+  transition: Transition;
+  swipeBack?: boolean;
+  parameters: ScreenParameters;
+  onClosed?: () => void;
+  children: ReactNode;
+}
+
+/** One screen of the stack. Covered ones keep their state and their scrolling, but are neither laid out nor painted. */
+export function StackScreen({
+  place,
+  transition,
+  swipeBack = false,
+  parameters,
+  onClosed,
+  children,
+}: StackScreenProps) {
+  const section = useRef<HTMLElement>(null);
+  const lastPlace = useRef<Place | null>(null);
+  const lastFocus = useRef<Element | null>(null);
+
+  useLayoutEffect(() => {
+    const node = section.current;
+    const from = lastPlace.current;
+    lastPlace.current = place;
+    if (!node || from === place) return;
+    if (node.contains(document.activeElement)) lastFocus.current = document.activeElement;
+    void moveScreen(node, transition, from, place).then((hasArrived) => {
+      if (hasArrived && place === 'closing') onClosed?.();
+    });
+    if (place === 'front') takeFocus(node, lastFocus.current);
+  }, [place, transition, onClosed]);
+
+  return (
+    <section
+      ref={section}
+      className={styles.screen}
+      data-place={place}
+      inert={place !== 'front'}
+      tabIndex={-1}
+    >
+      <ParametersContext value={parameters}>
+        <FocusContext value={place === 'front'}>{children}</FocusContext>
+      </ParametersContext>
+      {place === 'front' && swipeBack && <EdgeSwipe />}
+    </section>
+  );
+}
+
+/** Keyboard and screen reader go on where they were before the screen was covered, in a new one at its beginning. */
+function takeFocus(screen: HTMLElement, earlier: Element | null) {
+  if (screen.contains(document.activeElement)) return;
+  // On a touch screen, focusing a field would bring up the keyboard.
+  const isUnwanted = earlier?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches;
+  const target = earlier instanceof HTMLElement && earlier.isConnected && !isUnwanted ? earlier : screen;
+  target.focus({ preventScroll: true });
+}

@@ -1,3 +1,4 @@
+import { pageKeyName } from '../../contract/host-addresses.ts';
 import { connectToHost, type LinkedHost } from '../link/connect-to-host.ts';
 import { linkAddress } from './host-address.ts';
 
@@ -5,6 +6,11 @@ const reloadedAtName = 'velmora-reloaded-at';
 
 /** The page's way to the host. A page that is older than the host loads itself again, once a minute at most. */
 export async function connectPage(): Promise<LinkedHost> {
+  if (!localStorage.getItem(pageKeyName)) {
+    // The browser has forgotten it; the host's page tells the way in.
+    location.replace('/login');
+    return new Promise(() => {});
+  }
   try {
     const host = await connectToHost({ url: linkAddress() });
     addEventListener('online', () => host.reconnectNow());

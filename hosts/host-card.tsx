@@ -1,0 +1,77 @@
+import { SquareTerminal } from 'lucide-react';
+import { memo, type ReactNode, useId } from 'react';
+import type { Host } from '../core/hosts/host.ts';
+import { classNames } from '../ui/controls/class-names.ts';
+import { Text } from '../ui/controls/text.tsx';
+import { useTranslation } from '../ui/language/use-translation.ts';
+import styles from './host-card.module.css';
+import { hostConnectionLabel } from './host-list-model.ts';
+import { HostLogo } from './host-logo.tsx';
+
+interface HostCardProps {
+  host: Host;
+  onPress: () => void;
+  /** A control at the right end, beside the part that can be pressed. */
+  accessory?: ReactNode;
+  activeSessionCount?: number;
+  /** In place of user name, address and port. */
+  connectionLabel?: string;
+  accessibilityLabel?: string;
+  selected?: boolean;
+  selectionAppearance?: 'card' | 'row';
+}
+
+/** A host, wherever hosts are listed. */
+export const HostCard = memo(function HostCard({
+  host,
+  onPress,
+  accessory,
+  activeSessionCount = 0,
+  connectionLabel = hostConnectionLabel(host),
+  accessibilityLabel,
+  selected = false,
+  selectionAppearance = 'card',
+}: HostCardProps) {
+  const { t } = useTranslation('hosts');
+  const id = useId();
+  return (
+    <div
+      className={classNames(
+        styles.card,
+        selectionAppearance === 'card' && styles.rounded,
+        selected && styles.selected,
+      )}
+    >
+      <button
+        type="button"
+        className={styles.press}
+        aria-label={accessibilityLabel ?? t('actions.openSession', { protocol: host.name })}
+        aria-describedby={`${id}connection ${id}sessions`}
+        aria-current={selected || undefined}
+        onClick={onPress}
+      >
+        <HostLogo name={host.name} size={38} />
+        <span className={styles.texts}>
+          <Text lines={1} className={styles.name}>
+            {host.name}
+          </Text>
+          <Text id={`${id}connection`} lines={1} className={styles.connection}>
+            {connectionLabel}
+          </Text>
+        </span>
+        {activeSessionCount > 0 && (
+          <span
+            id={`${id}sessions`}
+            className={styles.sessions}
+            role="img"
+            aria-label={t('accessibility.activeSessions', { count: activeSessionCount })}
+          >
+            <SquareTerminal size={14} strokeWidth={2.2} />
+            {activeSessionCount}
+          </span>
+        )}
+      </button>
+      {accessory && <span className={styles.accessory}>{accessory}</span>}
+    </div>
+  );
+});

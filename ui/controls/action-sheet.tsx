@@ -1,0 +1,99 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from '../language/use-translation.ts';
+import styles from './action-sheet.module.css';
+import { AppSheet, AppSheetScrollView } from './app-sheet.tsx';
+import { classNames } from './class-names.ts';
+import type { Icon } from './icon.ts';
+import { Text } from './text.tsx';
+
+export interface ActionSheetAction {
+  key: string;
+  label: string;
+  detail?: string | undefined;
+  icon?: Icon;
+  tone?: 'danger' | 'default';
+  disabled?: boolean;
+  /** Draws the line above the row even when the sheet draws none. */
+  separated?: boolean;
+  onPress: () => void;
+}
+
+interface ActionSheetProps {
+  visible: boolean;
+  title: string;
+  description?: string | undefined;
+  actions: readonly ActionSheetAction[];
+  showSeparators?: boolean;
+  cancelLabel?: string;
+  /** Nothing can be pressed and the sheet stays. */
+  busy?: boolean;
+  onClose: () => void;
+}
+
+/** A list of choices. The chosen one runs once the owner has hidden the sheet, so that it may open the next layer. */
+export function ActionSheet({
+  visible,
+  title,
+  description,
+  actions,
+  showSeparators = true,
+  cancelLabel,
+  busy = false,
+  onClose,
+}: ActionSheetProps) {
+  const { t } = useTranslation('common');
+  const chosen = useRef<(() => void) | null>(null);
+  useEffect(() => {
+    if (visible) return;
+    const run = chosen.current;
+    chosen.current = null;
+    run?.();
+  }, [visible]);
+
+  return (
+    <AppSheet visible={visible} accessibilityLabel={title} dismissible={!busy} onClose={onClose}>
+      <div className={styles.header}>
+        <Text as="h2" lines={1} className={styles.title}>
+          {title}
+        </Text>
+        {description && <Text className={styles.description}>{description}</Text>}
+      </div>
+      <AppSheetScrollView className={styles.group}>
+        {actions.map((action) => (
+          <button
+            key={action.key}
+            type="button"
+            className={classNames(
+              styles.row,
+              action.icon && styles.withIcon,
+              action.tone === 'danger' && styles.danger,
+              (showSeparators || action.separated) && styles.separated,
+            )}
+            disabled={busy || action.disabled}
+            onClick={() => {
+              chosen.current = action.onPress;
+              onClose();
+            }}
+          >
+            {action.icon && (
+              <span className={styles.badge}>
+                <action.icon size={17} />
+              </span>
+            )}
+            <span className={styles.texts}>
+              <Text className={styles.label}>{action.label}</Text>
+              {action.detail && (
+                <Text lines={2} className={styles.detail}>
+                  {action.detail}
+                </Text>
+              )}
+            </span>
+          </button>
+        ))}
+      </AppSheetScrollView>
+      <button type="button" className={styles.cancel} disabled={busy} onClick={onClose}>
+        {cancelLabel ?? t('actions.cancel')}
+      </button>
+    </AppSheet>
+  );
+}

@@ -1,0 +1,64 @@
+import { Dialog } from '@base-ui/react/dialog';
+import { useRef, useSyncExternalStore } from 'react';
+import type { AlertButton } from '../../contract/platform.ts';
+import { useBackCloses } from '../navigation/screen.tsx';
+import styles from './alert-dialog.module.css';
+import { alertQueue } from './alert-queue.ts';
+import { Button } from './button.tsx';
+import { classNames } from './class-names.ts';
+
+const variants = { default: 'default', cancel: 'secondary', destructive: 'danger' } as const;
+
+/** Stands once in the app and shows what is asked through `alertQueue`. */
+export function AlertDialog() {
+  const shown = useSyncExternalStore(alertQueue.listen, alertQueue.shown);
+  const popup = useRef<HTMLDivElement>(null);
+  const isOpen = shown?.isOpen ?? false;
+  const dismiss = () => {
+    if (shown?.alert.dismissible) alertQueue.answer(null);
+  };
+  useBackCloses(isOpen, dismiss);
+  if (!shown) return null;
+
+  const { title, message, buttons, dismissible } = shown.alert;
+  return (
+    <Dialog.Root
+      open={isOpen}
+      disablePointerDismissal={!dismissible}
+      onOpenChange={(_, details) => {
+        if (dismissible) dismiss();
+        else details.cancel();
+      }}
+      onOpenChangeComplete={(open) => {
+        if (!open) alertQueue.showNext();
+      }}
+    >
+      <Dialog.Portal>
+        <Dialog.Backdrop className={styles.backdrop} forceRender />
+        <Dialog.Viewport className={styles.viewport}>
+          <Dialog.Popup
+            ref={popup}
+            role="alertdialog"
+            className={styles.dialog}
+            // It may come up while the user types into a terminal: no key may press a button by accident.
+            initialFocus={popup}
+          >
+            <Dialog.Title className={styles.title}>{title}</Dialog.Title>
+            {message && <Dialog.Description className={styles.message}>{message}</Dialog.Description>}
+            <div className={classNames(styles.buttons, buttons.length > 2 && styles.stacked)}>
+              {buttons.map((button: AlertButton<string>) => (
+                <Button
+                  key={button.id}
+                  variant={variants[button.role]}
+                  className={styles.button}
+                  label={button.label}
+                  onClick={() => alertQueue.answer(button.id)}
+                />
+              ))}
+            </div>
+          </Dialog.Popup>
+        </Dialog.Viewport>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

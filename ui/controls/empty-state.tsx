@@ -1,0 +1,30 @@
+import { classNames } from './class-names.ts';
+import styles from './empty-state.module.css';
+import { Text } from './text.tsx';
+
+interface EmptyStateProps {
+  title: string;
+  description: string;
+  /** What leads on: shown only together with `onAction`. */
+  actionLabel?: string | undefined;
+  onAction?: (() => void) | undefined;
+  compact?: boolean;
+}
+
+export function EmptyState({ title, description, actionLabel, onAction, compact = false }: EmptyStateProps) {
+  return (
+    <div className={classNames(styles.block, compact && styles.compact)}>
+      <Text as="h2" className={styles.title}>
+        {title}
+      </Text>
+      <Text as="p" className={styles.description}>
+        {description}
+      </Text>
+      {actionLabel && onAction && (
+        <button type="button" className={styles.action} onClick={onAction}>
+          {actionLabel}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,131 @@
+import { Eye, EyeOff } from 'lucide-react';
+import { type ComponentPropsWithRef, useId, useState } from 'react';
+import { Button } from './button.tsx';
+import { classNames } from './class-names.ts';
+import { Input } from './form-input.tsx';
+import formRow from './form-row.module.css';
+import styles from './inline-field.module.css';
+import { Text } from './text.tsx';
+
+type InputProps = ComponentPropsWithRef<'input'>;
+
+export interface InlineFieldProps {
+  label: string;
+  required?: boolean;
+  hint?: string | undefined;
+  /** Shown in place of the hint. */
+  error?: string | undefined;
+  value: string;
+  onChangeText: (text: string) => void;
+  onFocus?: () => void;
+  onBlur?: () => void;
+  placeholder?: string | undefined;
+  editable?: boolean;
+  /** Hides the text and adds a control that shows it. */
+  secureTextEntry?: boolean;
+  inputMode?: InputProps['inputMode'];
+  returnKeyType?: InputProps['enterKeyHint'];
+  autoCapitalize?: InputProps['autoCapitalize'];
+  autoCorrect?: InputProps['autoCorrect'];
+  onSubmitEditing?: () => void;
+  /** A unit. */
+  suffix?: string;
+  ref?: InputProps['ref'];
+}
+
+/** A row of a form: the label on the left, the text at the right end. */
+export function InlineField({
+  label,
+  required = false,
+  hint,
+  error,
+  value,
+  onChangeText,
+  onFocus,
+  onBlur,
+  placeholder,
+  editable = true,
+  secureTextEntry = false,
+  inputMode,
+  returnKeyType = 'next',
+  autoCapitalize,
+  autoCorrect,
+  onSubmitEditing,
+  suffix,
+  ref,
+}: InlineFieldProps) {
+  const id = useId();
+  const [shown, setShown] = useState(false);
+  // Hidden again when the caller turns it on anew.
+  if (shown && !secureTextEntry) setShown(false);
+  const message = error || hint;
+
+  return (
+    <label
+      htmlFor={`${id}input`}
+      className={classNames(
+        formRow.row,
+        styles.field,
+        message && styles.withMessage,
+        !editable && styles.readOnly,
+      )}
+    >
+      <span className={styles.line}>
+        <Text id={`${id}label`} className={formRow.label}>
+          {label}
+          {required && (
+            <span className={formRow.required} aria-hidden="true">
+              *
+            </span>
+          )}
+        </Text>
+        <Input
+          ref={ref}
+          id={`${id}input`}
+          className={styles.input}
+          type={secureTextEntry && !shown ? 'password' : 'text'}
+          value={value}
+          placeholder={placeholder}
+          disabled={!editable}
+          inputMode={inputMode}
+          enterKeyHint={returnKeyType}
+          autoCapitalize={autoCapitalize}
+          autoCorrect={autoCorrect}
+          aria-labelledby={`${id}label`}
+          aria-describedby={message ? `${id}message` : undefined}
+          aria-required={required || undefined}
+          aria-invalid={Boolean(error) || undefined}
+          onChange={(event) => onChangeText(event.target.value)}
+          onFocus={onFocus}
+          onBlur={onBlur}
+          onKeyDown={(event) => {
+            // Return also ends a composed word, which submits nothing.
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) onSubmitEditing?.();
+          }}
+        />
+        {secureTextEntry && (
+          <Button
+            variant="ghost"
+            size="icon"
+            className={styles.reveal}
+            aria-label={shown ? 'Hide password' : 'Show password'}
+            disabled={!editable}
+            onClick={() => setShown(!shown)}
+          >
+            {shown ? <EyeOff size={18} /> : <Eye size={18} />}
+          </Button>
+        )}
+        {suffix && <Text className={styles.suffix}>{suffix}</Text>}
+      </span>
+      {message && (
+        <Text
+          id={`${id}message`}
+          className={classNames(styles.message, error && styles.error)}
+          role={error ? 'alert' : undefined}
+        >
+          {message}
+        </Text>
+      )}
+    </label>
+  );
+}

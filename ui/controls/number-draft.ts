@@ -1,0 +1,26 @@
+export interface NumberRange {
+  min?: number | undefined;
+  max?: number | undefined;
+  /** Whole numbers only. */
+  integer?: boolean | undefined;
+}
+
+/** Null while the text is no number: empty, half typed, with spaces. A comma counts as the decimal point. */
+export function parseNumberDraft(draft: string, { integer = false }: NumberRange): number | null {
+  const text = draft.replace(',', '.');
+  const isNumber = integer ? /^-?\d+$/.test(text) : /^-?\d+(\.\d+)?$/.test(text);
+  const value = Number(text);
+  return isNumber && Number.isFinite(value) ? value : null;
+}
+
+export function isInRange(value: number, { min = -Infinity, max = Infinity }: NumberRange): boolean {
+  return value >= min && value <= max;
+}
+
+/** What a field that is left with this draft holds. */
+export function settleNumberDraft(draft: string, current: number, range: NumberRange): number {
+  const { min = -Infinity, max = Infinity, integer = false } = range;
+  const value = parseNumberDraft(draft, range) ?? current;
+  const clamped = Math.min(max, Math.max(min, value));
+  return integer ? Math.round(clamped) : clamped;
+}

@@ -57,7 +57,7 @@ export type XtermTheme = Record<
 > & { cursorAccent?: string; selectionInactiveBackground?: string };
 
 export interface TerminalViewEvents {
-  /** Once, after the first measurement. What was written before it is drawn now. */
+  /** Once, after the first measurement; nothing is written before it. */
   onReady(size: TerminalSize): void;
   /** At every change of the grid. Never below the smallest size. */
   onResize(size: TerminalSize): void;
@@ -101,6 +101,3 @@ export interface TerminalViewCommands {
   /** Alt. */
   setMetaModifier(on: boolean): Promise<void>;
 }
-
-/** UTF-16 units of output in one `write`, the colours of highlighting not counted. */
-export const terminalWriteLimit = 262_144;

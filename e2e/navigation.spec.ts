@@ -1,39 +1,11 @@
-import { test as base, expect, type Page } from '@playwright/test';
-import { build } from 'vite';
+import { expect, type Page } from '@playwright/test';
+import { testBuiltPage } from './built-page.ts';
 
-const address = 'http://127.0.0.1:1/';
+const test = testBuiltPage('ui/navigation/sample/index.html');
 
-/** The sample is built once for each worker and never written: its pages come out of memory. */
-const test = base.extend<{ page: Page }, { sample: Map<string, string | Uint8Array> }>({
-  sample: [
-    // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the pattern.
-    async ({}, use) => {
-      const built = await build({
-        root: 'ui/navigation/sample',
-        publicDir: false,
-        logLevel: 'error',
-        build: { write: false },
-      });
-      const files = 'output' in built ? built.output : [];
-      await use(new Map(files.map((file) => [file.fileName, 'code' in file ? file.code : file.source])));
-    },
-    { scope: 'worker' },
-  ],
-  page: async ({ page, sample }, use) => {
-    await page.route(`${address}**`, (route) => {
-      const path = new URL(route.request().url()).pathname.slice(1) || 'index.html';
-      const contentType = { html: 'text/html', js: 'text/javascript', css: 'text/css' }[
-        path.split('.').pop() ?? ''
-      ];
-      return route.fulfill({
-        body: Buffer.from(sample.get(path) ?? ''),
-        contentType: contentType ?? 'text/plain',
-      });
-    });
-    await page.goto(address);
-    await expectFront(page, '/');
-    await use(page);
-  },
+test.beforeEach(async ({ page }) => {
+  await page.goto('/');
+  await expectFront(page, '/');
 });
 
 const front = (page: Page) => page.locator('[data-place=front]');

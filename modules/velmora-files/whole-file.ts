@@ -29,7 +29,8 @@ export async function moveWhole(from: string, to: string): Promise<void> {
   }
 }
 
-async function replaceWhole(path: string, make: (draft: string) => Promise<void>): Promise<void> {
+/** `make` writes the new content, a file or a folder, to the path that it gets. */
+export async function replaceWhole(path: string, make: (draft: string) => Promise<void>): Promise<void> {
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
   const draft = join(folder, `.${randomUUID()}${draftEnding}`);

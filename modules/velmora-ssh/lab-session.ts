@@ -1,5 +1,6 @@
 // For tests: connects to the lab's servers and remembers what the engine reports.
 
+import { fileURLToPath } from 'node:url';
 import type { PasswordLogin, SessionMarks, SSHHostConnection } from '../../contract/ssh/connection.ts';
 import type { SessionEvents } from '../../contract/ssh/session.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from './velmora-ssh.ts';
@@ -66,7 +67,10 @@ export interface LabEngine {
 }
 
 export function createLabEngine({ acknowledge = true } = {}): LabEngine {
-  const engine = createVelmoraSSH({ folder: '/nonexistent' });
+  const engine = createVelmoraSSH({
+    folder: '/nonexistent',
+    locate: async (uri) => fileURLToPath(uri),
+  });
   const events: LabEngine['events'] = [];
   const outputs = new Map<string, string>();
   const watchers = new Set<() => void>();

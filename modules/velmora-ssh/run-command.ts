@@ -1,4 +1,5 @@
 import type { Connection } from './connection/connection.ts';
+import { terminate } from './connection/ssh2-internals.ts';
 
 export interface CommandResult {
   stdout: string;
@@ -25,6 +26,8 @@ export async function runCommand(
   };
   const give = (error: Error) => {
     reject(error);
+    // Closing alone would leave a command that hangs on the server, one more with each try.
+    terminate(connection.client, channel);
     channel.close();
   };
   const timer = setTimeout(() => give(new Error('The command timed out.')), timeout);

@@ -1,8 +1,9 @@
 import type { SessionMarks, SSHConnectionConfig } from '../../contract/ssh/connection.ts';
 import type { SessionCalls, SessionEvents } from '../../contract/ssh/session.ts';
+import { openBastionSession } from './bastion/bastion-session.ts';
 import { createChallenges } from './challenges.ts';
 import type { Attempt } from './connection/attempt.ts';
-import { cancelled, connectError, plainFailure } from './connection/connect-failure.ts';
+import { cancelled, connectError } from './connection/connect-failure.ts';
 import { detectOS } from './detect-os.ts';
 import type { EventChannels } from './event-channels.ts';
 import type { Session, Sessions } from './session.ts';
@@ -20,7 +21,7 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
 
   function open(config: SSHConnectionConfig & SessionMarks, attempt: Attempt): Promise<Session> {
     if (config.protocol === 'telnet') return openTelnetSession(config, attempt, sessions);
-    if ('zorvaneBaseUrl' in config) throw plainFailure('Assets behind a bastion are not available yet.');
+    if ('zorvaneBaseUrl' in config) return openBastionSession(config, attempt, sessions, events);
     return openSSHSession(config, attempt, sessions, events);
   }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { failureWords } from '../../contract/failure.ts';
+import type { TerminalEncoding } from '../../contract/ssh/connection.ts';
 import type { SessionClosed, SessionEvents } from '../../contract/ssh/session.ts';
 import type { TerminalSize } from '../../contract/terminal-size.ts';
 import type { Connection } from './connection/connection.ts';
@@ -11,6 +12,8 @@ export interface Session {
   readonly id: string;
   /** Null for Telnet, which has neither commands nor files nor forwards. */
   readonly connection: Connection | null;
+  /** Of the terminal's text and of file names. */
+  readonly encoding: TerminalEncoding;
   readonly terminal: Terminal;
   /** What the user types, and the size of his view. */
   write(text: string): void | Promise<void>;
@@ -81,6 +84,7 @@ export function createSessions(events: EventChannels<SessionEvents>): Sessions {
       const session: Session = {
         id,
         connection,
+        encoding: options.encoding,
         terminal,
         write: terminal.write,
         resize: terminal.resize,

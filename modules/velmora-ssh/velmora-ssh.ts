@@ -1,18 +1,40 @@
+import { failureWords } from '../../contract/failure.ts';
 import type { Listenable } from '../../contract/listen.ts';
+import type { BastionCalls } from '../../contract/ssh/bastion.ts';
 import type { DiagnosticsCalls } from '../../contract/ssh/diagnostics.ts';
+import type { DockerCalls } from '../../contract/ssh/docker.ts';
 import type { KeyCalls } from '../../contract/ssh/keys.ts';
+import type { PortForwardCalls } from '../../contract/ssh/port-forwards.ts';
+import type { ProcessCalls } from '../../contract/ssh/processes.ts';
 import type { SessionCalls } from '../../contract/ssh/session.ts';
+import type { SFTPCalls } from '../../contract/ssh/sftp.ts';
+import type { SystemdCalls } from '../../contract/ssh/systemd.ts';
+import type { TmuxCalls } from '../../contract/ssh/tmux.ts';
 import type { VelmoraSSHEvents } from '../../contract/velmora-ssh.ts';
+import { createBastionCalls } from './bastion/bastion-calls.ts';
 import { createDiagnosticsLog } from './diagnostics/diagnostics-log.ts';
+import { createDockerCalls } from './docker/docker-calls.ts';
 import { createEventChannels } from './event-channels.ts';
 import { createKeyCalls } from './keys/key-calls.ts';
+import { createPortForwardCalls } from './port-forwards/port-forward-calls.ts';
+import { createProcessCalls } from './processes/process-calls.ts';
 import { createSessions } from './session.ts';
 import { createSessionCalls } from './session-calls.ts';
+import { createSFTPCalls } from './sftp/sftp-calls.ts';
+import { createSystemdCalls } from './systemd/systemd-calls.ts';
+import { createTmuxCalls } from './tmux/tmux-calls.ts';
 
 /** The part of `VelmoraSSHModule` that is built. */
 export interface VelmoraSSHEngine
   extends SessionCalls,
     KeyCalls,
+    BastionCalls,
+    TmuxCalls,
+    SFTPCalls,
+    PortForwardCalls,
+    ProcessCalls,
+    SystemdCalls,
+    DockerCalls,
     Omit<DiagnosticsCalls, 'reportStartupTelemetry'>,
     Listenable<VelmoraSSHEvents> {
   /** The page is gone: its sessions end, and everything that runs over them. */
@@ -20,16 +42,33 @@ export interface VelmoraSSHEngine
   close(): Promise<void>;
 }
 
-/** `folder` is the engine's own place for what it keeps. */
-export function createVelmoraSSH(options: { folder: string }): VelmoraSSHEngine {
+export interface VelmoraSSHOptions {
+  /** The engine's own place for what it keeps. */
+  folder: string;
+  /** Path of a local file that the app may read and write; refuses any other. Without it all are refused. */
+  locate?(uri: string): Promise<string>;
+}
+
+export function createVelmoraSSH({ folder, locate = refuse }: VelmoraSSHOptions): VelmoraSSHEngine {
   const events = createEventChannels<VelmoraSSHEvents>();
   const sessions = createSessions(events);
   const sessionCalls = createSessionCalls(sessions, events);
   return {
     ...sessionCalls,
     ...createKeyCalls(),
-    ...createDiagnosticsLog(options.folder),
+    ...createBastionCalls(),
+    ...createTmuxCalls(sessions),
+    ...createProcessCalls(sessions),
+    ...createSystemdCalls(sessions),
+    ...createDockerCalls(sessions),
+    ...createDiagnosticsLog(folder),
+    ...createSFTPCalls(sessions, events, locate),
+    ...createPortForwardCalls(sessions, events),
     listen: events.listen,
     close: sessionCalls.endSessions,
   };
+}
+
+async function refuse(): Promise<never> {
+  throw new Error(failureWords.permissionDenied);
 }

@@ -20,14 +20,15 @@ const resizeDelay = 80;
 
 /** The terminal on the page: draws what programs send, and reports what the user types. */
 export class TerminalView implements TerminalViewCommands {
+  /** Resolves with the first measurement. Nothing can be drawn before it. */
+  readonly opened: Promise<void>;
   private readonly element = document.createElement('div');
   private readonly terminal: Terminal;
   private events: Partial<TerminalViewEvents>;
   private readonly end = new AbortController();
   private readonly modifiers: KeyModifiers = { control: false, alt: false, shift: false };
   private properties: TerminalViewProperties;
-  /** Resolves with the first measurement. */
-  private readonly opened = Promise.withResolvers<void>();
+  private reportOpened = () => {};
   private ready = false;
   private replaying = false;
   private applicationCursorKeys = false;
@@ -41,6 +42,9 @@ export class TerminalView implements TerminalViewCommands {
   ) {
     this.properties = properties;
     this.events = events;
+    this.opened = new Promise((resolve) => {
+      this.reportOpened = resolve;
+    });
     this.element.className = styles.view ?? '';
     container.append(this.element);
     const openLink = (_: MouseEvent, link: string) => this.events.onOpenLink?.({ link });
@@ -99,7 +103,7 @@ export class TerminalView implements TerminalViewCommands {
   }
 
   async focus(): Promise<void> {
-    await this.opened.promise;
+    await this.opened;
     this.terminal.focus();
   }
 
@@ -128,13 +132,10 @@ export class TerminalView implements TerminalViewCommands {
   }
 
   private draw(text: string, drawn: () => void): void {
-    void this.opened.promise.then(() => {
-      // Timers hardly run in a hidden page, but programs wait for replies there too.
-      if (document.hidden) writeAtOnce(this.terminal);
-      this.terminal.write(text, () => {
-        this.reportCursorKeyMode();
-        drawn();
-      });
+    writeAtOnce(this.terminal);
+    this.terminal.write(text, () => {
+      this.reportCursorKeyMode();
+      drawn();
     });
   }
 
@@ -197,7 +198,7 @@ export class TerminalView implements TerminalViewCommands {
       return;
     }
     this.ready = true;
-    this.opened.resolve();
+    this.reportOpened();
     this.events.onReady?.(size);
   }
 

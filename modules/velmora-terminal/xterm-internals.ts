@@ -13,7 +13,10 @@ export function onUserInput(terminal: Terminal, listener: () => void): void {
   internals(terminal).coreService.onUserInput(listener);
 }
 
-/** The next write is drawn during its call instead of by a timer, as xterm.js does it for the echo of a key. */
+/**
+ * The next write is taken in during its call, as xterm.js does it for the echo of a key. Otherwise a timer would do it,
+ * and timers hardly run in a hidden page.
+ */
 export function writeAtOnce(terminal: Terminal): void {
   internals(terminal)._writeBuffer.handleUserInput();
 }

@@ -1,3 +1,4 @@
+import type { Duplex } from 'node:stream';
 import type { Questions } from '../../../contract/ssh/session.ts';
 
 /** One call of `connect`, seen by the steps that it takes. */
@@ -9,6 +10,8 @@ export interface Attempt {
   /** Null when nobody is there to answer. */
   ask: ((questions: ServerQuestions, signal: AbortSignal) => Promise<string[]>) | null;
   showBanner(message: string): void;
+  /** Opens the stream to the server where another way than the network leads there. Not for jump hosts. */
+  reach?(signal: AbortSignal): Promise<Duplex>;
 }
 
 export interface ServerQuestions extends Questions {

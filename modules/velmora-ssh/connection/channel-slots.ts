@@ -1,11 +1,11 @@
-import type { ClientChannel, SFTPWrapper } from 'ssh2';
+import type { ClientChannel } from 'ssh2';
 
 /** OpenSSH allows ten sessions on a connection; two stay free for what the server itself counts. */
 const usualLimit = 8;
 
 /** Keeps the open channels of a connection within what its server allows; who comes later waits for a free one. */
 export interface ChannelSlots {
-  use<Channel extends ClientChannel | SFTPWrapper>(open: () => Promise<Channel>): Promise<Channel>;
+  use(open: () => Promise<ClientChannel>): Promise<ClientChannel>;
 }
 
 export function createChannelSlots(patience = 10_000): ChannelSlots {
@@ -42,7 +42,7 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
         used++;
         try {
           const channel = await open();
-          (channel as ClientChannel).once('close', release);
+          channel.once('close', release);
           return channel;
         } catch (error) {
           release();

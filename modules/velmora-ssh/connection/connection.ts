@@ -1,4 +1,4 @@
-import type { Client, ClientChannel, SFTPWrapper } from 'ssh2';
+import type { Client, ClientChannel } from 'ssh2';
 import { failureWords } from '../../../contract/failure.ts';
 import type { SSHServer } from '../../../contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
@@ -9,15 +9,16 @@ import { serverVersion } from './ssh2-internals.ts';
 
 /** A login on a server, over any number of hops. Everything that a session does there runs through it. */
 export interface Connection {
-  /** For forwards and what else ssh2 offers. Commands and SFTP go through the calls below. */
+  /** For forwards and what else ssh2 offers. Commands and files go through channels opened below. */
   readonly client: Client;
+  /** The app's id of the server. */
+  readonly hostId: string;
   /** How the server names its software, as in "OpenSSH_9.2p1". */
   readonly serverVersion: string;
   /** Runs a command on a channel of its own. Waits while the server has none to spare. */
   exec(command: string, options?: { pty?: boolean }): Promise<ClientChannel>;
-  openSFTP(): Promise<SFTPWrapper>;
   /** Opens any other channel under the same limit. */
-  openChannel<Channel extends ClientChannel | SFTPWrapper>(open: () => Promise<Channel>): Promise<Channel>;
+  openChannel(open: () => Promise<ClientChannel>): Promise<ClientChannel>;
   /** Called at once when the connection breaks, with what went wrong. Not called after `close`. */
   onLost(listener: (reason: string) => void): void;
   /** Looks after the server, where it is configured, and reports how quickly it answers. */
@@ -73,7 +74,7 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
       .on('close', () => lose('The server closed the connection (ECONNRESET).'));
   }
 
-  function openChannel<Channel extends ClientChannel | SFTPWrapper>(start: () => Promise<Channel>) {
+  function openChannel(start: () => Promise<ClientChannel>) {
     return slots.use(() => {
       if (!open) throw new Error(failureWords.notConnected);
       return start();
@@ -82,6 +83,7 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
 
   return {
     client,
+    hostId: target.hostId,
     serverVersion: serverVersion(client),
     openChannel,
     onLost(listener) {
@@ -107,13 +109,6 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
           }),
       );
     },
-    openSFTP: () =>
-      openChannel(
-        () =>
-          new Promise<SFTPWrapper>((resolve, reject) => {
-            client.sftp((error, sftp) => (error ? reject(error) : resolve(sftp)));
-          }),
-      ),
     close() {
       open = false;
       stopKeepAlive();

@@ -17,7 +17,8 @@ export async function openSSH(server: SSHServer, hop: Client | null, attempt: At
   const signal = AbortSignal.any([attempt.signal, deadline.signal]);
   try {
     attempt.log(`connecting to ${server.host}:${server.port}`);
-    const stream = await reach({ ...server, port: server.port || 22 }, hop, signal);
+    const stream = await (attempt.reach?.(signal) ??
+      reach({ ...server, port: server.port || 22 }, hop, signal));
     return await logIn(server, stream, attempt, deadline, signal);
   } finally {
     deadline.stop();

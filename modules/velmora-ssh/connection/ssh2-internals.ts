@@ -8,6 +8,7 @@ interface Internals {
     session(channel: number, window: number, packetSize: number): void;
     channelWindowAdjust(channel: number, bytes: number): void;
     ping(): void;
+    signal(channel: number, name: string): void;
     requestSuccess(): void;
     _cipher: object;
     _decipher: object;
@@ -16,6 +17,7 @@ interface Internals {
   /** One for each global request on its way, in order. */
   _callbacks: ((error: unknown) => void)[];
   _remoteVer: string | undefined;
+  _chanMgr: { get(channel: number): { close?(): void } | undefined };
 }
 
 const inside = (client: Client) => client as unknown as Internals;
@@ -42,10 +44,18 @@ export async function openWithWindow(
   const protocol = inside(client)._protocol;
   const { promise, resolve, reject } = Promise.withResolvers<ClientChannel>();
   const { session } = protocol;
-  protocol.session = (channel, _window, packetSize) => session.call(protocol, channel, size, packetSize);
+  let id = 0;
+  protocol.session = (channel, _window, packetSize) => {
+    id = channel;
+    session.call(protocol, channel, size, packetSize);
+  };
   try {
     open((error, channel) => {
-      if (error) return reject(error);
+      if (error) {
+        // A server that refuses the shell keeps the channel, and so does the library.
+        inside(client)._chanMgr.get(id)?.close?.();
+        return reject(error);
+      }
       // Always full to the library's eyes: it would otherwise grant by its own count.
       const { incoming } = channel as unknown as { incoming: { window: number } };
       Object.defineProperty(incoming, 'window', { get: () => 2 * 1024 * 1024, set() {} });
@@ -64,6 +74,13 @@ export async function openWithWindow(
         protocol.channelWindowAdjust(outgoing.id, bytes);
     },
   };
+}
+
+/** Ends what runs on a channel. The library sends no signal once all input has been sent. */
+export function terminate(client: Client, channel: ClientChannel): void {
+  const { outgoing } = channel as unknown as { outgoing: { id: number; state: string } };
+  if (outgoing.state === 'open' || outgoing.state === 'eof')
+    inside(client)._protocol.signal(outgoing.id, 'TERM');
 }
 
 /**

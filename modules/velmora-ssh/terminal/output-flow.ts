@@ -6,6 +6,8 @@ export interface OutputFlow {
   /** `bytes` is what the text took on the line. */
   push(text: string, bytes: number): void;
   acknowledge(characters: number): void;
+  /** Sequences that bring a fresh terminal into the modes that it has after all output so far. */
+  modes(): string;
   /** The sender changes: what is held won't make the former one wait. */
   release(): void;
   /** Hands over all that is still held, whatever the credit: nothing can follow. */
@@ -116,6 +118,11 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
       if (state === 'flowing') return;
       if (undrawn <= outputCredit / 2) resume();
       else if (state === 'waiting') wait();
+    },
+    modes() {
+      const last = createTerminalModes();
+      for (const text of [modes.toString(), ...held]) last.follow(text);
+      return last.toString();
     },
     release: takeAll,
     finish() {

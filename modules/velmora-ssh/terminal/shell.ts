@@ -14,12 +14,15 @@ export interface Shell {
   ended: Promise<void>;
   /** Whether the server has ended it, as far as is known at this moment. */
   hasExited(): boolean;
+  close(): void;
 }
 
+/** Opens the user's shell, or runs a command in its place. */
 export async function openShell(
   connection: Connection,
   size: TerminalSize,
   backspaceMode: BackspaceMode,
+  command?: string,
 ): Promise<Shell> {
   const terminal: PseudoTtyOptions = {
     cols: size.cols,
@@ -31,7 +34,9 @@ export async function openShell(
   let grant: (bytes: number) => void = () => {};
   const open = async (pty: PseudoTtyOptions | false) => {
     const { client } = connection;
-    const opened = await openWithWindow(client, shellWindow, (done) => client.shell(pty, done));
+    const opened = await openWithWindow(client, shellWindow, (done) =>
+      command ? client.exec(command, { pty }, done) : client.shell(pty, done),
+    );
     grant = opened.grant;
     return opened.channel;
   };
@@ -60,6 +65,7 @@ function createShell(channel: ClientChannel, grant: (bytes: number) => void): Sh
   return {
     ended,
     hasExited: () => exited,
+    close: () => channel.close(),
     line: {
       read(listener) {
         for (const stream of [channel, channel.stderr]) {

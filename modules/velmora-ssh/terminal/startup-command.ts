@@ -22,6 +22,6 @@ export function typeStartupCommand(
   });
   function type() {
     unlisten();
-    terminal.write(`${command}\n`);
+    terminal.writeToShell(`${command}\n`);
   }
 }

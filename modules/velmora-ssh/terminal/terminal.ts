@@ -7,10 +7,17 @@ import { createTextDecoder, encodeText } from './text-encoding.ts';
 /** A session's terminal. What it is connected to may change while it is in use. */
 export interface Terminal {
   size(): TerminalSize;
-  /** Output, input and size go over this line from now on; the one before waits. */
+  /** The line of the user's shell: output, input and size go over it from now on. */
   connect(line: TerminalLine): void;
+  /**
+   * Shows a program that speaks UTF-8 in front of the shell, which waits. The returned function brings the shell
+   * back as it was.
+   */
+  cover(line: TerminalLine): () => void;
   /** Input before the first line is kept for it. */
   write(text: string): void;
+  /** The same for the shell, also when a program covers it. */
+  writeToShell(text: string): void;
   resize(size: TerminalSize): void;
   acknowledge(characters: number): void;
   /** Shows all output that is still held back. */
@@ -24,32 +31,77 @@ export interface TerminalOptions {
   emit(text: string): void;
 }
 
+interface Program {
+  line: TerminalLine;
+  decode(bytes: Buffer): string;
+}
+
 export function createTerminal({ size, encoding, backspaceMode, emit }: TerminalOptions): Terminal {
-  let line: TerminalLine | null = null;
+  let shell: Program | null = null;
+  let front: Program | null = null;
+  let shown: Program | null = null;
   let early: Buffer[] = [];
-  const flow = createOutputFlow(emit, (bytes) => line?.taken(bytes));
+  const flow = createOutputFlow(emit, (bytes) => shown?.line.taken(bytes));
+
+  function show(next: Program | null) {
+    shown?.line.read(null);
+    flow.release();
+    shown = next;
+    next?.line.read((bytes) => flow.push(next.decode(bytes), bytes.length));
+    next?.line.resize(size);
+  }
+
+  function writeToShell(text: string) {
+    const bytes = encodeText(backspaceMode === 'ctrl_h' ? text.replaceAll('\x7f', '\b') : text, encoding);
+    if (shell) shell.line.write(bytes);
+    else early.push(bytes);
+  }
+
   return {
     size: () => size,
-    connect(next) {
-      line?.read(null);
-      flow.release();
-      line = next;
-      const decode = createTextDecoder(encoding);
-      next.read((bytes) => flow.push(decode(bytes), bytes.length));
-      next.resize(size);
-      for (const bytes of early) next.write(bytes);
+    connect(line) {
+      shell = { line, decode: createTextDecoder(encoding) };
+      if (!front) show(shell);
+      for (const bytes of early) line.write(bytes);
       early = [];
     },
-    write(text) {
-      const bytes = encodeText(backspaceMode === 'ctrl_h' ? text.replaceAll('\x7f', '\b') : text, encoding);
-      if (line) line.write(bytes);
-      else early.push(bytes);
+    cover(line) {
+      const program = { line, decode: createTextDecoder('utf-8') };
+      const modes = flow.modes();
+      flow.push(otherScreen, 0);
+      front = program;
+      show(program);
+      return () => {
+        if (front !== program) return;
+        front = null;
+        flow.push(`${ownScreen}${modes}`, 0);
+        show(shell);
+        if (shell && fullScreen.test(modes)) redraw(shell.line, () => size);
+      };
     },
+    write(text) {
+      if (front) front.line.write(Buffer.from(text));
+      else writeToShell(text);
+    },
+    writeToShell,
     resize(next) {
       size = next;
-      line?.resize(next);
+      shown?.line.resize(next);
     },
     acknowledge: flow.acknowledge,
     finish: flow.finish,
   };
+}
+
+const otherScreen = '\x1b[?1049h\x1b[2J\x1b[H';
+/** Back to the shell's text and cursor, without the colours, keys and mouse reports of the program before. */
+const ownScreen = '\x1b[?1049l\x1b[m\x1b(B\x0f\x1b>\x1b[?1;1000;1002;1003;1004;1005;1006;2004l\x1b[?7;25h';
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
+const fullScreen = /\x1b\[\?(1049|1047|47)h/;
+
+/** A full-screen program draws anew when its size changes. Two changes at once would look like none. */
+function redraw(line: TerminalLine, size: () => TerminalSize): void {
+  line.resize({ ...size(), rows: size().rows + 1 });
+  setTimeout(() => line.resize(size()), 100);
 }

@@ -1,0 +1,224 @@
+import AxeBuilder from '@axe-core/playwright';
+import { expect, type Locator, type Page } from '@playwright/test';
+import { testBuiltPage } from './built-page.ts';
+
+const test = testBuiltPage('gallery.html');
+
+const pages = ['buttons', 'page', 'form', 'list', 'more'];
+const looks = [
+  { theme: 'light', language: 'en-US' },
+  { theme: 'dark', language: 'zh-CN' },
+] as const;
+
+async function show(page: Page, name: string, look: (typeof looks)[number] = looks[0]) {
+  await page.goto(`/?${new URLSearchParams({ page: name, ...look })}`);
+  await expect(page.locator('main')).toBeVisible();
+}
+
+const button = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true });
+
+/** The newest layer, once nothing moves any more. */
+async function frontLayer(page: Page): Promise<Locator> {
+  const layer = page.locator(':is([role=dialog], [role=alertdialog]):not([data-toasts] *)').last();
+  await expect(layer).toBeVisible();
+  await page.waitForFunction(() =>
+    document
+      .getAnimations()
+      .every(({ effect }) => effect?.getTiming().iterations === Number.POSITIVE_INFINITY),
+  );
+  return layer;
+}
+
+async function expectAccessible(page: Page) {
+  const { violations } = await new AxeBuilder({ page }).options({ resultTypes: ['violations'] }).analyze();
+  const found = violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
+  );
+  expect(found).toEqual([]);
+}
+
+/** Nothing lies beside the window, but for what its own row can be scrolled to. */
+async function expectNothingCutOff(page: Page) {
+  const lost = await page.evaluate(() => {
+    const scrollsSideways = (node: Element) =>
+      node.scrollWidth > node.clientWidth && /auto|scroll/.test(getComputedStyle(node).overflowX);
+    const sideways = [...document.querySelectorAll('body *')].filter(scrollsSideways);
+    return [...document.querySelectorAll('#root *, [data-base-ui-portal] *')]
+      .filter((node) => {
+        const { left, right, width } = node.getBoundingClientRect();
+        const isOutside = width > 0 && (left < -1 || right > innerWidth + 1);
+        return isOutside && !sideways.some((scroller) => scroller !== node && scroller.contains(node));
+      })
+      .map((node) => node.outerHTML.slice(0, 200));
+  });
+  expect(lost).toEqual([]);
+}
+
+for (const look of looks) {
+  test(`every control can be read and has a name: ${look.theme}, ${look.language}`, async ({ page }) => {
+    test.slow();
+    for (const name of pages) {
+      await show(page, name, look);
+      await expectAccessible(page);
+    }
+  });
+
+  test(`every layer can be read, reached and closed: ${look.theme}, ${look.language}`, async ({ page }) => {
+    test.setTimeout(300_000);
+    await show(page, 'layers', look);
+    const openers = page.locator('main').getByRole('button');
+    const names = await openers.evaluateAll((nodes) =>
+      nodes.map((node) => node.getAttribute('aria-label') ?? node.textContent),
+    );
+    for (const name of names.filter((each) => !each.startsWith('Toast'))) {
+      await test.step(name, async () => {
+        await button(page, name).click();
+        const layer = await frontLayer(page);
+        await expectAccessible(page);
+        await expectNothingCutOff(page);
+        expect(await layer.evaluate((node) => node.contains(document.activeElement))).toBe(true);
+        await page.keyboard.press('Escape');
+        // The last button of an alert that must be answered.
+        if (await layer.and(page.getByRole('alertdialog')).isVisible())
+          await layer.getByRole('button').last().click();
+        await expect(layer).toBeHidden();
+        await expect(button(page, name)).toBeFocused();
+      });
+    }
+  });
+}
+
+test('long texts fit into the smallest window', async ({ page }) => {
+  test.slow();
+  await page.setViewportSize({ width: 320, height: 568 });
+  for (const name of pages) {
+    await show(page, name);
+    await expectNothingCutOff(page);
+  }
+  await show(page, 'layers');
+  for (const name of ['Tall alert', 'Alert with three buttons', 'Text prompt']) {
+    await button(page, name).click();
+    const layer = await frontLayer(page);
+    await expectNothingCutOff(page);
+    for (const each of await layer.getByRole('button').all()) await expect(each).toBeInViewport({ ratio: 1 });
+    await layer.getByRole('button').last().click();
+    await expect(layer).toBeHidden();
+  }
+});
+
+test('a key or tap closes one layer, and a tap on a toast none', async ({ page }) => {
+  await show(page, 'layers');
+  await button(page, 'Form sheet').click();
+  const sheet = page.getByRole('dialog', { name: 'Edit host' });
+  const alert = page.getByRole('alertdialog');
+  const close = [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5), () => page.goBack()];
+  for (const closeFront of close) {
+    await button(sheet, 'Delete host').first().click();
+    await frontLayer(page);
+    await closeFront();
+    await expect(alert).toBeHidden();
+    await expect(sheet).toBeVisible();
+    await expect(button(sheet, 'Delete host').first()).toBeFocused();
+  }
+  await page.locator('[data-toasts]').getByText('Answer: null').first().click();
+  await expect(sheet).toBeVisible();
+  await page.goBack();
+  await expect(sheet).toBeHidden();
+});
+
+test('an action runs once its menu has gone, and may open the next layer', async ({ page }) => {
+  await show(page, 'layers');
+  await button(page, 'Action sheet').click();
+  await button(page, 'Delete host').click();
+  await expect(page.getByRole('alertdialog')).toBeVisible();
+  await expect(page.getByRole('dialog')).toBeHidden();
+  await button(page, 'Cancel').click();
+  await expect(page.getByText('Answer: cancel')).toBeVisible();
+});
+
+test('a folder is picked from the tree', async ({ page }) => {
+  await show(page, 'layers');
+  await button(page, 'Folder picker').click();
+  const picker = page.getByRole('dialog');
+  await button(picker, 'Documents').click();
+  await expect(picker.getByText('/home/ada/Documents', { exact: true })).toBeVisible();
+  await button(picker, 'Go to parent directory').click();
+  await button(picker, 'New directory').click();
+  const prompt = page.getByRole('dialog', { name: 'New directory' });
+  await expect(button(prompt, 'Create')).toBeDisabled();
+  await prompt.getByRole('textbox').fill('backup');
+  await page.keyboard.press('Enter');
+  await expect(picker.getByText('/home/ada/backup', { exact: true })).toBeVisible();
+  await button(picker, 'Select').click();
+  await expect(page.locator('[data-toasts]')).toHaveText('backup');
+  await expect(page.getByRole('heading', { name: 'backup' })).toBeHidden();
+});
+
+test('the on-screen keyboard covers neither the focused field nor Save', async ({ page, isMobile }) => {
+  test.skip(!isMobile, 'Only a phone has one.');
+  await show(page, 'layers');
+  const keyboardTop = 500;
+  for (const name of ['Form sheet', 'Sheet', 'Text prompt', 'Full screen']) {
+    await button(page, name).click();
+    const layer = await frontLayer(page);
+    const field = layer.getByRole('textbox').last();
+    await field.focus();
+    await resizeVisiblePart(page, keyboardTop);
+    const bottomOf = async (node: Locator) => {
+      const box = await node.boundingBox();
+      return box ? box.y + box.height : Number.NaN;
+    };
+    await expect.poll(() => bottomOf(field), name).toBeLessThan(keyboardTop);
+    if (name === 'Text prompt' || name === 'Form sheet')
+      expect(await bottomOf(button(layer, 'Save'))).toBeLessThan(keyboardTop);
+    await resizeVisiblePart(page, 844);
+    await page.keyboard.press('Escape');
+    await expect(layer).toBeHidden();
+  }
+});
+
+/** As a keyboard does that lies over the page. */
+const resizeVisiblePart = (page: Page, height: number) =>
+  page.evaluate((visible) => {
+    Object.defineProperty(visualViewport, 'height', { configurable: true, value: visible });
+    visualViewport?.dispatchEvent(new Event('resize'));
+  }, height);
+
+test('drags move a row aside and close panel and sheet', async ({ page, isMobile }) => {
+  test.skip(!isMobile, 'A mouse does not swipe.');
+  await show(page, 'list');
+  const remove = button(page, 'Delete web-01');
+  await expect(remove).not.toBeInViewport();
+  await swipe(page, { x: 300, y: 95 }, { x: 60, y: 95 });
+  await expect(remove).toBeInViewport({ ratio: 1 });
+  await remove.click();
+  await expect(page.getByText('Delete web-01')).toBeVisible();
+  await expect(remove).not.toBeInViewport();
+
+  await show(page, 'layers');
+  await button(page, 'Side panel').click();
+  const panel = await frontLayer(page);
+  await swipe(page, { x: 10, y: 500 }, { x: 60, y: 500 });
+  await frontLayer(page);
+  await expect(panel).toBeInViewport({ ratio: 1 });
+  await swipe(page, { x: 10, y: 500 }, { x: 200, y: 500 });
+  await expect(panel).toBeHidden();
+
+  await button(page, 'Sheet').click();
+  const sheet = await frontLayer(page);
+  await swipe(page, { x: 195, y: 560 }, { x: 195, y: 800 });
+  await expect(sheet).toBeHidden();
+});
+
+async function swipe(page: Page, from: { x: number; y: number }, to: { x: number; y: number }) {
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', [from]);
+  for (let step = 1; step <= 10; step++) {
+    const part = step / 10;
+    await touch('touchMove', [{ x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part }]);
+    await page.waitForTimeout(30);
+  }
+  await touch('touchEnd', []);
+}

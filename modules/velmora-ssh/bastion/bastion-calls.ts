@@ -1,0 +1,27 @@
+import type { BastionAccess, BastionCalls } from '../../../contract/ssh/bastion.ts';
+import { connectError } from '../connection/connect-failure.ts';
+import { startDeadline } from '../connection/deadline.ts';
+import { instanceAddress, serverOf } from './instance-address.ts';
+import { requestInstance } from './instance-request.ts';
+
+export function createBastionCalls({ timeLimitSec = 30 } = {}): BastionCalls {
+  return {
+    async zorvaneRequest(config, method, path, body) {
+      const access = JSON.parse(config) as BastionAccess;
+      const deadline = startDeadline(serverOf(instanceAddress(access.baseUrl, path)), timeLimitSec);
+      try {
+        return await requestInstance(access, method, path, body, deadline.signal);
+      } catch (error) {
+        throw requestFailure(error);
+      } finally {
+        deadline.stop();
+      }
+    },
+  };
+}
+
+function requestFailure(error: unknown): unknown {
+  if ((error as { status?: number }).status) return error;
+  const { code, message } = connectError(error);
+  return Object.assign(new Error(message), code !== 'ssh_connect_failed' && { code });
+}

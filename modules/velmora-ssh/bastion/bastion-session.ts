@@ -1,0 +1,91 @@
+import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
+import type { BastionConnection, SessionMarks } from '../../../contract/ssh/connection.ts';
+import type { SessionEvents } from '../../../contract/ssh/session.ts';
+import type { Attempt } from '../connection/attempt.ts';
+import { ConnectFailure, plainFailure } from '../connection/connect-failure.ts';
+import { startDeadline } from '../connection/deadline.ts';
+import type { EventChannels } from '../event-channels.ts';
+import type { Session, Sessions } from '../session.ts';
+import { openSSHSession } from '../ssh-session.ts';
+import { instanceAddress, serverOf } from './instance-address.ts';
+import { openInstanceTunnel } from './instance-tunnel.ts';
+import { fetchOneTimeLogin } from './one-time-login.ts';
+
+/** Connects to an asset: SSH to the instance's gateway, which leads on to the asset that the user name tells. */
+export async function openBastionSession(
+  config: BastionConnection & SessionMarks,
+  attempt: Attempt,
+  sessions: Sessions,
+  events: EventChannels<SessionEvents>,
+): Promise<Session> {
+  const access = accessOf(config);
+  const gateway = { ...config, ...plainServer };
+  const isOneTime = !config.username;
+  const server = isOneTime ? { ...gateway, ...(await askForLogin(config, access, attempt)) } : gateway;
+  const { zorvaneProxyUrl: baseUrl, zorvaneProxyToken: token } = config;
+  const way: Attempt = baseUrl
+    ? {
+        ...attempt,
+        reach(signal) {
+          attempt.log('through the web address of the instance');
+          return openInstanceTunnel({ ...access, baseUrl, token: token ?? '' }, signal);
+        },
+      }
+    : attempt;
+  try {
+    return await openSSHSession(server, way, sessions, events);
+  } catch (error) {
+    // As it stands, the app would ask the user for a password that he can't know.
+    if (isOneTime && error instanceof ConnectFailure && error.answer.code === 'ssh_auth_failed') {
+      throw plainFailure('The gateway refused the one-time login of its instance (ssh_auth_failed).');
+    }
+    throw error;
+  }
+}
+
+async function askForLogin(config: BastionConnection, access: BastionAccess, attempt: Attempt) {
+  const web = serverOf(instanceAddress(access.baseUrl, '/'));
+  attempt.log(`asking ${web.host} for a one-time login`);
+  const deadline = startDeadline(web, config.timeoutSec);
+  try {
+    const signal = AbortSignal.any([attempt.signal, deadline.signal]);
+    return await fetchOneTimeLogin(access, config.zorvaneAssetId, signal);
+  } finally {
+    deadline.stop();
+  }
+}
+
+/** What a saved host may have and an asset never has. */
+const plainServer = {
+  encoding: 'utf-8',
+  backspaceMode: 'default',
+  otpEnabled: false,
+  otpSecret: null,
+  otpPrompt: null,
+  proxyType: null,
+  proxyAddress: null,
+  proxyPort: 0,
+  proxyUsername: null,
+  proxyPassword: null,
+} as const;
+
+function accessOf(config: BastionConnection): BastionAccess {
+  return {
+    baseUrl: config.zorvaneBaseUrl,
+    token: config.zorvaneApiToken,
+    basicAuthEnabled: config.zorvaneBasicAuthEnabled,
+    basicAuthUsername: config.zorvaneBasicAuthUsername,
+    basicAuthPassword: config.zorvaneBasicAuthPassword,
+    insecureSkipVerify: config.zorvaneInsecureSkipVerify,
+    mtlsEnabled: config.zorvaneMTLSEnabled,
+    mtlsP12Data: config.zorvaneMTLSP12Data,
+    mtlsP12Password: config.zorvaneMTLSP12Password,
+    upstreamProxyEnabled: config.zorvaneUpstreamProxyEnabled,
+    upstreamProxyType: config.zorvaneUpstreamProxyType,
+    upstreamProxyAddress: config.zorvaneUpstreamProxyAddress,
+    upstreamProxyPort: config.zorvaneUpstreamProxyPort,
+    upstreamProxyUsername: config.zorvaneUpstreamProxyUsername,
+    upstreamProxyPassword: config.zorvaneUpstreamProxyPassword,
+    customHeaders: config.zorvaneCustomHeaders,
+  };
+}

@@ -1,0 +1,15 @@
+/** The address of a path on an instance, whose own address may have a path, too. */
+export function instanceAddress(baseUrl: string, path: string): URL {
+  const base = URL.canParse(baseUrl) ? new URL(baseUrl) : null;
+  if (!base || !/^https?:$/.test(base.protocol)) throw new Error('The service URL must begin with https://.');
+  if (base.username || base.password) {
+    throw new Error('The service URL holds a login. Enter it under basic authentication.');
+  }
+  // Anything else could continue the host's name and lead elsewhere.
+  if (!path.startsWith('/')) throw new Error('The path of a request must begin with "/".');
+  return new URL(baseUrl.trim().replace(/\/+$/, '') + path);
+}
+
+export function serverOf({ protocol, hostname, port }: URL): { host: string; port: number } {
+  return { host: hostname, port: Number(port) || (protocol === 'https:' ? 443 : 80) };
+}

@@ -1,0 +1,73 @@
+import { once } from 'node:events';
+import * as http from 'node:http';
+import * as https from 'node:https';
+import type { Socket } from 'node:net';
+import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
+import { plainFailure } from '../connection/connect-failure.ts';
+import { unlessAborted } from '../connection/deadline.ts';
+import { instanceAddress } from './instance-address.ts';
+import { instanceHeaders } from './instance-headers.ts';
+import { openInstanceSocket } from './instance-socket.ts';
+
+/** Far more than the longest list of assets. */
+const answerLimit = 16 * 1024 * 1024;
+
+/** The body of a 2xx answer. The body sent is JSON, or "" for none. */
+export async function requestInstance(
+  access: BastionAccess,
+  method: 'GET' | 'POST',
+  path: string,
+  body: string,
+  signal: AbortSignal,
+): Promise<string> {
+  const url = instanceAddress(access.baseUrl, path);
+  const headers = {
+    accept: 'application/json',
+    ...(body && { 'content-type': 'application/json' }),
+    ...instanceHeaders(access),
+  };
+  const socket = await openInstanceSocket(access, url, signal);
+  try {
+    return await unlessAborted(signal, exchange(socket, url, { method, headers }, body));
+  } finally {
+    socket.destroy();
+  }
+}
+
+/**
+ * Redirects count as refusals, too: followed, they would carry the token to whatever address they name, and none
+ * of the requests expects one.
+ */
+export function refusal({ statusCode: status = 0, headers }: http.IncomingMessage, asked: URL): Error {
+  const target = URL.parse(headers.location ?? '', asked.href);
+  const elsewhere = headers.location && target ? ` and points to ${target.origin}` : '';
+  return Object.assign(new Error(`The instance answered with HTTP ${status}${elsewhere}.`), { status });
+}
+
+async function exchange(socket: Socket, url: URL, options: http.RequestOptions, body: string) {
+  const { request: send } = url.protocol === 'https:' ? https : http;
+  const request = send(url, { ...options, createConnection: () => socket });
+  request.end(body);
+  const [response] = (await once(request, 'response')) as [http.IncomingMessage];
+  request.on('error', () => {}); // the response reports it
+  const status = response.statusCode ?? 0;
+  if (status < 200 || status > 299) throw refusal(response, url);
+  return readText(response);
+}
+
+async function readText(response: http.IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of response) {
+      size += chunk.length;
+      if (size > answerLimit) break;
+      chunks.push(chunk);
+    }
+  } catch {
+    // Node's own word for it is "aborted", as if the user had given up.
+    throw plainFailure('The instance broke off its answer (ECONNRESET).', 'ECONNRESET');
+  }
+  if (size > answerLimit) throw plainFailure('The answer of the instance is too long.');
+  return Buffer.concat(chunks).toString();
+}

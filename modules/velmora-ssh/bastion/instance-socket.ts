@@ -1,0 +1,65 @@
+import { once } from 'node:events';
+import { isIP, type Socket } from 'node:net';
+import { connect, type SecureContextOptions, type TLSSocket } from 'node:tls';
+import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
+import { plainFailure } from '../connection/connect-failure.ts';
+import { unlessAborted } from '../connection/deadline.ts';
+import { reach } from '../connection/reach.ts';
+import { serverOf } from './instance-address.ts';
+
+/** A connection to an instance's web side, through the user's proxy and encrypted as he has set it. */
+export async function openInstanceSocket(
+  access: BastionAccess,
+  url: URL,
+  signal: AbortSignal,
+): Promise<Socket> {
+  const proxy = access.upstreamProxyEnabled && {
+    proxyType: access.upstreamProxyType,
+    proxyAddress: access.upstreamProxyAddress,
+    proxyPort: access.upstreamProxyPort,
+    proxyUsername: access.upstreamProxyUsername,
+    proxyPassword: access.upstreamProxyPassword,
+  };
+  const server = serverOf(url);
+  const socket = (await reach({ ...server, ...proxy }, null, signal)) as Socket;
+  // A proxy's answer leaves it paused, which Node's HTTP client doesn't expect.
+  if (url.protocol === 'http:') return socket.resume();
+  try {
+    const secured = encrypt(socket, server.host.replace(/^\[(.*)\]$/, '$1'), access);
+    // Stays for good: whoever takes over hears errors of his own.
+    secured.on('error', () => {});
+    await unlessAborted(signal, once(secured, 'secureConnect'));
+    return secured;
+  } catch (error) {
+    socket.destroy();
+    throw error;
+  }
+}
+
+function encrypt(socket: Socket, host: string, access: BastionAccess): TLSSocket {
+  const certificate: SecureContextOptions = access.mtlsEnabled
+    ? { pfx: Buffer.from(access.mtlsP12Data, 'base64'), passphrase: access.mtlsP12Password }
+    : {};
+  try {
+    return connect({
+      socket,
+      host,
+      servername: isIP(host) ? '' : host,
+      ALPNProtocols: ['http/1.1'],
+      rejectUnauthorized: !access.insecureSkipVerify,
+      ...certificate,
+    });
+  } catch (error) {
+    throw certificateFailure(error as NodeJS.ErrnoException);
+  }
+}
+
+function certificateFailure({ code, message }: NodeJS.ErrnoException) {
+  if (/mac verify/.test(message)) return plainFailure('The password of the client certificate is wrong.');
+  if (code === 'ERR_CRYPTO_UNSUPPORTED_OPERATION') {
+    return plainFailure(
+      'The client certificate is encrypted in an outdated way (RC2). Export it again with AES or 3DES.',
+    );
+  }
+  return plainFailure('The client certificate is no readable PKCS #12 file.');
+}

@@ -1,0 +1,44 @@
+import type { DockerCalls } from '../../../contract/ssh/docker.ts';
+import type { Sessions } from '../session.ts';
+import { changeComposeProject } from './change-compose-project.ts';
+import { readDockerOverview } from './docker-overview.ts';
+import { runDocker } from './run-docker.ts';
+
+export function createDockerCalls(sessions: Sessions): DockerCalls {
+  const docker = (sessionId: string, script: string, ...args: string[]) =>
+    runDocker(sessions.findConnection(sessionId), script, args);
+
+  return {
+    async getDockerOverview(sessionId) {
+      return JSON.stringify(await readDockerOverview(sessions.findConnection(sessionId)));
+    },
+    async dockerContainerAction(sessionId, containerId, action) {
+      await docker(
+        sessionId,
+        action === 'start' ? startContainer : 'docker "$2" -- "$1"',
+        containerId,
+        action,
+      );
+    },
+    async dockerComposeAction(sessionId, project, service, action) {
+      await changeComposeProject(sessions.findConnection(sessionId), project, service, action);
+    },
+    async dockerRemoveResource(sessionId, kind, id, force) {
+      // Older versions have no such option for networks, which need no force either.
+      const option = force && kind !== 'network' ? '--force' : '';
+      await docker(sessionId, `docker "$2" rm ${option} -- "$1"`, id, kind);
+    },
+    async dockerInspectResource(sessionId, kind, id) {
+      const [resource] = JSON.parse(await docker(sessionId, 'docker "$2" inspect -- "$1"', id, kind));
+      return JSON.stringify(resource ?? null);
+    },
+    async dockerPruneImages(sessionId, all) {
+      await docker(sessionId, `docker image prune --force ${all ? '--all' : ''}`);
+    },
+  };
+}
+
+/** A paused container counts as started. */
+const startContainer = `
+paused=$(docker container inspect --format '{{.State.Paused}}' -- "$1") || exit 1
+if [ "$paused" = true ]; then docker unpause -- "$1"; else docker start -- "$1"; fi`;

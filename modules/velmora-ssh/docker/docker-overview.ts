@@ -1,0 +1,178 @@
+import type {
+  DockerContainer,
+  DockerImage,
+  DockerNetwork,
+  DockerOverview,
+  DockerStatus,
+  DockerVolume,
+} from '../../../contract/ssh/docker.ts';
+import type { Connection } from '../connection/connection.ts';
+import type { CommandResult } from '../run-command.ts';
+import { runScript } from '../run-script.ts';
+import { composeProjects, type Labels } from './compose-projects.ts';
+
+export async function readDockerOverview(connection: Connection): Promise<DockerOverview> {
+  return dockerOverview(await runScript(connection, script));
+}
+
+export function dockerOverview({ stdout, stderr, exitCode }: CommandResult): DockerOverview {
+  const [version = '', compose = '', listed, inspected, images, volumes, unusedVolumes = '', networks] =
+    stdout.split('\0');
+  const details = new Map(readRows<ContainerDetail>(inspected).map((detail) => [detail.id, detail]));
+  const usedImages = new Set([...details.values()].map(({ imageId }) => imageId));
+  const labelsOf = (id: string) => details.get(id)?.labels ?? {};
+  const containers = readRows<ListedContainer>(listed)
+    .flatMap((container) => describeContainer(container, details.get(container.id)))
+    .sort(by(({ name }) => name));
+  return {
+    status: statusOf(version, compose.trim(), stderr, exitCode),
+    composeProjects: composeProjects(containers, labelsOf),
+    standaloneContainers: containers.filter(({ composeProject }) => !composeProject),
+    containers,
+    images: describeImages(readRows(images), usedImages),
+    volumes: readRows<DockerVolume>(volumes)
+      // Docker would have to read all files for the size.
+      .map((volume) => ({ ...volume, size: '', inUse: !unusedVolumes.split('\n').includes(volume.name) }))
+      .sort(by(({ name }) => name)),
+    networks: readRows<DockerNetwork>(networks)
+      .map((network) => ({ ...network, internal: String(network.internal) === 'true' }))
+      .sort(by(({ name }) => name)),
+    updatedAt: Date.now(),
+  };
+}
+
+interface ListedContainer extends Pick<DockerContainer, 'id' | 'image' | 'status' | 'createdAt' | 'ports'> {
+  /** Separated by commas. */
+  networks: string;
+}
+
+interface ContainerDetail {
+  id: string;
+  name: string;
+  imageId: string;
+  state: string;
+  labels: Labels | null;
+}
+
+/** Docker writes each row as JSON with these names. */
+const rows = (fields: Record<string, string>) =>
+  `--format '{${Object.entries(fields).map(([name, field]) => `"${name}":{{json ${field}}}`)}}'`;
+
+const containerRows = rows({
+  id: '.ID',
+  image: '.Image',
+  status: '.Status',
+  createdAt: '.CreatedAt',
+  ports: '.Ports',
+  networks: '.Networks',
+});
+const detailRows = rows({
+  id: '.Id',
+  name: '.Name',
+  imageId: '.Image',
+  state: '.State.Status',
+  labels: '.Config.Labels',
+});
+const imageRows = rows({
+  id: '.ID',
+  repository: '.Repository',
+  tag: '.Tag',
+  size: '.Size',
+  createdAt: '.CreatedAt',
+});
+const volumeRows = rows({ name: '.Name', driver: '.Driver', scope: '.Scope', mountpoint: '.Mountpoint' });
+const networkRows = rows({
+  id: '.ID',
+  name: '.Name',
+  driver: '.Driver',
+  scope: '.Scope',
+  internal: '.Internal',
+});
+
+const notInstalled = 127;
+
+const script = `
+command -v docker >/dev/null || exit ${notInstalled}
+docker version --format '{{json .}}' || exit 1
+printf '\\0%s\\0' "$(docker compose version --short 2>/dev/null || docker-compose version --short 2>/dev/null)"
+docker ps --all --no-trunc ${containerRows}; printf '\\0'
+ids=$(docker ps --all --quiet)
+[ -z "$ids" ] || docker container inspect ${detailRows} $ids; printf '\\0'
+docker images --no-trunc ${imageRows}; printf '\\0'
+docker volume ls ${volumeRows}; printf '\\0'
+docker volume ls --quiet --filter dangling=true; printf '\\0'
+docker network ls --no-trunc ${networkRows}`;
+
+const readRows = <Row>(section = ''): Row[] =>
+  section
+    .split('\n')
+    .filter((line) => line.startsWith('{'))
+    .map((line) => JSON.parse(line));
+
+/** Docker's own order changes with time. */
+const by =
+  <Item>(key: (item: Item) => string) =>
+  (a: Item, b: Item) =>
+    key(a) < key(b) ? -1 : 1;
+
+function statusOf(
+  version: string,
+  composeVersion: string,
+  stderr: string,
+  exitCode: number | null,
+): DockerStatus {
+  const [versions] = readRows<Record<'Client' | 'Server', Record<string, string> | null>>(version);
+  const { Version = '', ApiVersion = '', Os = '', Arch = '' } = versions?.Server ?? versions?.Client ?? {};
+  const status = {
+    installed: exitCode !== notInstalled,
+    available: Boolean(versions?.Server),
+    composeAvailable: Boolean(composeVersion),
+    dockerVersion: Version,
+    apiVersion: ApiVersion,
+    os: Os,
+    arch: Arch,
+    composeVersion,
+  };
+  if (status.available) return { ...status, errorCode: '', message: '' };
+  if (!status.installed) {
+    return { ...status, errorCode: 'not_installed', message: 'This server has no Docker.' };
+  }
+  const errorCode = /permission denied/i.test(stderr) ? 'permission_denied' : 'unavailable';
+  return { ...status, errorCode, message: stderr.trim() };
+}
+
+function describeContainer(
+  container: ListedContainer,
+  detail: ContainerDetail | undefined,
+): DockerContainer[] {
+  if (!detail) return []; // removed while we looked
+  const labels = detail.labels ?? {};
+  // A command once run in a project, such as a migration, is none of its services.
+  const isService = labels['com.docker.compose.oneoff'] !== 'True';
+  return [
+    {
+      ...container,
+      name: detail.name.replace(/^\//, ''),
+      state: detail.state,
+      createdAt: withoutZone(container.createdAt),
+      networks: container.networks.split(',').filter(Boolean),
+      composeProject: (isService && labels['com.docker.compose.project']) || '',
+      composeService: (isService && labels['com.docker.compose.service']) || '',
+    },
+  ];
+}
+
+function describeImages(images: DockerImage[], usedImages: Set<string>): DockerImage[] {
+  const counts = Map.groupBy(images, ({ id }) => id);
+  return images
+    .map((image) => ({
+      ...image,
+      // By this name an image with several loses only the one that the user has picked.
+      id: (counts.get(image.id)?.length ?? 0) > 1 ? `${image.repository}:${image.tag}` : image.id,
+      createdAt: withoutZone(image.createdAt),
+      inUse: usedImages.has(image.id),
+    }))
+    .sort(by(({ repository, tag, id }) => `${repository}:${tag} ${id}`));
+}
+
+const withoutZone = (time: string) => time.replace(/ [+-]\d{4} .*$/, '');

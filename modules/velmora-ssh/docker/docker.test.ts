@@ -1,0 +1,175 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { DockerOverview } from '../../../contract/ssh/docker.ts';
+import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
+import { createLabEngine } from '../lab-session.ts';
+
+const { engine, open, shows } = createLabEngine();
+
+describe.skipIf(!labWorksHere)('docker', () => {
+  let lab: Lab;
+  let id: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    id = await open(await lab.start('sshd'));
+    await shows(id, /\$ $/);
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  /** Runs a line in the terminal. */
+  const run = async (line: string) => {
+    const mark = String(Math.random()).slice(2);
+    await engine.write(id, `${line}; echo "${mark}"'!'\n`);
+    await shows(id, new RegExp(`^${mark}!`, 'm'));
+  };
+  const overview = async (): Promise<DockerOverview> => JSON.parse(await engine.getDockerOverview(id));
+
+  const stateOf = (name: string) =>
+    engine.dockerInspectResource(id, 'container', name).then(
+      (container) => JSON.parse(container).State.Status,
+      () => 'gone',
+    );
+
+  test('says why it can not be used, until it can', async () => {
+    expect(await overview()).toMatchObject({
+      status: {
+        installed: true,
+        available: false,
+        errorCode: 'unavailable',
+        message: expect.stringContaining('daemon running'),
+      },
+      containers: [],
+    });
+    const socket = await lab.start('docker');
+    chmodSync(socket, 0o600);
+    expect((await overview()).status).toMatchObject({ available: false, errorCode: 'permission_denied' });
+    await expect(engine.dockerPruneImages(id, true)).rejects.toThrow('permission denied');
+    chmodSync(socket, 0o666);
+    expect((await overview()).status).toMatchObject({
+      available: true,
+      composeAvailable: false,
+      message: '',
+    });
+  }, 60_000);
+
+  test('shows and changes projects, also without Compose', async () => {
+    const service = (project: string, name: string) =>
+      `--label com.docker.compose.project=${project} --label com.docker.compose.service=${name}`;
+    const sleeper = "busybox sh -c 'trap exit TERM; while :; do sleep 0.1; done'";
+    await run(`docker run -d --name web ${service('shop', 'web')} -v data:/data ${sleeper}`);
+    await run(`docker create --name db ${service('shop', 'db')} ${sleeper}`);
+    await run(
+      `docker create --name migration ${service('shop', 'db')} --label com.docker.compose.oneoff=True busybox`,
+    );
+    await run('docker tag busybox other:1; docker volume create idle');
+
+    const found = await overview();
+    expect(found).toMatchObject({
+      composeProjects: [
+        {
+          name: 'shop',
+          status: 'partial',
+          runningCount: 1,
+          totalCount: 2,
+          services: [
+            { name: 'db', status: 'exited', containers: [{ name: 'db', state: 'created' }] },
+            { name: 'web', status: 'running' },
+          ],
+        },
+      ],
+      standaloneContainers: [{ name: 'migration' }],
+      containers: [
+        { name: 'db' },
+        { name: 'migration' },
+        { name: 'web', status: expect.stringMatching(/^Up/), composeProject: 'shop' },
+      ],
+      images: [{ repository: 'localhost/busybox', inUse: true }, { id: 'other:1' }],
+      volumes: [
+        { name: 'data', inUse: true },
+        { name: 'idle', inUse: false },
+      ],
+    });
+
+    const actions: [string, 'start' | 'stop' | 'restart' | 'remove', string[]][] = [
+      ['', 'start', ['running', 'running', 'created']],
+      ['web', 'stop', ['exited', 'running', 'created']],
+      ['', 'restart', ['running', 'running', 'created']],
+      ['', 'remove', ['gone', 'gone', 'created']],
+    ];
+    for (const [name, action, expected] of actions) {
+      await engine.dockerComposeAction(id, 'shop', name, action);
+      expect(await Promise.all(['web', 'db', 'migration'].map(stateOf))).toEqual(expected);
+    }
+    expect((await overview()).volumes).toHaveLength(2);
+    await expect(engine.dockerComposeAction(id, 'shop', '', 'start')).rejects.toThrow('no containers');
+  }, 60_000);
+
+  test('leaves projects to Compose where there is one', async () => {
+    await run(
+      'docker create --name a --label com.docker.compose.project=p --label com.docker.compose.service=s busybox',
+    );
+    const folder = `${lab.folder}/home/.docker/cli-plugins`;
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(
+      `${folder}/docker-compose`,
+      `#!/bin/sh
+case "$*" in
+  docker-cli-plugin-metadata) echo '{"SchemaVersion":"0.1.0","Vendor":"x","Version":"v2.30.1"}';;
+  *version*) echo 2.30.1;;
+  *) echo "$PWD $*" >>~/composed; [ "$3" != restart ] || { echo "service broken: canceled" >&2; exit 1; };;
+esac`,
+      { mode: 0o755 },
+    );
+    expect((await overview()).status).toMatchObject({ composeAvailable: true, composeVersion: '2.30.1' });
+    await engine.dockerComposeAction(id, 'p', 's', 'stop');
+    await engine.dockerComposeAction(id, 'p', '', 'remove');
+    expect(readFileSync(`${lab.folder}/home/composed`, 'utf8')).toBe(
+      '/ compose --project-name=p stop -- s\n/ compose --project-name=p down\n',
+    );
+    await expect(engine.dockerComposeAction(id, 'p', '', 'restart')).rejects.toThrow(
+      'service broken: interrupted',
+    );
+  });
+
+  test('changes, shows and removes single things', async () => {
+    await run('docker run -d --name one busybox sleep 99; docker network create inner');
+    const [one] = (await overview()).containers.filter(({ name }) => name === 'one');
+    const container = one?.id as string;
+    expect(JSON.parse(await engine.dockerInspectResource(id, 'container', container))).toMatchObject({
+      Id: container,
+      State: { Running: true },
+    });
+    await expect(engine.dockerRemoveResource(id, 'container', container, false)).rejects.toThrow(/running/);
+    await engine.dockerRemoveResource(id, 'container', container, true);
+    await engine.dockerRemoveResource(id, 'image', 'other:1', false);
+    await engine.dockerRemoveResource(id, 'volume', 'idle', true);
+    await engine.dockerRemoveResource(id, 'network', 'inner', true);
+    const left = await overview();
+    expect(left.images).toMatchObject([{ repository: 'localhost/busybox' }]);
+    expect(left.volumes).toMatchObject([{ name: 'data' }]);
+    expect(left.networks).toHaveLength(1);
+    await run('docker rm $(docker ps -aq)');
+    await engine.dockerPruneImages(id, false);
+    expect((await overview()).images).toHaveLength(1);
+    // The lab's engine knows that request and refuses it; Docker doesn't.
+    await expect(engine.dockerPruneImages(id, true)).rejects.toThrow('"dangling" filter');
+  });
+
+  test.each(['$(touch x)', '`touch x`', "'; touch x; '", 'a\ntouch x', '--help', '" && touch x "'])(
+    'takes %j for nothing but a name',
+    async (name) => {
+      const calls = await Promise.allSettled([
+        engine.dockerContainerAction(id, name, 'start'),
+        engine.dockerContainerAction(id, name, 'stop'),
+        engine.dockerComposeAction(id, name, name, 'stop'),
+        engine.dockerRemoveResource(id, 'image', name, false),
+        engine.dockerInspectResource(id, 'volume', name),
+      ]);
+      expect(calls.map(({ status }) => status)).toEqual(calls.map(() => 'rejected'));
+      expect(existsSync(`${lab.folder}/home/x`)).toBe(false);
+    },
+  );
+});

@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto';
+import type { Duplex } from 'node:stream';
+import { failureWords } from '../../../contract/failure.ts';
+import type {
+  PortForwardConfig,
+  PortForwardRuntime,
+  PortForwardStatus,
+} from '../../../contract/ssh/port-forwards.ts';
+import type { Connection } from '../connection/connection.ts';
+import { type Listener, openListener } from './open-listener.ts';
+
+/** One forward, from its start to its end. */
+export interface Forward {
+  readonly id: string;
+  readonly sessionId: string;
+  /** Rejects when it can't listen, or was stopped meanwhile. */
+  open(connection: Connection): Promise<PortForwardRuntime>;
+  /** Null until it listens. */
+  describe(): PortForwardRuntime | null;
+  /** Closes the port and every connection that came over it. */
+  stop(): Promise<void>;
+  /** Resolves when it was stopped or has failed to open. */
+  readonly ended: Promise<void>;
+}
+
+/** Each report redraws screens. */
+const timeBetweenReports = 250;
+
+/** `report` hears when the number of connections changes, and of the end of a forward that was open. */
+export function createForward(
+  sessionId: string,
+  config: PortForwardConfig,
+  report: (runtime: PortForwardRuntime) => void,
+): Forward {
+  const id = randomUUID();
+  const isRemote = config.mode === 'remote';
+  const listenHost = config.listenHost || (isRemote ? '0.0.0.0' : '127.0.0.1');
+  const ending = new AbortController();
+  const ended = Promise.withResolvers<void>();
+  const connections = new Set<Duplex>();
+  let listener: Listener | null = null;
+  let reporting: NodeJS.Timeout | undefined;
+
+  function describeAs(status: PortForwardStatus, port: number): PortForwardRuntime {
+    return {
+      forwardId: id,
+      sessionId,
+      ...(config.mode === 'dynamic'
+        ? { mode: config.mode, proxyProtocol: config.proxyProtocol, targetHost: '', targetPort: 0 }
+        : {
+            mode: config.mode,
+            targetHost: config.targetHost ?? (isRemote ? '127.0.0.1' : ''),
+            targetPort: config.targetPort,
+          }),
+      listenAddress: `${listenHost.includes(':') ? `[${listenHost}]` : listenHost}:${port}`,
+      listenHost: config.listenHost ?? listenHost,
+      listenPort: port,
+      status,
+      activeConnectionCount: connections.size,
+    };
+  }
+  const describe = () => listener && describeAs('running', listener.port);
+
+  function reportSoon() {
+    if (ending.signal.aborted) return;
+    reporting ??= setTimeout(() => {
+      reporting = undefined;
+      const runtime = describe();
+      if (runtime) report(runtime);
+    }, timeBetweenReports);
+  }
+
+  function connected(connection: Duplex) {
+    connections.add(connection);
+    reportSoon();
+    connection.on('close', () => {
+      connections.delete(connection);
+      reportSoon();
+    });
+  }
+
+  async function close() {
+    ending.abort(new Error(failureWords.connectionClosed));
+    clearTimeout(reporting);
+    for (const connection of connections) connection.destroy();
+    connections.clear();
+    const open = listener;
+    listener = null;
+    await open?.close();
+    ended.resolve();
+    if (open) report(describeAs('stopped', open.port));
+  }
+
+  return {
+    id,
+    sessionId,
+    describe,
+    ended: ended.promise,
+    async open(connection) {
+      try {
+        const opened = await openListener(connection, {
+          config,
+          listenHost,
+          signal: ending.signal,
+          connected,
+        });
+        if (ending.signal.aborted) await opened.close();
+        ending.signal.throwIfAborted();
+        listener = opened;
+        return describeAs('running', opened.port);
+      } catch (error) {
+        ended.resolve();
+        throw error;
+      }
+    },
+    async stop() {
+      if (!ending.signal.aborted) await close();
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import type { Destination } from '../connection/reach.ts';
+import { joinStreams } from './join-streams.ts';
+
+/** A proxy for browsers and other programs: CONNECT for everything encrypted, plain requests for the rest. */
+export function createHTTPProxy(open: (target: Destination) => Promise<Duplex>): Server {
+  // An upload may take as long as it wants.
+  const server = createServer({ requestTimeout: 0, noDelay: true });
+  server.on('connect', async (asked: IncomingMessage, client: Duplex, early: Buffer) => {
+    client.on('error', () => {});
+    try {
+      const way = await open(destinationOf(new URL(`http://${asked.url}`)));
+      client.write('HTTP/1.1 200 Connection established\r\n\r\n');
+      if (early.length) way.write(early);
+      joinStreams(client, way);
+    } catch {
+      client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+    }
+  });
+  server.on('request', (asked, answer) => forward(asked, answer, open));
+  return server;
+}
+
+const destinationOf = ({ hostname, port }: URL): Destination => ({
+  host: hostname,
+  port: Number(port) || 80,
+});
+
+async function forward(
+  asked: IncomingMessage,
+  answer: ServerResponse,
+  open: (target: Destination) => Promise<Duplex>,
+): Promise<void> {
+  const fail = (status: number) => {
+    if (answer.headersSent) answer.destroy();
+    else answer.writeHead(status).end();
+  };
+  // Anything but a whole address is meant for the proxy itself.
+  const target = URL.parse(asked.url ?? '');
+  if (target?.protocol !== 'http:') return fail(400);
+  try {
+    const way = await open(destinationOf(target));
+    const onward = request({
+      createConnection: () => way,
+      method: asked.method,
+      path: target.pathname + target.search,
+      headers: { ...withoutHopHeaders(asked.headers), host: target.host, connection: 'close' },
+    });
+    onward.on('error', () => fail(502));
+    onward.on('response', (received) => {
+      answer.writeHead(
+        received.statusCode ?? 502,
+        received.statusMessage,
+        withoutHopHeaders(received.headers),
+      );
+      received.on('error', () => answer.destroy()).pipe(answer);
+    });
+    answer.on('close', () => onward.destroy());
+    asked.pipe(onward);
+  } catch {
+    fail(502);
+  }
+}
+
+/** These are about the connection to the proxy, not about the request. */
+function withoutHopHeaders(headers: IncomingMessage['headers']): IncomingMessage['headers'] {
+  const named = (headers.connection ?? '').split(',').map((name) => name.trim().toLowerCase());
+  const own = new Set(['connection', 'keep-alive', 'proxy-authorization', 'proxy-connection', ...named]);
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !own.has(name)));
+}

@@ -1,0 +1,73 @@
+import { createServer, type Server } from 'node:net';
+import type { Duplex } from 'node:stream';
+import type { PortForwardConfig } from '../../../contract/ssh/port-forwards.ts';
+import type { Connection } from '../connection/connection.ts';
+import { type Destination, reach } from '../connection/reach.ts';
+import { createHTTPProxy } from './http-proxy-server.ts';
+import { joinStreams } from './join-streams.ts';
+import { listenHere } from './listen-here.ts';
+import { listenThere } from './listen-there.ts';
+import { serveSOCKS5 } from './socks5-server.ts';
+
+/** Takes in connections, here or on the server. */
+export interface Listener {
+  /** The real one, also when any was asked for. */
+  port: number;
+  close(): Promise<void>;
+}
+
+export interface ListenerOptions {
+  config: PortForwardConfig;
+  listenHost: string;
+  /** Ends whatever is still being opened. */
+  signal: AbortSignal;
+  /** Hears of each connection that comes in. */
+  connected(connection: Duplex): void;
+}
+
+export function openListener(connection: Connection, options: ListenerOptions): Promise<Listener> {
+  const { config, listenHost, signal, connected } = options;
+  const openFromServer = (to: Destination) => reach(to, connection.client, signal);
+
+  if (config.mode === 'remote') {
+    const target = { host: config.targetHost || '127.0.0.1', port: config.targetPort };
+    return listenThere(connection.client, listenHost, config.listenPort, async (accept, refuse) => {
+      try {
+        const service = await reach(target, null, signal);
+        service.allowHalfOpen = true;
+        const caller = accept();
+        connected(caller);
+        joinStreams(caller, service);
+      } catch {
+        refuse();
+      }
+    });
+  }
+
+  const server = createLocalServer(config, openFromServer);
+  server.on('connection', (caller) => {
+    // It may break while nobody reads from it yet.
+    caller.on('error', () => {});
+    connected(caller);
+  });
+  return listenHere(server, listenHost, config.listenPort);
+}
+
+function createLocalServer(
+  config: Exclude<PortForwardConfig, { mode: 'remote' }>,
+  open: (to: Destination) => Promise<Duplex>,
+): Server {
+  if (config.mode === 'dynamic' && config.proxyProtocol === 'http') return createHTTPProxy(open);
+  return createServer({ allowHalfOpen: true, noDelay: true }, async (caller) => {
+    try {
+      const way =
+        config.mode === 'dynamic'
+          ? await serveSOCKS5(caller, open)
+          : await open({ host: config.targetHost || 'localhost', port: config.targetPort });
+      joinStreams(caller, way);
+    } catch {
+      // Also a program that only looks whether the port answers shall see that nothing is behind it.
+      caller.destroySoon();
+    }
+  });
+}

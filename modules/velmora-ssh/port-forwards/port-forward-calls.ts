@@ -1,0 +1,41 @@
+import type { PortForwardCalls, PortForwardEvents } from '../../../contract/ssh/port-forwards.ts';
+import type { EventChannels } from '../event-channels.ts';
+import type { Sessions } from '../session.ts';
+import { createForward, type Forward } from './forward.ts';
+
+export function createPortForwardCalls(
+  sessions: Sessions,
+  events: EventChannels<PortForwardEvents>,
+): PortForwardCalls {
+  /** Also those that are still being opened. */
+  const forwards = new Set<Forward>();
+
+  return {
+    async startPortForward(sessionId, config) {
+      const session = sessions.find(sessionId);
+      const forward = createForward(sessionId, JSON.parse(config), (runtime) => {
+        const { forwardId, status } = runtime;
+        const payloadJSON = JSON.stringify(runtime);
+        events.emit('onPortForwardEvent', { forwardId, sessionId, status, payloadJSON });
+      });
+      forwards.add(forward);
+      const forgetSession = session.onEnd(forward.stop);
+      forward.ended.then(() => {
+        forwards.delete(forward);
+        forgetSession();
+      });
+      return JSON.stringify(await forward.open(sessions.findConnection(sessionId)));
+    },
+    async stopPortForward(forwardId) {
+      await Promise.all([...forwards].filter(({ id }) => id === forwardId).map(({ stop }) => stop()));
+    },
+    async listPortForwards() {
+      return JSON.stringify([...forwards].flatMap(({ describe }) => describe() ?? []));
+    },
+    async stopPortForwardsForSession(sessionId) {
+      await Promise.all(
+        [...forwards].filter((forward) => forward.sessionId === sessionId).map(({ stop }) => stop()),
+      );
+    },
+  };
+}

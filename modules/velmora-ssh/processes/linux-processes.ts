@@ -1,0 +1,74 @@
+import { percent } from './measure-cpu.ts';
+import { duration, type Process, type ProcessList, processState } from './process.ts';
+
+/** A few programs that read everything at once: one for each process would load the server. */
+export const linuxScript = `
+  cd /proc
+  owners=$(grep -sH -e '^Uid:' -e '^VmRSS:' [0-9]*/status)
+  uids=$(printf '%s\\n' "$owners" | sed -n 's/.*:Uid:[[:space:]]*[0-9]*[[:space:]]*\\([0-9]*\\).*/\\1/p' | sort -u)
+  printf '%s\\0' linux "$(cat sys/kernel/random/boot_id)" "$(cat uptime)" "$(sed -n 's/^btime //p' stat)" \\
+    "$(getconf CLK_TCK || echo 100)" "$(sed -n 's/^MemTotal:[^0-9]*\\([0-9]*\\).*/\\1/p' meminfo)" \\
+    "$(getent passwd $uids || cat /etc/passwd)" "$owners" "$(cat [0-9]*/stat)"
+  cat "$1/cmdline"`;
+
+export function linuxProcesses(facts: string[], wantedPid: number): ProcessList {
+  const [bootId, uptime = '', bootTime, ticks, memory, users = '', owners = '', stats = '', ...command] =
+    facts;
+  const clock = Number.parseFloat(uptime);
+  const perSecond = Number(ticks);
+  const names = new Map(users.split('\n').map((line) => [line.split(':')[2], line.split(':')[0]]));
+  const ownerIds = new Map(
+    [...owners.matchAll(/^(\d+)\/status:Uid:\s*\d+\s+(\d+)/gm)].map(([, pid, id]) => [pid, id]),
+  );
+  const kilobytes = new Map(
+    [...owners.matchAll(/^(\d+)\/status:VmRSS:\s*(\d+)/gm)].map(([, pid, size]) => [pid, Number(size)]),
+  );
+
+  const processes = [...stats.matchAll(statLine)].flatMap(([, pid = '', name = '', rest = '']): Process[] => {
+    const ownerId = ownerIds.get(pid);
+    if (!ownerId) return []; // started while we looked
+    const [state, parentPid, , , terminal, , , , , , , user, system, , , priority, nice, , , start, size] =
+      rest.split(' ');
+    const sinceBoot = Number(start) / perSecond;
+    const cpuSeconds = (Number(user) + Number(system)) / perSecond;
+    const tty = terminalName(Number(terminal));
+    return [
+      {
+        identity: `${pid} ${start} ${bootId}`,
+        pid: Number(pid),
+        name,
+        user: names.get(ownerId) ?? ownerId,
+        state: processState(state),
+        startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
+        elapsed: duration(clock - sinceBoot),
+        // The first moments of a process say little.
+        cpuPercent: percent(cpuSeconds, Math.max(1, clock - sinceBoot)),
+        memoryPercent: percent(kilobytes.get(pid) ?? 0, Number(memory)),
+        memoryBytes: (kilobytes.get(pid) ?? 0) * 1024,
+        parentPid: Number(parentPid),
+        rawState: state ?? '',
+        ...(tty && { tty }),
+        priority: Number(priority),
+        nice: Number(nice),
+        cpuTime: duration(cpuSeconds),
+        virtualMemoryBytes: Number(size),
+        command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
+        cpuSeconds,
+      },
+    ];
+  });
+  return { clock, processes };
+}
+
+/** A program names itself, also ") S 1" or with a line feed; the long row of numbers it can't imitate. */
+const statLine = /^(\d+) \(([\s\S]{0,64}?)\) (\S(?: -?\d+){30,})$/gm;
+
+const localTime = (seconds: number) => new Date(seconds * 1000).toLocaleString('sv-SE');
+
+/** The kernel numbers terminals by their driver and place. */
+function terminalName(number: number): string {
+  const driver = (number >> 8) & 0xfff;
+  const place = (number & 0xff) | ((number >>> 12) & 0xfff00);
+  if (driver >= 136 && driver < 144) return `pts/${(driver - 136) * 256 + place}`;
+  return driver === 4 ? `tty${place}` : '';
+}

@@ -1,0 +1,38 @@
+import type { Connection } from '../connection/connection.ts';
+import type { Process, ProcessList } from './process.ts';
+
+interface Sample {
+  clock: number;
+  cpuSeconds: Map<string, number>;
+}
+
+/** Over less time the server's clock ticks are too coarse. */
+const shortestSpan = 2;
+
+/**
+ * A server only knows how much processor time a process has taken since its start. What it takes now is the
+ * difference to the answer before; the first answer has to do with the average.
+ */
+export function measureCPU(): (connection: Connection, list: ProcessList) => Process[] {
+  const samples = new WeakMap<Connection, { before: Sample | null; last: Sample }>();
+  return (connection, { clock, processes }) => {
+    let { before, last } = samples.get(connection) ?? { before: null, last: null };
+    if (!last || clock - last.clock >= shortestSpan) {
+      before = last;
+      last = { clock, cpuSeconds: new Map(processes.map((each) => [each.identity, each.cpuSeconds ?? 0])) };
+      samples.set(connection, { before, last });
+    }
+    if (!before) return processes;
+    const { cpuSeconds, clock: since } = before;
+    return processes.map((process) => {
+      const former = cpuSeconds.get(process.identity);
+      if (former === undefined || process.cpuSeconds === undefined) return process;
+      const cpuPercent = percent(process.cpuSeconds - former, clock - since);
+      return { ...process, cpuPercent };
+    });
+  };
+}
+
+/** With one decimal. */
+export const percent = (part: number, whole: number): number =>
+  whole > 0 ? Math.round((1000 * part) / whole) / 10 : 0;

@@ -1,0 +1,43 @@
+import { failureWords } from '../../../contract/failure.ts';
+import type { ProcessCalls } from '../../../contract/ssh/processes.ts';
+import type { Sessions } from '../session.ts';
+import { measureCPU } from './measure-cpu.ts';
+import { detailOf, type Process, summaryOf } from './process.ts';
+import { readProcesses } from './read-processes.ts';
+import { signalProcess } from './signal-process.ts';
+
+/** A phone shows no more; a server may have tens of thousands. */
+const mostProcesses = 1000;
+
+export function createProcessCalls(sessions: Sessions): ProcessCalls {
+  const measure = measureCPU();
+
+  async function read(sessionId: string, pid?: number): Promise<Process[]> {
+    const connection = sessions.findConnection(sessionId);
+    return measure(connection, await readProcesses(connection, pid));
+  }
+
+  return {
+    async getProcessOverview(sessionId, sort, order, filter) {
+      const all = await read(sessionId);
+      const key = sort === 'cpu' ? 'cpuPercent' : 'memoryBytes';
+      const direction = order === 'asc' ? 1 : -1;
+      const processes = all
+        .filter(({ name }) => name.includes(filter))
+        .sort((a, b) => direction * (a[key] - b[key]) || a.pid - b.pid)
+        .slice(0, mostProcesses)
+        .map(summaryOf);
+      return JSON.stringify({ total: all.length, processes });
+    },
+    async getProcessDetail(sessionId, pid, identity) {
+      const all = await read(sessionId, pid);
+      const process = all.find((each) => each.pid === pid);
+      if (!process) throw new Error(failureWords.processGone);
+      if (process.identity !== identity) throw new Error(failureWords.processReplaced);
+      return JSON.stringify(detailOf(process, all));
+    },
+    async signalProcess(sessionId, pid, identity, signal) {
+      return JSON.stringify(await signalProcess(sessions.findConnection(sessionId), pid, identity, signal));
+    },
+  };
+}

@@ -1,0 +1,137 @@
+import { execFileSync } from 'node:child_process';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { ProcessOverview, ProcessSummary } from '../../../contract/ssh/processes.ts';
+import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
+import type { Connection } from '../connection/connection.ts';
+import { createLabEngine } from '../lab-session.ts';
+import { measureCPU } from './measure-cpu.ts';
+import type { Process } from './process.ts';
+import { psProcesses, psScript } from './ps-processes.ts';
+
+const { engine, open, shows } = createLabEngine();
+
+/** A loaded machine takes its time. */
+const eventually = <Value>(look: () => Value) => vi.waitFor(look, 15_000);
+
+describe.skipIf(!labWorksHere)('processes', () => {
+  let lab: Lab;
+  let id: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    id = await open(await lab.start('sshd'));
+    await shows(id, /\$ $/);
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  const overview = async (order: 'desc' | 'asc' = 'desc', filter = ''): Promise<ProcessOverview> =>
+    JSON.parse(await engine.getProcessOverview(id, 'memory', order, filter));
+  const find = async (name: string) =>
+    (await overview('desc', name)).processes.find((each) => each.name === name) as ProcessSummary;
+
+  test('are told whole, whatever name one has given itself', async () => {
+    const name = 'a) S 1\n2 (b';
+    await engine.write(id, `cp /bin/sleep "$(printf 'a) S 1\\n2 (b')"; ./a* 1234 5 &\n`);
+    const odd = await eventually(async () => {
+      const found = await find(name);
+      expect(found).toMatchObject({
+        user: 'tester',
+        state: 'sleeping',
+        elapsed: expect.stringMatching(/^00:0/),
+      });
+      return found;
+    });
+    expect(odd.memoryBytes).toBeGreaterThan(100_000);
+    expect(Math.abs(Date.parse(odd.startedAt) - Date.now())).toBeLessThan(5000);
+    expect(JSON.parse(await engine.getProcessDetail(id, odd.pid, odd.identity))).toMatchObject({
+      parentName: 'bash',
+      tty: expect.stringMatching(/^pts\/\d+$/),
+      nice: 0,
+      command: `./${name} 1234 5`,
+    });
+
+    const { total, processes } = await overview('asc');
+    expect(total).toBe(processes.length);
+    expect(processes.map(({ memoryBytes }) => memoryBytes)).toEqual(
+      processes.map(({ memoryBytes }) => memoryBytes).sort((a, b) => a - b),
+    );
+    const first = processes.find(({ pid }) => pid === 1) as ProcessSummary;
+    const { descendantCount } = JSON.parse(await engine.getProcessDetail(id, 1, first.identity));
+    expect(descendantCount).toBe(total - 1);
+  });
+
+  test('get a signal only while they are the ones that were meant', async () => {
+    await engine.write(id, 'cp /bin/sleep victim; ./victim 1234 &\n');
+    const { pid, identity } = await eventually(async () => {
+      const found = await find('victim');
+      expect(found).toBeDefined();
+      return found;
+    });
+    const former = identity.replace(/^\d+ \d+/, `${pid} 1`);
+    for (const call of [
+      () => engine.getProcessDetail(id, pid, former),
+      () => engine.signalProcess(id, pid, former, 'KILL'),
+      () => engine.signalProcess(id, pid, "'; kill $pid; '", 'KILL'),
+    ]) {
+      await expect(call()).rejects.toThrow('process identity changed');
+    }
+    expect(await find('victim')).toMatchObject({ pid });
+
+    expect(JSON.parse(await engine.signalProcess(id, pid, identity, 'TERM'))).toEqual({ success: true });
+    await eventually(async () => expect(await find('victim')).toBeUndefined());
+    await expect(engine.signalProcess(id, pid, identity, 'TERM')).rejects.toThrow('process not found');
+    await expect(engine.getProcessDetail(id, pid, identity)).rejects.toThrow('process not found');
+
+    const { processes } = await overview();
+    const foreign = processes.find(({ user }) => user === 'root') as ProcessSummary;
+    expect(JSON.parse(await engine.signalProcess(id, foreign.pid, foreign.identity, 'KILL'))).toMatchObject({
+      success: false,
+      code: 'permission_denied',
+      terminalCommand: `sudo kill -KILL ${foreign.pid}`,
+    });
+  });
+});
+
+test('what a process takes now counts, not what it once took', () => {
+  const measure = measureCPU();
+  const connection = {} as Connection;
+  const at = (clock: number, cpuSeconds: number) => {
+    const process = { identity: '1', cpuPercent: 7, cpuSeconds } as Process;
+    return measure(connection, { clock, processes: [process] })[0]?.cpuPercent;
+  };
+  expect([at(100, 50), at(110, 55), at(110.5, 55.5), at(120, 55)]).toEqual([7, 50, 52.4, 0]);
+});
+
+test('servers without /proc are read from the columns of their "ps"', () => {
+  const mac = [
+    'Tue Jan 02 2024 15:04:05',
+    `    1     0 root             Ss   ??        0  37   0.0  0.1  13504  410232400   1:02.03 Mon Jan  1 10:00:00 2024     /sbin/launchd
+  501     1 kim              R+   ttys001   5  31  99.5  1.2 201504  410232400  12:02.03 Tue Jan  2 15:03:05 2024     /Applications/My App.app/My App`,
+    '/Applications/My App.app/My App --flag\n',
+  ];
+  expect(psProcesses(mac, 501).processes).toMatchObject([
+    { pid: 1, name: 'launchd', elapsed: '1-05:04:05', state: 'sleeping' },
+    {
+      identity: '501 Tue Jan 2 15:03:05 2024',
+      name: 'My App',
+      user: 'kim',
+      state: 'running',
+      tty: 'ttys001',
+      nice: 5,
+      cpuPercent: 99.5,
+      memoryBytes: 206_340_096,
+      elapsed: '00:01:00',
+      command: '/Applications/My App.app/My App --flag',
+    },
+  ]);
+
+  const env = { ...process.env, LC_ALL: 'C' };
+  const own = execFileSync('/bin/sh', ['-c', psScript, 'sh', String(process.pid)], { env }).toString();
+  const { processes } = psProcesses(own.split('\0').slice(1), process.pid);
+  expect(processes.find(({ pid }) => pid === process.pid)).toMatchObject({
+    parentPid: process.ppid,
+    command: expect.stringContaining(process.execPath),
+  });
+});

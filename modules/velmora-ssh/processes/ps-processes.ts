@@ -1,0 +1,47 @@
+import { duration, type Process, type ProcessList, processState } from './process.ts';
+
+/** For macOS and the BSDs. Only columns that all of them have; the last two may hold spaces. */
+export const psScript = `
+  printf '%s\\0' ps "$(date '+%a %b %d %T %Y')" "$(ps -A -o pid= -o ppid= -o user= -o state= -o tty= \\
+    -o nice= -o pri= -o pcpu= -o pmem= -o rss= -o vsz= -o time= -o lstart= -o comm=)"
+  [ "$1" = 0 ] || ps -ww -o args= -p "$1"`;
+
+export function psProcesses([date = '', table = '', ...command]: string[], wantedPid: number): ProcessList {
+  const clock = seconds(date);
+  const processes = table.split('\n').flatMap((line): Process[] => {
+    const [, columns = '', start = '', path = ''] = row.exec(line) ?? [];
+    if (!columns) return [];
+    const [pid, parentPid, user, state, tty, nice, priority, cpu, memory, resident, size, cpuTime] = columns
+      .trim()
+      .split(/\s+/);
+    const startedAt = start.replace(/\s+/g, ' ');
+    return [
+      {
+        identity: `${pid} ${startedAt}`,
+        pid: Number(pid),
+        name: path.slice(path.lastIndexOf('/') + 1),
+        user: user ?? '',
+        state: processState(state?.[0]),
+        startedAt,
+        elapsed: duration(clock - seconds(startedAt)),
+        cpuPercent: Number(cpu),
+        memoryPercent: Number(memory),
+        memoryBytes: Number(resident) * 1024,
+        parentPid: Number(parentPid),
+        rawState: state ?? '',
+        ...(tty && !/^[?-]+$/.test(tty) && { tty }),
+        priority: Number(priority),
+        nice: Number(nice),
+        cpuTime: cpuTime ?? '',
+        virtualMemoryBytes: Number(size) * 1024,
+        command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
+      },
+    ];
+  });
+  return { clock, processes };
+}
+
+const row = /^((?:\s*\S+){12})\s+([A-Z]\w\w [A-Z]\w\w +\d+ [\d:]{8} \d{4})\s+(.*)$/;
+
+/** The zone is unknown, but the same for all times of a server. */
+const seconds = (time: string) => Date.parse(`${time} UTC`) / 1000;

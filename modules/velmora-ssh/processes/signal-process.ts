@@ -1,0 +1,40 @@
+import { failureWords } from '../../../contract/failure.ts';
+import type { ServerToolActionResult } from '../../../contract/ssh/tool-result.ts';
+import type { Connection } from '../connection/connection.ts';
+import { runScript } from '../run-script.ts';
+
+/** Looks whether it is still the same process in the moment before. */
+export async function signalProcess(
+  connection: Connection,
+  pid: number,
+  identity: string,
+  signal: 'TERM' | 'KILL',
+): Promise<ServerToolActionResult> {
+  const { stderr, exitCode } = await runScript(connection, script, [String(pid), identity, signal]);
+  if (exitCode === gone || /no such process/i.test(stderr)) throw new Error(failureWords.processGone);
+  if (exitCode === replaced) throw new Error(failureWords.processReplaced);
+  if (exitCode === 0) return { success: true };
+  return {
+    success: false,
+    code: 'permission_denied',
+    message: failureWords.permissionDenied,
+    terminalCommand: `sudo kill -${signal} ${pid}`,
+  };
+}
+
+const gone = 3;
+const replaced = 4;
+
+// Builds the same identity as the lists of processes.
+const script = `export LC_ALL=C
+pid=$1 identity=$2 signal=$3
+if [ -r /proc/self/stat ]; then
+  stat=$(cat "/proc/$pid/stat") || exit ${gone}
+  set -- \${stat##*) }
+  found="$pid \${20} $(cat /proc/sys/kernel/random/boot_id)"
+else
+  start=$(ps -o lstart= -p "$pid") || exit ${gone}
+  found="$pid "$(echo $start)
+fi
+[ "$found" = "$identity" ] || exit ${replaced}
+kill -s "$signal" "$pid"`;

@@ -1,0 +1,99 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { basename } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { ProcessOverview } from '../../contract/ssh/processes.ts';
+import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
+import { openConnection } from './connection/connection.ts';
+import { createLabEngine, labHost } from './lab-session.ts';
+import { runScript } from './run-script.ts';
+
+const { engine, hostKey, open } = createLabEngine();
+
+describe.skipIf(!labWorksHere)("the server's tools", () => {
+  let lab: Lab;
+  let port: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    port = await lab.start('sshd');
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  /** Gives the lab's user this shell, with a start-up file that talks. */
+  function giveShell(shell: string, startup: string) {
+    const users = `${lab.folder}/etc/passwd`;
+    writeFileSync(users, readFileSync(users, 'utf8').replace(/(\ntester:.*:).*/, `$1${shell}`));
+    mkdirSync(`${lab.folder}/home/.config/fish`, { recursive: true });
+    for (const file of ['.bashrc', '.cshrc', '.config/fish/config.fish']) {
+      writeFileSync(`${lab.folder}/home/${file}`, `${startup}\necho 'Welcome {"a":1}'\n`);
+    }
+  }
+
+  async function answers() {
+    const id = await open(port);
+    const [tmux, processes, systemd, docker] = await Promise.all([
+      engine.listTmuxSessions(id),
+      engine.getProcessOverview(id, 'cpu', 'desc', ''),
+      engine.getSystemdOverview(id),
+      engine.getDockerOverview(id),
+    ]);
+    await engine.disconnect(id);
+    const { total, processes: list }: ProcessOverview = JSON.parse(processes);
+    expect(total).toBe(list.length);
+    return {
+      tmux: JSON.parse(tmux),
+      systemd: JSON.parse(systemd).status,
+      docker: JSON.parse(docker).status,
+      processes: list,
+    };
+  }
+
+  describe.each(['/bin/bash', '/usr/bin/fish', '/bin/csh'])('of a user with %s', (shell) => {
+    test.skipIf(!existsSync(shell))('answer the same', async () => {
+      giveShell(shell, '');
+      expect(await answers()).toMatchObject({
+        tmux: { available: true, sessions: [], path: '/usr/bin/tmux', version: expect.stringMatching(/^\d/) },
+        systemd: { installed: true, available: false, errorCode: 'not_booted' },
+        docker: { available: false },
+        processes: expect.arrayContaining([
+          expect.objectContaining({ user: 'tester', name: basename(shell) }),
+        ]),
+      });
+    });
+  });
+
+  test('answer on a server that has little more than BusyBox', async () => {
+    const applets = `${lab.folder}/home/applets`;
+    mkdirSync(applets);
+    const names = execFileSync('busybox', ['--list']).toString().trim().split('\n');
+    for (const name of names) symlinkSync('/bin/busybox', `${applets}/${name}`);
+    giveShell('/bin/bash', 'PATH=$HOME/applets');
+    // Only this lab sees it.
+    const [process = ''] = readFileSync(`${lab.folder}/sshd/pid`, 'utf8').split(' ');
+    execFileSync('nsenter', ['-t', process, '-m', 'mount', '--bind', '/bin/busybox', '/bin/sh']);
+
+    expect(await answers()).toMatchObject({
+      tmux: { available: false, message: 'tmux not found' },
+      systemd: { installed: false, errorCode: 'not_installed' },
+      processes: expect.arrayContaining([expect.objectContaining({ user: 'tester', name: 'bash' })]),
+    });
+    const id = await open(port);
+    await expect(engine.createTmuxSession(id, 'a')).rejects.toThrow('tmux not found');
+  });
+
+  test('leave nothing behind that hangs', async () => {
+    const knownHostPublicKey = await hostKey(port);
+    const attempt = { signal: new AbortController().signal, log() {}, ask: null, showBanner() {} };
+    const connection = await openConnection([labHost(port, { knownHostPublicKey })], attempt);
+    const hanging = runScript(connection, 'sleep 4321; echo never', [], 500);
+    await expect(hanging).rejects.toThrow('timed out');
+    await vi.waitFor(async () => {
+      const { stdout } = await runScript(connection, 'cat /proc/[0-9]*/cmdline | tr "\\0" " "');
+      expect(stdout).not.toContain('4321');
+    }, 10_000);
+    connection.close();
+  });
+});

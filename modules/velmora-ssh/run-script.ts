@@ -1,0 +1,43 @@
+import type { Connection } from './connection/connection.ts';
+import { quoteForShell } from './quote-for-shell.ts';
+import { type CommandResult, runCommand } from './run-command.ts';
+
+/** Where tools are that a shell without a login often doesn't find. */
+export const furtherFolders =
+  '/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/opt/homebrew/bin:/opt/bin:/snap/bin';
+
+/** What start-up files of the user's shell print comes before it. */
+const start = '\x1eanswer\n';
+const printStart = "printf '\\036answer\\n'";
+
+/**
+ * Runs a script in the server's /bin/sh, whatever shell the user has. Its arguments are $1, $2 and so on. The
+ * script travels on standard input, so it shows in no list of processes; its commands have no input.
+ */
+export async function runScript(
+  connection: Connection,
+  script: string,
+  args: string[] = [],
+  timeout?: number,
+): Promise<CommandResult> {
+  const input = `set -- ${args.map(quoteForShell).join(' ')}
+PATH=$PATH:${furtherFolders}
+${printStart}; ${printStart} >&2
+{
+${script}
+} </dev/null
+`;
+  const result = await runCommand(connection, 'exec /bin/sh', { input, ...(timeout && { timeout }) });
+  const { stdout, stderr, exitCode } = result;
+  if (!stdout.includes(start)) throw commandFailure(stderr || stdout || 'The server runs no shell scripts.');
+  return { stdout: afterStart(stdout), stderr: afterStart(stderr), exitCode };
+}
+
+const afterStart = (output: string) => output.slice(output.indexOf(start) + start.length);
+
+/** Says what a command said on its way out. */
+export function commandFailure(output: string): Error {
+  const text = output.trim().slice(-1000) || 'The command failed.';
+  // The app takes these words for the user's own wish and would show nothing.
+  return new Error(text.replace(/\b(cancell?ed|aborted)\b/gi, 'interrupted'));
+}

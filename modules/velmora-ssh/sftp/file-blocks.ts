@@ -1,0 +1,69 @@
+import { unlessAborted } from '../connection/deadline.ts';
+import type { Pace } from './pace.ts';
+import type { OpenFile } from './sftp-client.ts';
+
+export interface BlockOptions {
+  pace: Pace;
+  signal: AbortSignal;
+}
+
+/**
+ * Moves a file in blocks, with as many under way as the line can use. Rejects at the first failure; blocks that are
+ * still under way then end by themselves.
+ */
+export async function moveBlocks(
+  size: number,
+  { pace, signal }: BlockOptions,
+  move: (position: number, length: number) => Promise<void>,
+): Promise<void> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  let left = size;
+  let failed = false;
+  const moveAll = async () => {
+    for (let position = 0; position < size; ) {
+      const length = Math.min(pace.blockSize(), size - position);
+      const leave = await pace.enter(length);
+      if (signal.aborted || failed) return leave();
+      move(position, length)
+        .then(
+          () => {
+            left -= length;
+            if (left === 0) resolve();
+          },
+          (error) => {
+            failed = true;
+            reject(error);
+          },
+        )
+        .finally(leave);
+      position += length;
+    }
+  };
+  if (size === 0) resolve();
+  moveAll();
+  await unlessAborted(signal, promise);
+}
+
+/** Hands over a remote file in pieces, in any order. */
+export async function readBlocks(
+  file: OpenFile,
+  size: number,
+  { pace, signal }: BlockOptions,
+  take: (position: number, bytes: Buffer) => Promise<void>,
+): Promise<void> {
+  // The system's own files, as in /proc, have content but no size.
+  for (let position = 0; size === 0; ) {
+    const bytes = await unlessAborted(signal, file.read(position, pace.blockSize()));
+    if (!bytes) return;
+    await take(position, bytes);
+    position += bytes.length;
+  }
+  await moveBlocks(size, { pace, signal }, async (position, length) => {
+    for (let read = 0; read < length; ) {
+      const bytes = await file.read(position + read, length - read);
+      if (!bytes) throw new Error('The file became shorter while it was read.');
+      await take(position + read, bytes);
+      read += bytes.length;
+    }
+  });
+}

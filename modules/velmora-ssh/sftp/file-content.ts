@@ -1,0 +1,38 @@
+import { readableFileSize } from '../../../contract/ssh/sftp.ts';
+import { moveBlocks, readBlocks } from './file-blocks.ts';
+import { explained } from './file-failure.ts';
+import { inspectFile } from './inspect-file.ts';
+import type { OpenFile, SFTPClient } from './sftp-client.ts';
+
+const never = new AbortController().signal;
+
+/** A whole remote file in memory. */
+export async function readContent(sftp: SFTPClient, path: string): Promise<Buffer> {
+  const { size } = await inspectFile(sftp, path);
+  const pieces: { position: number; bytes: Buffer }[] = [];
+  let total = 0;
+  const take = async (position: number, bytes: Buffer) => {
+    pieces.push({ position, bytes });
+    total += bytes.length;
+    if (total > readableFileSize) throw tooLarge(path);
+  };
+  if (size > readableFileSize) throw tooLarge(path);
+
+  const file = await explained(sftp, path, sftp.open(path, 'read'));
+  try {
+    await explained(sftp, path, readBlocks(file, size, { pace: sftp.pace, signal: never }, take));
+  } finally {
+    file.close().catch(() => {});
+  }
+  pieces.sort((first, second) => first.position - second.position);
+  return Buffer.concat(pieces.map(({ bytes }) => bytes));
+}
+
+export function writeContent(sftp: SFTPClient, file: OpenFile, content: Buffer): Promise<void> {
+  return moveBlocks(content.length, { pace: sftp.pace, signal: never }, (position, length) =>
+    file.write(position, content.subarray(position, position + length)),
+  );
+}
+
+const tooLarge = (path: string) =>
+  Object.assign(new Error('The file is larger than 8 MB.'), { details: { message: path } });

@@ -1,0 +1,74 @@
+import { posix } from 'node:path';
+import { type Failure, failureWords } from '../../../contract/failure.ts';
+import { isDirectory } from './attributes.ts';
+import { permissionDenied, StatusError } from './sftp-channel.ts';
+import type { SFTPClient } from './sftp-client.ts';
+
+const words = {
+  ENOENT: failureWords.fileMissing,
+  EEXIST: failureWords.fileExists,
+  EACCES: failureWords.permissionDenied,
+  EROFS: failureWords.readOnly,
+  ENOSPC: failureWords.diskFull,
+  ENOTEMPTY: failureWords.directoryNotEmpty,
+  EISDIR: failureWords.isDirectory,
+  ENOTDIR: failureWords.notDirectory,
+} as const;
+
+type FileFailureCode = keyof typeof words;
+
+/** The path stands beside the message: a file named "cancelled.txt" must not make a cancelled call of a failed one. */
+export const fileFailure = (code: FileFailureCode, path: string): Failure =>
+  Object.assign(new Error(words[code]), { code, details: { message: path } });
+
+const statusCodes: Record<number, FileFailureCode> = { 2: 'ENOENT', [permissionDenied]: 'EACCES' };
+const generalFailure = 4;
+
+/** Free space below this counts as none: the block that didn't fit has partly been written. */
+const leastSpace = 256 * 1024;
+
+/** Waits for a request and says why it failed. Servers call most of their reasons "Failure": then it looks for them. */
+export async function explained<Value>(
+  sftp: SFTPClient,
+  path: string,
+  work: Promise<Value>,
+  { isNew = false } = {},
+): Promise<Value> {
+  try {
+    return await work;
+  } catch (error) {
+    if (!(error instanceof StatusError)) throw error;
+    const code = statusCodes[error.status] ?? codeNamedIn(error.message);
+    if (code) throw fileFailure(code, path);
+    const cause = error.status === generalFailure ? await findCause(sftp, path, isNew) : null;
+    if (cause) throw fileFailure(cause, path);
+    const details = { message: `${path}: ${error.message || error.status}` };
+    throw Object.assign(new Error('The server refuses this.'), { details });
+  }
+}
+
+function codeNamedIn(message: string): FileFailureCode | undefined {
+  const lower = message.toLowerCase();
+  return (Object.keys(words) as FileFailureCode[]).find((code) => lower.includes(words[code]));
+}
+
+async function findCause(sftp: SFTPClient, path: string, isNew: boolean): Promise<FileFailureCode | null> {
+  const folder = posix.dirname(path);
+  const [file, parent, disk] = await Promise.allSettled([
+    sftp.lstat(path),
+    sftp.stat(folder),
+    sftp.inspectDisk(folder),
+  ]);
+  if (isNew && file.status === 'fulfilled') return 'EEXIST';
+  if (parent.status === 'fulfilled' && !isDirectory(parent.value)) return 'ENOTDIR';
+  if (disk.status === 'rejected' || !disk.value) return null;
+  if (disk.value.isReadOnly) return 'EROFS';
+  return disk.value.freeBytes < leastSpace ? 'ENOSPC' : null;
+}
+
+/** A failure of this machine's own files, which names the file in its message. */
+export function localFailure(error: unknown): unknown {
+  const { code, message, path } = error as NodeJS.ErrnoException;
+  if (!code || !path) return error;
+  return Object.assign(new Error(message.split(',')[0]), { code, details: { message: path } });
+}

@@ -1,0 +1,42 @@
+import iconv from 'iconv-lite';
+import type { TerminalEncoding } from '../../../contract/ssh/connection.ts';
+
+/** Names of files are bytes on the server and text in the app. Each name comes back as the bytes it was. */
+export interface FileNames {
+  decode(name: Buffer): string;
+  encode(path: string): Buffer;
+}
+
+/**
+ * Stands for the byte 0 of a name that is no text in the server's encoding. These characters belong to nobody,
+ * and unlike halves of a surrogate pair they survive databases and addresses.
+ */
+const firstMark = 0xef00;
+const mark = /[\uef80-\uefff]/;
+
+export function createFileNames(encoding: TerminalEncoding): FileNames {
+  const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: true });
+
+  function encode(path: string): Buffer {
+    if (!mark.test(path)) return iconv.encode(path, encoding);
+    const parts = path.split(/([\uef80-\uefff])/);
+    return Buffer.concat(
+      parts.map((part) =>
+        mark.test(part) ? Buffer.from([part.charCodeAt(0) - firstMark]) : iconv.encode(part, encoding),
+      ),
+    );
+  }
+
+  return {
+    encode,
+    decode(name) {
+      try {
+        const text = decoder.decode(name);
+        if (!mark.test(text) && encode(text).equals(name)) return text;
+      } catch {
+        // no text in this encoding
+      }
+      return Array.from(name, (byte) => String.fromCharCode(byte < 0x80 ? byte : firstMark + byte)).join('');
+    },
+  };
+}

@@ -1,0 +1,13 @@
+import { isDirectory, isRegularFile } from './attributes.ts';
+import { explained, fileFailure } from './file-failure.ts';
+import type { SFTPClient } from './sftp-client.ts';
+
+/** Looks at a file before it is read. Anything but a regular file could be endless, or never answer. */
+export async function inspectFile(sftp: SFTPClient, path: string): Promise<{ size: number }> {
+  const attributes = await explained(sftp, path, sftp.stat(path));
+  if (isDirectory(attributes)) throw fileFailure('EISDIR', path);
+  if (attributes.mode !== undefined && !isRegularFile(attributes)) {
+    throw Object.assign(new Error('Only regular files can be read.'), { details: { message: path } });
+  }
+  return { size: attributes.size ?? 0 };
+}

@@ -1,0 +1,46 @@
+import type { TerminalEncoding } from '../../../contract/ssh/connection.ts';
+import type { Connection } from '../connection/connection.ts';
+import { openSFTPClient, type SFTPClient } from './sftp-client.ts';
+
+/** A session's way to its server's files. The channels open when they are needed, and again when they broke. */
+export interface ServerFiles {
+  /** For what the user waits for. */
+  browse(): Promise<SFTPClient>;
+  /** All transfers share a channel of their own, so that no list waits behind them. */
+  transfer(): Promise<SFTPClient>;
+  /** What lost connections to this server left half written. The next one removes it first. */
+  readonly leftovers: Set<string>;
+}
+
+export function createServerFiles(
+  connection: Connection,
+  encoding: TerminalEncoding,
+  leftovers: Set<string>,
+): ServerFiles {
+  const open = () => openSFTPClient(connection, encoding);
+  const browse = reopening(async () => {
+    const sftp = await open();
+    for (const path of leftovers) {
+      sftp.remove(path).then(
+        () => leftovers.delete(path),
+        () => sftp.isOpen() && leftovers.delete(path),
+      );
+    }
+    return sftp;
+  });
+  // Some servers allow a single channel.
+  const transfer = reopening(() => open().catch(browse));
+  return { browse, transfer, leftovers };
+}
+
+function reopening(open: () => Promise<SFTPClient>): () => Promise<SFTPClient> {
+  let opening: Promise<SFTPClient> | null = null;
+  return async () => {
+    const last = opening;
+    const sftp = await last?.catch(() => null);
+    if (sftp?.isOpen()) return sftp;
+    // Who else found it broken has opened it already.
+    if (opening === last || !opening) opening = open();
+    return opening;
+  };
+}

@@ -1,0 +1,94 @@
+import type { SFTPCalls, SFTPEvents } from '../../../contract/ssh/sftp.ts';
+import type { EventChannels } from '../event-channels.ts';
+import type { Session, Sessions } from '../session.ts';
+import { readContent, writeContent } from './file-content.ts';
+import { explained, fileFailure } from './file-failure.ts';
+import { listDirectory } from './list-directory.ts';
+import { removePath } from './remove-path.ts';
+import { replaceFile } from './replace-file.ts';
+import { createServerFiles, type ServerFiles } from './server-files.ts';
+import { downloadFile, uploadFile } from './transfer-file.ts';
+import { createTransfers } from './transfers.ts';
+
+/** `locate` gives the path of a local file that the app may use, and refuses any other. */
+export function createSFTPCalls(
+  sessions: Sessions,
+  events: EventChannels<SFTPEvents>,
+  locate: (uri: string) => Promise<string>,
+): SFTPCalls {
+  const files = new WeakMap<Session, ServerFiles>();
+  const leftovers = new Map<string, Set<string>>();
+  const transfers = createTransfers((progress) => events.emit('onSFTPTransferProgress', progress));
+
+  function filesOf(sessionId: string): ServerFiles {
+    const connection = sessions.findConnection(sessionId);
+    const session = sessions.find(sessionId);
+    const left = leftovers.get(connection.hostId) ?? new Set();
+    leftovers.set(connection.hostId, left);
+    const found = files.get(session) ?? createServerFiles(connection, session.encoding, left);
+    files.set(session, found);
+    return found;
+  }
+  const browse = async (sessionId: string) => filesOf(sessionId).browse();
+
+  async function download(sessionId: string, transferId: string | null, path: string, uri: string) {
+    const { transfer } = filesOf(sessionId);
+    await transfers.run(sessions.find(sessionId), transferId, async (watch) => {
+      const pair = { remotePath: fromHome(path), localPath: await locate(uri) };
+      await downloadFile(await transfer(), pair, watch);
+    });
+  }
+
+  async function upload(sessionId: string, transferId: string | null, uri: string, path: string) {
+    const { transfer, leftovers } = filesOf(sessionId);
+    await transfers.run(sessions.find(sessionId), transferId, async (watch) => {
+      const pair = { remotePath: fromHome(path), localPath: await locate(uri) };
+      await uploadFile(await transfer(), pair, watch, leftovers);
+    });
+  }
+
+  return {
+    async listSFTPDirectory(sessionId, path) {
+      return JSON.stringify(await listDirectory(await browse(sessionId), fromHome(path)));
+    },
+    async updateSFTPPermissions(sessionId, path, mode) {
+      if (!/^[0-7]{3,4}$/.test(mode)) throw new Error('Permissions are three or four digits from 0 to 7.');
+      const sftp = await browse(sessionId);
+      const changing = sftp.setAttributes(fromHome(path), { mode: Number.parseInt(mode, 8) });
+      await explained(sftp, fromHome(path), changing);
+    },
+    async createSFTPDirectory(sessionId, path) {
+      const sftp = await browse(sessionId);
+      await explained(sftp, fromHome(path), sftp.makeDirectory(fromHome(path)), { isNew: true });
+    },
+    async renameSFTPPath(sessionId, fromPath, toPath) {
+      const [from, to] = [fromHome(fromPath), fromHome(toPath)];
+      const sftp = await browse(sessionId);
+      // Most servers refuse a name that is taken, but some replace the file.
+      const taken = await sftp.lstat(to).catch(() => null);
+      if (taken) throw fileFailure('EEXIST', to);
+      await explained(sftp, to, sftp.rename(from, to), { isNew: true });
+    },
+    async removeSFTPPath(sessionId, path) {
+      await removePath(await browse(sessionId), fromHome(path));
+    },
+    async readSFTPFile(sessionId, path) {
+      return (await readContent(await browse(sessionId), fromHome(path))).toString('base64');
+    },
+    async writeSFTPFile(sessionId, path, contentBase64) {
+      const { browse, leftovers } = filesOf(sessionId);
+      const sftp = await browse();
+      const content = Buffer.from(contentBase64, 'base64');
+      await replaceFile(sftp, fromHome(path), leftovers, (file) => writeContent(sftp, file, content));
+    },
+
+    downloadSFTPFile: (sessionId, path, uri) => download(sessionId, null, path, uri),
+    uploadSFTPFile: (sessionId, uri, path) => upload(sessionId, null, uri, path),
+    downloadSFTPFileWithProgress: download,
+    uploadSFTPFileWithProgress: upload,
+    cancelSFTPTransfer: async (transferId) => transfers.cancel(transferId),
+  };
+}
+
+/** Servers take a relative path from the home directory. */
+const fromHome = (path: string): string => path.replace(/^~(?=\/|$)/, '.');

@@ -1,0 +1,188 @@
+import type { TerminalEncoding } from '../../../contract/ssh/connection.ts';
+import type { Connection } from '../connection/connection.ts';
+import { type Attributes, attributeFields, readAttributes } from './attributes.ts';
+import { createFileNames } from './file-names.ts';
+import { createPace, type Pace } from './pace.ts';
+import type { Fields } from './packet.ts';
+import { endOfFile, openSFTPChannel, StatusError } from './sftp-channel.ts';
+
+/** The files of a server, request by request. Paths are text; a relative one begins at the home directory. */
+export interface SFTPClient {
+  isOpen(): boolean;
+  /** For all transfers on this channel together. */
+  readonly pace: Pace;
+  /** Absolute, with links followed. The last part may be missing. */
+  realPath(path: string): Promise<string>;
+  /** Of what a link leads to. */
+  stat(path: string): Promise<Attributes>;
+  /** Of the link itself. */
+  lstat(path: string): Promise<Attributes>;
+  setAttributes(path: string, attributes: Attributes): Promise<void>;
+  makeDirectory(path: string): Promise<void>;
+  removeDirectory(path: string): Promise<void>;
+  remove(path: string): Promise<void>;
+  /** What happens to a file of the new name is up to the server; most refuse. */
+  rename(from: string, to: string): Promise<void>;
+  /** Puts a file in place of another in one step. Null where the server can't. */
+  replace: ((from: string, to: string) => Promise<void>) | null;
+  /** The entries themselves, without "." and "..". */
+  readDirectory(path: string): Promise<DirectoryEntry[]>;
+  /** Null when the server doesn't tell. */
+  inspectDisk(path: string): Promise<{ freeBytes: number; isReadOnly: boolean } | null>;
+  open(path: string, mode: OpenMode): Promise<OpenFile>;
+}
+
+export interface DirectoryEntry {
+  name: string;
+  attributes: Attributes;
+}
+
+/** "create" fails when the file exists. */
+export type OpenMode = 'read' | 'create' | 'create-private' | 'overwrite';
+
+export interface OpenFile {
+  /** May give less than was asked for; null at the end. */
+  read(position: number, length: number): Promise<Buffer | null>;
+  write(position: number, bytes: Buffer): Promise<void>;
+  attributes(): Promise<Attributes>;
+  setAttributes(attributes: Attributes): Promise<void>;
+  /** Returns when the content is on the disk, where the server can tell. */
+  flush(): Promise<void>;
+  close(): Promise<void>;
+}
+
+const ask = {
+  open: 3,
+  close: 4,
+  read: 5,
+  write: 6,
+  lstat: 7,
+  fstat: 8,
+  setstat: 9,
+  fsetstat: 10,
+  opendir: 11,
+  readdir: 12,
+  remove: 13,
+  mkdir: 14,
+  rmdir: 15,
+  realpath: 16,
+  stat: 17,
+  rename: 18,
+  extended: 200,
+} as const;
+
+const openFlags: Record<OpenMode, number> = {
+  read: 0x01,
+  create: 0x02 | 0x08 | 0x20,
+  'create-private': 0x02 | 0x08 | 0x20,
+  overwrite: 0x02 | 0x10,
+};
+
+/** What every server takes in one request. */
+const usualBlock = 32 * 1024;
+const largestBlock = 255 * 1024;
+
+export async function openSFTPClient(
+  connection: Connection,
+  encoding: TerminalEncoding,
+): Promise<SFTPClient> {
+  const { extensions, isOpen, request } = await openSFTPChannel(connection);
+  const names = createFileNames(encoding);
+  const { encode } = names;
+
+  const extended = (name: string, ...fields: Buffer[]) => request(ask.extended, Buffer.from(name), ...fields);
+  const attributesOf = async (fields: Promise<Fields>) => readAttributes(await fields);
+  const done = async (fields: Promise<Fields>) => void (await fields);
+
+  async function largestTransfer(): Promise<number> {
+    if (!extensions.has('limits@openssh.com')) return usualBlock;
+    const limits = await extended('limits@openssh.com');
+    limits.uint64(); // a whole packet
+    const [read, write] = [limits.uint64(), limits.uint64()];
+    return Math.min(read || usualBlock, write || usualBlock, largestBlock);
+  }
+
+  async function readSome(handle: Buffer): Promise<DirectoryEntry[] | null> {
+    const fields = await orAtEnd(request(ask.readdir, handle));
+    if (!fields) return null;
+    return Array.from({ length: fields.uint32() }, () => {
+      const name = names.decode(fields.bytes());
+      fields.bytes(); // a line as "ls -l" prints it
+      return { name, attributes: readAttributes(fields) };
+    });
+  }
+
+  function openFile(handle: Buffer): OpenFile {
+    return {
+      async read(position, length) {
+        const fields = await orAtEnd(request(ask.read, handle, BigInt(position), length));
+        return fields?.bytes() ?? null;
+      },
+      write: (position, bytes) => done(request(ask.write, handle, BigInt(position), bytes)),
+      attributes: () => attributesOf(request(ask.fstat, handle)),
+      setAttributes: (attributes) => done(request(ask.fsetstat, handle, ...attributeFields(attributes))),
+      async flush() {
+        if (extensions.has('fsync@openssh.com')) await extended('fsync@openssh.com', handle);
+      },
+      close: () => done(request(ask.close, handle)),
+    };
+  }
+
+  return {
+    isOpen,
+    pace: createPace(await largestTransfer()),
+    async realPath(path) {
+      const fields = await request(ask.realpath, encode(path));
+      fields.uint32(); // one name
+      return names.decode(fields.bytes());
+    },
+    stat: (path) => attributesOf(request(ask.stat, encode(path))),
+    lstat: (path) => attributesOf(request(ask.lstat, encode(path))),
+    setAttributes: (path, attributes) =>
+      done(request(ask.setstat, encode(path), ...attributeFields(attributes))),
+    makeDirectory: (path) => done(request(ask.mkdir, encode(path), 0)),
+    removeDirectory: (path) => done(request(ask.rmdir, encode(path))),
+    remove: (path) => done(request(ask.remove, encode(path))),
+    rename: (from, to) => done(request(ask.rename, encode(from), encode(to))),
+    replace: extensions.has('posix-rename@openssh.com')
+      ? (from, to) => done(extended('posix-rename@openssh.com', encode(from), encode(to)))
+      : null,
+    async readDirectory(path) {
+      const handle = (await request(ask.opendir, encode(path))).bytes();
+      const entries = new Map<string, DirectoryEntry>();
+      try {
+        // An answer holds a hundred names or so: over a long way, ask for the next ones before it is here.
+        for (let count = 4; ; count = Math.min(count * 4, 64)) {
+          const answers = await Promise.all(Array.from({ length: count }, () => readSome(handle)));
+          for (const entry of answers.flatMap((some) => some ?? [])) entries.set(entry.name, entry);
+          if (answers.includes(null)) break;
+        }
+      } finally {
+        request(ask.close, handle).catch(() => {});
+      }
+      entries.delete('.');
+      entries.delete('..');
+      return [...entries.values()];
+    },
+    async inspectDisk(path) {
+      if (!extensions.has('statvfs@openssh.com')) return null;
+      const fields = await extended('statvfs@openssh.com', encode(path));
+      const [, unit = 0, , , available = 0, , , , , flags = 0] = Array.from({ length: 11 }, fields.uint64);
+      return { freeBytes: unit * available, isReadOnly: (flags & 1) === 1 };
+    },
+    async open(path, mode) {
+      const attributes = attributeFields(mode === 'create-private' ? { mode: 0o600 } : {});
+      const fields = await request(ask.open, encode(path), openFlags[mode], ...attributes);
+      return openFile(fields.bytes());
+    },
+  };
+}
+
+async function orAtEnd(fields: Promise<Fields>): Promise<Fields | null> {
+  try {
+    return await fields;
+  } catch (error) {
+    if (error instanceof StatusError && error.status === endOfFile) return null;
+    throw error;
+  }
+}

@@ -1,0 +1,77 @@
+import { type FileHandle, open } from 'node:fs/promises';
+import { replaceWhole } from '../../velmora-files/whole-file.ts';
+import { moveBlocks, readBlocks } from './file-blocks.ts';
+import { explained, localFailure } from './file-failure.ts';
+import { inspectFile } from './inspect-file.ts';
+import { replaceFile } from './replace-file.ts';
+import type { SFTPClient } from './sftp-client.ts';
+import type { TransferWatch } from './transfers.ts';
+
+export interface FilePair {
+  remotePath: string;
+  localPath: string;
+}
+
+/** The local file appears when it is complete. */
+export async function downloadFile(
+  sftp: SFTPClient,
+  { remotePath, localPath }: FilePair,
+  { signal, report }: TransferWatch,
+): Promise<void> {
+  const { size } = await inspectFile(sftp, remotePath);
+  report(0, size);
+  const remote = await explained(sftp, remotePath, sftp.open(remotePath, 'read'));
+  const receive = async (file: FileHandle) => {
+    let transferred = 0;
+    const reading = readBlocks(remote, size, { pace: sftp.pace, signal }, async (position, bytes) => {
+      await file.write(bytes, 0, bytes.length, position);
+      transferred += bytes.length;
+      report(transferred, Math.max(size, transferred));
+    });
+    await explained(sftp, remotePath, reading);
+  };
+  try {
+    await replaceWhole(localPath, (draft) => withLocalFile(draft, 'w', receive));
+  } catch (error) {
+    throw localFailure(error);
+  } finally {
+    remote.close().catch(() => {});
+  }
+}
+
+/** Replaces a remote file of that name, once the new one is complete. */
+export async function uploadFile(
+  sftp: SFTPClient,
+  { remotePath, localPath }: FilePair,
+  { signal, report }: TransferWatch,
+  leftovers: Set<string>,
+): Promise<void> {
+  const send = async (file: FileHandle) => {
+    const { size } = await file.stat();
+    report(0, size);
+    await replaceFile(sftp, remotePath, leftovers, async (remote) => {
+      let transferred = 0;
+      await moveBlocks(size, { pace: sftp.pace, signal }, async (position, length) => {
+        const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position);
+        if (bytesRead < length) throw new Error('The file became shorter while it was read.');
+        await remote.write(position, buffer);
+        transferred += length;
+        report(transferred, size);
+      });
+    });
+  };
+  try {
+    await withLocalFile(localPath, 'r', send);
+  } catch (error) {
+    throw localFailure(error);
+  }
+}
+
+async function withLocalFile(path: string, flags: string, use: (file: FileHandle) => Promise<void>) {
+  const file = await open(path, flags);
+  try {
+    await use(file);
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,42 @@
+import { failureWords } from '../../../contract/failure.ts';
+import type { SystemdAction } from '../../../contract/ssh/systemd.ts';
+import type { ServerToolActionResult } from '../../../contract/ssh/tool-result.ts';
+import type { Connection } from '../connection/connection.ts';
+import { quoteForShell } from '../quote-for-shell.ts';
+import { commandFailure } from '../run-script.ts';
+import { checkedUnit, runSystemctl } from './run-systemctl.ts';
+
+/** systemd itself gives a service 90 seconds to start, and as many to stop. */
+const longestJob = 200_000;
+
+/** Tries with the user's own rights, then with those that he has without a password. */
+export async function changeService(
+  connection: Connection,
+  unit: string,
+  action: SystemdAction,
+  userScope: boolean,
+): Promise<ServerToolActionResult> {
+  const args = [action, checkedUnit(unit)];
+  const attempt = (script: string) => runSystemctl(connection, userScope, script, args, longestJob);
+
+  const { stderr, exitCode } = await attempt('manage "$1" -- "$2"');
+  if (exitCode === 0) return { success: true };
+  if (userScope || !refusal.test(stderr)) return { success: false, message: commandFailure(stderr).message };
+
+  const asRoot = await attempt(`command -v sudo >/dev/null || exit ${noSudo}
+sudo -n systemctl --no-pager "$1" -- "$2"`);
+  if (asRoot.exitCode === 0) return { success: true };
+  if (asRoot.exitCode === noSudo) {
+    return { success: false, code: 'permission_denied', message: failureWords.permissionDenied };
+  }
+  if (!wantsPassword.test(asRoot.stderr)) {
+    return { success: false, message: commandFailure(asRoot.stderr).message };
+  }
+  const terminalCommand = `sudo systemctl ${action} ${quoteForShell(unit)}`;
+  return { success: false, code: 'sudo_password_required', terminalCommand };
+}
+
+const noSudo = 127;
+/** Some servers let only a terminal use sudo. */
+const wantsPassword = /^sudo: .*(password|terminal|tty)/m;
+const refusal = /authentication (is )?required|access denied|permission denied|not permitted/i;

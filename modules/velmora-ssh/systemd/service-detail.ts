@@ -1,0 +1,42 @@
+import type { SystemdServiceDetail } from '../../../contract/ssh/systemd.ts';
+import type { Connection } from '../connection/connection.ts';
+import { commandFailure } from '../run-script.ts';
+import { checkedUnit, readProperties, runSystemctl } from './run-systemctl.ts';
+
+export async function readServiceDetail(
+  connection: Connection,
+  unit: string,
+  userScope: boolean,
+): Promise<SystemdServiceDetail> {
+  const script = 'manage show -- "$1"';
+  const { stdout, stderr } = await runSystemctl(connection, userScope, script, [checkedUnit(unit)]);
+  const [facts] = readProperties(stdout);
+  if (!facts?.Id) throw commandFailure(stderr);
+  const execMainStatus = numberOf(facts.ExecMainStatus);
+  const memoryCurrent = numberOf(facts.MemoryCurrent);
+  const tasksCurrent = numberOf(facts.TasksCurrent);
+  const restartCount = numberOf(facts.NRestarts);
+  return {
+    name: facts.Id,
+    description: facts.Description ?? '',
+    loadState: facts.LoadState ?? '',
+    activeState: facts.ActiveState ?? '',
+    subState: facts.SubState ?? '',
+    unitFileState: facts.UnitFileState ?? '',
+    mainPid: Number(facts.MainPID ?? 0),
+    ...(execMainStatus !== undefined && { execMainStatus }),
+    ...(memoryCurrent !== undefined && { memoryCurrent }),
+    ...(tasksCurrent !== undefined && { tasksCurrent }),
+    ...(restartCount !== undefined && { restartCount }),
+    activeEnterAt: facts.ActiveEnterTimestamp ?? '',
+    inactiveEnterAt: facts.InactiveEnterTimestamp ?? '',
+    fragmentPath: facts.FragmentPath ?? '',
+    canStart: facts.CanStart === 'yes',
+    canStop: facts.CanStop === 'yes',
+  };
+}
+
+/** "[not set]" and the largest number of 64 bits stand for none. */
+function numberOf(text = ''): number | undefined {
+  return /^\d+$/.test(text) && text !== '18446744073709551615' ? Number(text) : undefined;
+}

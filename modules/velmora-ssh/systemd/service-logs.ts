@@ -1,0 +1,82 @@
+import { failureWords } from '../../../contract/failure.ts';
+import type { SystemdLogEntry } from '../../../contract/ssh/systemd.ts';
+import type { Connection } from '../connection/connection.ts';
+import { quoteForShell } from '../quote-for-shell.ts';
+import { commandFailure } from '../run-script.ts';
+import { checkedUnit, runSystemctl } from './run-systemctl.ts';
+
+export async function readServiceLogs(
+  connection: Connection,
+  unit: string,
+  count: number,
+  userScope: boolean,
+): Promise<SystemdLogEntry[]> {
+  const script = 'journalctl --no-pager --all --reverse --output=json --lines="$1" "$2=$3"';
+  const args = [String(count), unitOption(userScope), checkedUnit(unit)];
+  const { stdout, stderr, exitCode } = await runSystemctl(connection, userScope, script, args);
+  const entries = stdout.split('\n').filter(Boolean).map(readEntry);
+  if (entries.length) return entries;
+  const obstacle = await findObstacle(connection, userScope);
+  if (obstacle) throw obstacle;
+  if (exitCode !== 0) throw commandFailure(stderr);
+  return [];
+}
+
+/** With sudo where the journal would show nothing without. */
+export async function followLogsCommand(
+  connection: Connection,
+  unit: string,
+  userScope: boolean,
+): Promise<string> {
+  const option = `${unitOption(userScope)}=${quoteForShell(checkedUnit(unit))}`;
+  const obstacle = await findObstacle(connection, userScope);
+  return `${obstacle?.isRefusal ? 'sudo ' : ''}journalctl --follow --lines=100 ${option}`;
+}
+
+const unitOption = (userScope: boolean) => (userScope ? '--user-unit' : '--unit');
+
+/** Why the journal shows nothing. It says so only when it is asked for plain text. */
+async function findObstacle(
+  connection: Connection,
+  userScope: boolean,
+): Promise<(Error & { isRefusal: boolean }) | null> {
+  const script = 'journalctl --no-pager --lines=1 >/dev/null';
+  const { stderr, exitCode } = await runSystemctl(connection, userScope, script);
+  const obstacle = (isRefusal: boolean, text: string) => Object.assign(new Error(text), { isRefusal });
+  if (exitCode === 127 || /no journal files were found/i.test(stderr)) {
+    return obstacle(false, 'This server keeps no journal.');
+  }
+  // A user sees the messages of his own services without those of the system.
+  const isClosed = userScope ? /insufficient permissions/i : /insufficient permissions|not seeing messages/i;
+  return isClosed.test(stderr) ? obstacle(true, `${failureWords.permissionDenied}: system journal`) : null;
+}
+
+interface JournalRecord {
+  __CURSOR: string;
+  /** Microseconds. */
+  __REALTIME_TIMESTAMP: string;
+  SYSLOG_IDENTIFIER?: JournalText;
+  _COMM?: JournalText;
+  _PID?: JournalText;
+  MESSAGE?: JournalText;
+}
+
+/** A list of bytes when it isn't plain text; a list of texts when a program has sent several. */
+type JournalText = string | null | number[] | (string | number[])[];
+
+function readEntry(line: string): SystemdLogEntry {
+  const record: JournalRecord = JSON.parse(line);
+  return {
+    cursor: record.__CURSOR,
+    timestamp: Math.floor(Number(record.__REALTIME_TIMESTAMP) / 1000),
+    identifier: textOf(record.SYSLOG_IDENTIFIER ?? record._COMM),
+    pid: Number(textOf(record._PID)),
+    message: textOf(record.MESSAGE),
+  };
+}
+
+function textOf(value: JournalText | undefined): string {
+  if (!Array.isArray(value)) return value ?? '';
+  if (typeof value[0] === 'number') return Buffer.from(value as number[]).toString();
+  return (value as (string | number[])[]).map(textOf).join('\n');
+}

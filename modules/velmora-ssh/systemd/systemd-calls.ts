@@ -1,0 +1,30 @@
+import type { SystemdCalls } from '../../../contract/ssh/systemd.ts';
+import type { Sessions } from '../session.ts';
+import { changeService } from './change-service.ts';
+import { readServiceDetail } from './service-detail.ts';
+import { followLogsCommand, readServiceLogs } from './service-logs.ts';
+import { readSystemdOverview } from './systemd-overview.ts';
+
+export function createSystemdCalls(sessions: Sessions): SystemdCalls {
+  return {
+    async getSystemdOverview(sessionId) {
+      return JSON.stringify(await readSystemdOverview(sessions.findConnection(sessionId)));
+    },
+    async getSystemdServiceDetail(sessionId, unit, userScope) {
+      const connection = sessions.findConnection(sessionId);
+      return JSON.stringify(await readServiceDetail(connection, unit, userScope));
+    },
+    async getSystemdServiceLogs(sessionId, unit, count, userScope) {
+      const entries = await readServiceLogs(sessions.findConnection(sessionId), unit, count, userScope);
+      return JSON.stringify({ entries, updatedAt: Date.now() });
+    },
+    async systemdServiceAction(sessionId, unit, action, userScope) {
+      const connection = sessions.findConnection(sessionId);
+      return JSON.stringify(await changeService(connection, unit, action, userScope));
+    },
+    async getSystemdFollowLogsCommand(sessionId, unit, userScope) {
+      const command = await followLogsCommand(sessions.findConnection(sessionId), unit, userScope);
+      return JSON.stringify({ command, appendNewline: true });
+    },
+  };
+}

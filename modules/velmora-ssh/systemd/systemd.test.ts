@@ -1,0 +1,143 @@
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type {
+  SystemdOverview,
+  SystemdServiceDetail,
+  SystemdServiceLogs,
+} from '../../../contract/ssh/systemd.ts';
+import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
+import { createLabEngine } from '../lab-session.ts';
+
+const { engine, open, shows } = createLabEngine();
+
+describe.skipIf(!labWorksHere)('systemd', () => {
+  let lab: Lab;
+  let user: string;
+  let root: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    const port = await lab.start('systemd');
+    // What the user's shell finds as "sudo": one that wants a password for all but one service.
+    mkdirSync(`${lab.folder}/home/bin`);
+    writeFileSync(
+      `${lab.folder}/home/bin/sudo`,
+      `#!/bin/sh
+case "$*" in *dbus.service) exit 0;; esac
+echo "sudo: a password is required" >&2; exit 1`,
+    );
+    chmodSync(`${lab.folder}/home/bin/sudo`, 0o755);
+    writeFileSync(`${lab.folder}/home/.bashrc`, 'PATH=$HOME/bin:$PATH; LC_ALL=de_DE.UTF-8; echo "Hallo!"\n');
+    user = await open(port);
+    root = await open(port, {
+      username: 'root',
+      authMethod: 'privateKey',
+      password: null,
+      privateKey: readFileSync(`${lab.folder}/keys/ed25519`, 'utf8'),
+    });
+    await shows(root, /# $/);
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  /** Runs a line in root's terminal. */
+  const asRoot = async (line: string) => {
+    const mark = String(Math.random()).slice(2);
+    await engine.write(root, `${line}; echo "${mark}"'!'\n`);
+    await shows(root, new RegExp(`^${mark}!`, 'm'));
+  };
+  const overview = async (): Promise<SystemdOverview> => JSON.parse(await engine.getSystemdOverview(user));
+  const detail = async (unit: string, userScope = false): Promise<SystemdServiceDetail> =>
+    JSON.parse(await engine.getSystemdServiceDetail(user, unit, userScope));
+  const act = async (id: string, ...args: [string, 'start' | 'stop' | 'restart', boolean]) =>
+    JSON.parse(await engine.systemdServiceAction(id, ...args));
+
+  test('lists the services of the system and does to them what the rights allow', async () => {
+    const { status, services } = await overview();
+    expect(status).toMatchObject({ available: true, version: expect.stringMatching(/^\d+$/), errorCode: '' });
+    expect(services).toContainEqual({
+      name: 'broken.service',
+      description: 'Always fails',
+      activeState: 'failed',
+      subState: 'failed',
+      unitFileState: 'static',
+      scope: 'system',
+      origin: 'custom',
+    });
+
+    expect(await act(user, 'demo.service', 'stop', false)).toEqual({
+      success: false,
+      code: 'sudo_password_required',
+      terminalCommand: "sudo systemctl stop 'demo.service'",
+    });
+    expect(await act(user, 'dbus.service', 'restart', false)).toEqual({ success: true });
+    const { mainPid, ...before } = await detail('demo.service');
+    expect(before).toMatchObject({ activeState: 'active', canStop: true, restartCount: 0 });
+    expect(before).not.toHaveProperty('memoryCurrent');
+    expect(await act(root, 'demo.service', 'restart', false)).toEqual({ success: true });
+    expect((await detail('demo.service')).mainPid).not.toBe(mainPid);
+    expect(await act(root, 'missing.service', 'start', false)).toMatchObject({
+      success: false,
+      message: expect.stringContaining('not found'),
+    });
+  });
+
+  test.each(['*', '--all', 'demo.service; touch x', "'", 'a b.service', 'demo.service\n', ''])(
+    'never takes %j for a service',
+    async (unit) => {
+      const calls = await Promise.allSettled([
+        engine.systemdServiceAction(root, unit, 'stop', false),
+        engine.getSystemdServiceDetail(root, unit, false),
+        engine.getSystemdServiceLogs(root, unit, 9, false),
+        engine.getSystemdFollowLogsCommand(root, unit, false),
+      ]);
+      const refusal = { reason: new Error('No systemd unit has such a name.') };
+      expect(calls).toMatchObject(calls.map(() => refusal));
+    },
+  );
+
+  test("reaches the user's own services, and logs once there is a journal", async () => {
+    await expect(engine.getSystemdServiceLogs(user, 'demo.service', 9, false)).rejects.toThrow('no journal');
+    mkdirSync(`${lab.folder}/home/.config/systemd/user`, { recursive: true });
+    // systemd can't tell about this one, for its letter is no UTF-8, and stops there.
+    writeFileSync(
+      `${lab.folder}/home/.config/systemd/user/odd.service`,
+      '[Service]\nExecStart=/bin/echo "\\344"\n',
+    );
+    writeFileSync(
+      `${lab.folder}/home/.config/systemd/user/own.service`,
+      '[Unit]\nDescription=My own\n[Service]\nExecStart=/bin/sh %h/talk\n',
+    );
+    writeFileSync(`${lab.folder}/home/talk`, String.raw`printf 'first\nb\033[1m\344\n'; sleep 99`);
+    const run = 'systemd-run -p DefaultDependencies=no -p Delegate=yes';
+    await asRoot(`${run} --unit=journal /lib/systemd/systemd-journald`);
+    await asRoot('mkdir -p /run/user/4242 && chown tester /run/user/4242');
+    await asRoot(
+      `${run} --unit=user@4242 --uid=tester -E XDG_RUNTIME_DIR=/run/user/4242 /lib/systemd/systemd --user`,
+    );
+
+    const own = await vi.waitFor(async () => {
+      const found = (await overview()).services.find(({ name }) => name === 'own.service');
+      expect(found).toMatchObject({ scope: 'user', origin: 'custom', activeState: 'inactive' });
+      return found;
+    }, 10_000);
+    expect(own?.description).toBe('My own');
+    expect(await act(user, 'own.service', 'start', true)).toEqual({ success: true });
+    expect(await detail('own.service', true)).toMatchObject({ subState: 'running' });
+    await expect(engine.getSystemdServiceLogs(user, 'own.service', 9, true)).rejects.toThrow(
+      'permission denied',
+    );
+    expect(await engine.getSystemdFollowLogsCommand(user, 'demo.service', false)).toContain(
+      '"sudo journalctl',
+    );
+
+    await asRoot('chmod -R a+rX /run/log/journal');
+    const { entries }: SystemdServiceLogs = JSON.parse(
+      await engine.getSystemdServiceLogs(user, 'own.service', 9, true),
+    );
+    expect(entries.map(({ message }) => message)).toEqual(['b\x1b[1m\ufffd', 'first', expect.any(String)]);
+    expect(entries[1]).toMatchObject({ identifier: 'sh', pid: expect.any(Number) });
+    expect(Math.abs((entries[1]?.timestamp ?? 0) - Date.now())).toBeLessThan(10_000);
+  });
+});

@@ -1,0 +1,67 @@
+import { failureWords } from '../../../contract/failure.ts';
+import type { TmuxSession, TmuxSessionList } from '../../../contract/ssh/tmux.ts';
+import type { Connection } from '../connection/connection.ts';
+import { commandFailure, runScript } from '../run-script.ts';
+
+/**
+ * A shell function that names the clients on the terminals of this connection, with the session that each shows.
+ * The SSH server marks all processes of a connection in their environment; panes of tmux inherit foreign marks.
+ */
+export const clientsHere = `
+clients_here() {
+  tmux list-clients -F '#{client_tty} #{session_id} #{client_pid} #{client_flags}' 2>/dev/null |
+    while read -r tty session pid flags; do
+      case $flags in *suspended*) continue;; esac
+      marks=$( (tr '\\0' ' ' <"/proc/$pid/environ" || ps eww -o command= -p "$pid") 2>/dev/null)
+      case " $marks " in
+        *" TMUX_PANE="*) ;;
+        *" SSH_CONNECTION=$SSH_CONNECTION "*) echo "$tty $session";;
+      esac
+    done
+}`;
+
+export async function listTmuxSessions(connection: Connection): Promise<TmuxSessionList> {
+  const { stdout, stderr, exitCode } = await runScript(connection, listing);
+  if (exitCode === 127) return { available: false, sessions: [], message: failureWords.tmuxMissing };
+  if (exitCode !== 0 && !noServer.test(stderr)) throw commandFailure(stderr);
+
+  const [path = '', version = '', here = '', ...lines] = stdout.split('\n');
+  const sessions = lines.flatMap(readSession);
+  const currentSession = sessions.find(({ id }) => id === here.split(' ')[1])?.name;
+  return {
+    available: true,
+    sessions,
+    path,
+    version: version.replace(/^tmux /, ''),
+    ...(currentSession && { currentSession }),
+  };
+}
+
+const noServer = /no server running|error connecting to/;
+
+// The name and what stands before it hold no colon; tmux itself forbids that.
+const listing = `${clientsHere}
+command -v tmux || exit 127
+tmux -V
+echo "$(clients_here | head -n 1)"
+tmux -u list-sessions -F '#{session_id}:#{session_windows}:#{session_attached}:#{session_created}:\
+#{session_activity}:#{session_group}:#{session_name}:#{session_path}'`;
+
+function readSession(line: string): TmuxSession[] {
+  const [id = '', windows, attached, createdAt, activityAt, group, name, ...path] = line.split(':');
+  // The path may hold line feeds: what follows one is no session.
+  if (!/^\$\d+$/.test(id) || !name) return [];
+  return [
+    {
+      id,
+      name,
+      windows: Number(windows),
+      attached: Number(attached) > 0,
+      attachedClients: Number(attached),
+      createdAt: Number(createdAt),
+      ...(activityAt && { activityAt: Number(activityAt) }),
+      ...(group && { group }),
+      ...(path.length && { path: path.join(':') }),
+    },
+  ];
+}

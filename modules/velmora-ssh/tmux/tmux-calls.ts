@@ -1,0 +1,80 @@
+import { failureWords } from '../../../contract/failure.ts';
+import { type TmuxCalls, tmuxSessionName } from '../../../contract/ssh/tmux.ts';
+import { commandFailure, runScript } from '../run-script.ts';
+import type { Session, Sessions } from '../session.ts';
+import { clientsHere, listTmuxSessions } from './list-tmux-sessions.ts';
+import { createTmuxTerminal, type TmuxTerminal } from './tmux-terminal.ts';
+
+export function createTmuxCalls(sessions: Sessions): TmuxCalls {
+  const terminals = new WeakMap<Session, TmuxTerminal>();
+
+  function terminalOf(sessionId: string): TmuxTerminal {
+    const session = sessions.find(sessionId);
+    const terminal =
+      terminals.get(session) ?? createTmuxTerminal(session, sessions.findConnection(sessionId));
+    terminals.set(session, terminal);
+    return terminal;
+  }
+
+  async function tmux(sessionId: string, script: string, ...args: string[]): Promise<string> {
+    const answer = await runScript(
+      sessions.findConnection(sessionId),
+      `command -v tmux >/dev/null || exit 127\n${script}`,
+      args,
+    );
+    if (answer.exitCode === 127) throw new Error(failureWords.tmuxMissing);
+    // tmux would name the socket of its server as a missing file.
+    if (sessionGone.test(answer.stderr)) throw new Error('This tmux session has ended.');
+    if (answer.exitCode !== 0) throw commandFailure(answer.stderr);
+    return answer.stdout.trim();
+  }
+
+  return {
+    async listTmuxSessions(sessionId) {
+      return JSON.stringify(await listTmuxSessions(sessions.findConnection(sessionId)));
+    },
+    async createTmuxSession(sessionId, name) {
+      await tmux(sessionId, 'tmux -u new-session -d -s "$1"', checkedName(name));
+    },
+    async attachTmuxSession(sessionId, tmuxSessionId) {
+      const terminal = terminalOf(sessionId);
+      await terminal.change(async () => {
+        const switched = await tmux(sessionId, switchClient, tmuxSessionId);
+        if (!switched) await terminal.open(tmuxSessionId);
+      });
+    },
+    async detachTmuxSession(sessionId) {
+      const terminal = terminalOf(sessionId);
+      await terminal.change(async () => {
+        terminal.close();
+        // One that the user has attached by typing, and the closed one if its server hasn't noticed yet.
+        await tmux(sessionId, detachClients);
+      });
+    },
+    async renameTmuxSession(sessionId, tmuxSessionId, name) {
+      await tmux(sessionId, 'tmux rename-session -t "$1" "$2"', tmuxSessionId, checkedName(name));
+    },
+    async killTmuxSession(sessionId, tmuxSessionId) {
+      await tmux(sessionId, 'tmux kill-session -t "$1"', tmuxSessionId);
+    },
+  };
+}
+
+const sessionGone = /can't find session|no server running|error connecting to/;
+
+function checkedName(name: string): string {
+  if (!tmuxSessionName.test(name)) throw new Error('A tmux session can not have this name.');
+  return name;
+}
+
+/** Says so when the terminal already shows tmux, by whatever way it got there. */
+const switchClient = `${clientsHere}
+tmux has-session -t "$1" || exit 1
+clients_here | {
+  read -r tty _ || exit 0
+  tmux switch-client -c "$tty" -t "$1" && echo switched
+}`;
+
+const detachClients = `${clientsHere}
+clients_here | while read -r tty _; do tmux detach-client -t "$tty" 2>/dev/null; done
+true`;

@@ -1,0 +1,137 @@
+import { existsSync } from 'node:fs';
+import headless from '@xterm/headless';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { TmuxSessionList } from '../../../contract/ssh/tmux.ts';
+import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
+import { createLabEngine } from '../lab-session.ts';
+
+const { engine, events, open, shows } = createLabEngine();
+
+/** A loaded machine takes its time. */
+const eventually = <Value>(look: () => Value) => vi.waitFor(look, 15_000);
+
+const list = async (id: string): Promise<TmuxSessionList> => JSON.parse(await engine.listTmuxSessions(id));
+const idOf = async (id: string, name: string) =>
+  (await list(id)).sessions.find((session) => session.name === name)?.id as string;
+
+/** What a terminal of this session shows, line by line. */
+function watchScreen(id: string): () => string {
+  const terminal = new headless.Terminal({ cols: 92, rows: 28, allowProposedApi: true });
+  engine.listen('onData', ({ sessionId, data }) => {
+    if (sessionId === id) terminal.write(data);
+  });
+  return () => {
+    const { active } = terminal.buffer;
+    const lines = Array.from(
+      { length: 28 },
+      (_, row) => active.getLine(active.baseY + row)?.translateToString(true) ?? '',
+    );
+    lines[active.cursorY] = `${lines[active.cursorY]?.slice(0, active.cursorX)}█`;
+    return lines.join('\n').trim();
+  };
+}
+
+describe.skipIf(!labWorksHere)('tmux', () => {
+  let lab: Lab;
+  let port: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    port = await lab.start('sshd');
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  test('covers the shell and leaves it as it was, however it ends', async () => {
+    const id = await open(port);
+    const screen = watchScreen(id);
+    await shows(id, /\$ $/);
+    await engine.write(id, 'echo $((40+2))\nunfinished');
+    await eventually(() => expect(screen()).toMatch(/^42[\s\S]*unfinished/m));
+    const before = screen();
+    await engine.createTmuxSession(id, 'work');
+    const work = await idOf(id, 'work');
+
+    const ends: (() => unknown)[] = [
+      () => engine.detachTmuxSession(id),
+      () => engine.write(id, '\x02d'),
+      () => engine.killTmuxSession(id, work),
+    ];
+    let round = 0;
+    for (const end of ends) {
+      await engine.attachTmuxSession(id, work);
+      await eventually(() => expect(screen()).toMatch(/\[work\]/));
+      expect(screen()).not.toContain('unfinished');
+      expect(await list(id)).toMatchObject({ currentSession: 'work' });
+      await engine.resize(id, 80, 20);
+      await engine.write(id, `clear; sleep 0.5; stty size; echo $((${++round}+50))\r`);
+      await eventually(() => expect(screen()).toMatch(new RegExp(`^19 80\n${50 + round}\n`, 'm')));
+      await engine.resize(id, 92, 28);
+      await end();
+      await eventually(() => expect(screen()).toBe(before));
+      expect(await list(id)).not.toHaveProperty('currentSession');
+    }
+    expect(events.some(({ name }) => name === 'onClose')).toBe(false);
+    await engine.write(id, '\x15echo $((50+3))\n');
+    await shows(id, /^53/m);
+    await engine.disconnect(id);
+  });
+
+  test('knows what the user has attached by typing, and takes it over', async () => {
+    const [id, other] = await Promise.all([open(port), open(port)]);
+    const screen = watchScreen(id);
+    await shows(id, /\$ $/);
+    for (const name of ['typed', 'second']) await engine.createTmuxSession(id, name);
+    await engine.write(id, 'tmux attach -t typed\n');
+    await eventually(async () => expect(await list(id)).toMatchObject({ currentSession: 'typed' }));
+    expect(await list(other)).not.toHaveProperty('currentSession');
+
+    await engine.attachTmuxSession(id, await idOf(id, 'second'));
+    await eventually(() => expect(screen()).toMatch(/\[second\]/));
+    const { currentSession, sessions } = await list(id);
+    expect(currentSession).toBe('second');
+    expect(sessions.map(({ attachedClients }) => attachedClients)).toEqual([1, 0]);
+    await engine.detachTmuxSession(id);
+    await eventually(() => expect(screen()).toMatch(/detached.*\n.*\$ █$/));
+    await engine.detachTmuxSession(id);
+  });
+
+  test('gives a full-screen program its screen back', async () => {
+    const id = await open(port);
+    const screen = watchScreen(id);
+    await engine.createTmuxSession(id, 'over');
+    await engine.write(id, 'seq 100 199 | less\n');
+    await eventually(() => expect(screen()).toMatch(/^100\n101[\s\S]*126\n:█$/));
+    await engine.attachTmuxSession(id, await idOf(id, 'over'));
+    await eventually(() => expect(screen()).toMatch(/\[over\]/));
+    await engine.detachTmuxSession(id);
+    await eventually(() => expect(screen()).toMatch(/^100\n101[\s\S]*126\n:█$/));
+  });
+
+  test('shows names of any kind and runs none of them', async () => {
+    const id = await open(port);
+    await shows(id, /\$ $/);
+    const odd = `it's "a" $(touch x) 中; touch x`;
+    await engine.write(id, "mkdir $'a:\\n$9:b'; cd a*\n");
+    await engine.write(id, `tmux new -d -s 'it'"'"'s "a" $(touch x) 中; touch x'\n`);
+    const session = await eventually(async () => (await idOf(id, odd)) ?? expect.fail());
+    await engine.attachTmuxSession(id, session);
+    expect(await list(id)).toMatchObject({ currentSession: odd });
+    await engine.detachTmuxSession(id);
+
+    const id9 = "$9'; touch x; '";
+    const calls = await Promise.allSettled([
+      engine.attachTmuxSession(id, id9),
+      engine.killTmuxSession(id, id9),
+      engine.renameTmuxSession(id, id9, 'fine'),
+      engine.renameTmuxSession(id, session, '$(touch x)'),
+      engine.createTmuxSession(id, '-d; touch x'),
+    ]);
+    expect(calls.map(({ status }) => status)).toEqual(calls.map(() => 'rejected'));
+    await expect(engine.attachTmuxSession(id, '$99')).rejects.toThrow('This tmux session has ended.');
+    await engine.renameTmuxSession(id, session, 'plain');
+    expect(await idOf(id, 'plain')).toBe(session);
+    expect(existsSync(`${lab.folder}/home/x`)).toBe(false);
+  });
+});

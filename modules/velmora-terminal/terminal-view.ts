@@ -104,6 +104,8 @@ export class TerminalView implements TerminalViewCommands {
 
   async focus(): Promise<void> {
     await this.opened;
+    // A field that has become editable raises the keyboard only when the focus comes anew.
+    if (document.activeElement === this.terminal.textarea) this.terminal.blur();
     this.terminal.focus();
   }
 

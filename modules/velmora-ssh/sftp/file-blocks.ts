@@ -44,26 +44,25 @@ export async function moveBlocks(
   await unlessAborted(signal, promise);
 }
 
-/** Hands over a remote file in pieces, in any order. */
+/** Hands over a remote file block by block, in any order. */
 export async function readBlocks(
   file: OpenFile,
   size: number,
   { pace, signal }: BlockOptions,
-  take: (position: number, bytes: Buffer) => Promise<void>,
+  take: (position: number, pieces: Buffer[]) => Promise<void>,
 ): Promise<void> {
   // The system's own files, as in /proc, have content but no size.
   for (let position = 0; size === 0; ) {
-    const bytes = await unlessAborted(signal, file.read(position, pace.blockSize()));
-    if (!bytes) return;
-    await take(position, bytes);
-    position += bytes.length;
+    const pieces = await unlessAborted(signal, file.read(position, 32 * 1024));
+    if (!pieces.length) return;
+    await take(position, pieces);
+    position += sizeOf(pieces);
   }
   await moveBlocks(size, { pace, signal }, async (position, length) => {
-    for (let read = 0; read < length; ) {
-      const bytes = await file.read(position + read, length - read);
-      if (!bytes) throw new Error('The file became shorter while it was read.');
-      await take(position + read, bytes);
-      read += bytes.length;
-    }
+    const pieces = await file.read(position, length);
+    if (sizeOf(pieces) < length) throw new Error('The file became shorter while it was read.');
+    await take(position, pieces);
   });
 }
+
+export const sizeOf = (pieces: Buffer[]): number => pieces.reduce((sum, { length }) => sum + length, 0);

@@ -1,5 +1,5 @@
 import { readableFileSize } from '../../../contract/ssh/sftp.ts';
-import { moveBlocks, readBlocks } from './file-blocks.ts';
+import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
@@ -9,11 +9,11 @@ const never = new AbortController().signal;
 /** A whole remote file in memory. */
 export async function readContent(sftp: SFTPClient, path: string): Promise<Buffer> {
   const { size } = await inspectFile(sftp, path);
-  const pieces: { position: number; bytes: Buffer }[] = [];
+  const blocks: { position: number; pieces: Buffer[] }[] = [];
   let total = 0;
-  const take = async (position: number, bytes: Buffer) => {
-    pieces.push({ position, bytes });
-    total += bytes.length;
+  const take = async (position: number, pieces: Buffer[]) => {
+    blocks.push({ position, pieces });
+    total += sizeOf(pieces);
     if (total > readableFileSize) throw tooLarge(path);
   };
   if (size > readableFileSize) throw tooLarge(path);
@@ -24,8 +24,8 @@ export async function readContent(sftp: SFTPClient, path: string): Promise<Buffe
   } finally {
     file.close().catch(() => {});
   }
-  pieces.sort((first, second) => first.position - second.position);
-  return Buffer.concat(pieces.map(({ bytes }) => bytes));
+  blocks.sort((first, second) => first.position - second.position);
+  return Buffer.concat(blocks.flatMap(({ pieces }) => pieces));
 }
 
 export function writeContent(sftp: SFTPClient, file: OpenFile, content: Buffer): Promise<void> {

@@ -10,15 +10,16 @@ export interface Pace {
 }
 
 /** Milliseconds that any machine now and then takes for itself. */
-const usualDelay = 5;
+const usualDelay = 10;
 const least = 64 * 1024;
 const first = 256 * 1024;
+/** Each block costs the local disk a request of its own. */
+const largestBlock = 1024 * 1024;
+const smallestBlock = 32 * 1024;
 /** Way and server may have changed: a longer round trip isn't always a queue. */
 const timeToLookAgain = 10_000;
 
-/** `largestBlock` is what the server takes in one request. */
-export function createPace(largestBlock: number): Pace {
-  const most = 64 * largestBlock;
+export function createPace(most: number): Pace {
   const waiting: (() => void)[] = [];
   let budget = first;
   let underWay = 0;
@@ -39,7 +40,7 @@ export function createPace(largestBlock: number): Pace {
   }
 
   return {
-    blockSize: () => Math.min(largestBlock, Math.max(32 * 1024, Math.floor(budget / 8))),
+    blockSize: () => Math.min(largestBlock, Math.max(smallestBlock, Math.floor(budget / 8))),
     async enter(bytes) {
       while (underWay > 0 && underWay + bytes > budget) {
         await new Promise<void>((resolve) => waiting.push(resolve));

@@ -41,8 +41,8 @@ export interface DirectoryEntry {
 export type OpenMode = 'read' | 'create' | 'create-private' | 'overwrite';
 
 export interface OpenFile {
-  /** May give less than was asked for; null at the end. */
-  read(position: number, length: number): Promise<Buffer | null>;
+  /** In pieces, which follow each other. Gives less than was asked for only where the file ends. */
+  read(position: number, length: number): Promise<Buffer[]>;
   write(position: number, bytes: Buffer): Promise<void>;
   attributes(): Promise<Attributes>;
   setAttributes(attributes: Attributes): Promise<void>;
@@ -112,13 +112,37 @@ export async function openSFTPClient(
     });
   }
 
+  async function readPart(handle: Buffer, position: number, length: number): Promise<Buffer[]> {
+    const pieces: Buffer[] = [];
+    for (let read = 0; read < length; ) {
+      const fields = await orAtEnd(request(ask.read, handle, BigInt(position + read), length - read));
+      if (!fields) break;
+      const piece = fields.bytes();
+      pieces.push(piece);
+      read += piece.length;
+    }
+    return pieces;
+  }
+
+  /** Cuts what is asked for into what the server takes in one request. */
+  function inParts<Value>(length: number, move: (start: number, length: number) => Promise<Value>) {
+    const parts: Promise<Value>[] = [];
+    for (let start = 0; start < length; start += block)
+      parts.push(move(start, Math.min(block, length - start)));
+    return Promise.all(parts);
+  }
+
   function openFile(handle: Buffer): OpenFile {
     return {
       async read(position, length) {
-        const fields = await orAtEnd(request(ask.read, handle, BigInt(position), length));
-        return fields?.bytes() ?? null;
+        const parts = await inParts(length, (start, size) => readPart(handle, position + start, size));
+        return parts.flat();
       },
-      write: (position, bytes) => done(request(ask.write, handle, BigInt(position), bytes)),
+      async write(position, bytes) {
+        await inParts(bytes.length, (start, size) =>
+          request(ask.write, handle, BigInt(position + start), bytes.subarray(start, start + size)),
+        );
+      },
       attributes: () => attributesOf(request(ask.fstat, handle)),
       setAttributes: (attributes) => done(request(ask.fsetstat, handle, ...attributeFields(attributes))),
       async flush() {
@@ -128,9 +152,10 @@ export async function openSFTPClient(
     };
   }
 
+  const block = await largestTransfer();
   return {
     isOpen,
-    pace: createPace(await largestTransfer()),
+    pace: createPace(64 * block),
     async realPath(path) {
       const fields = await request(ask.realpath, encode(path));
       fields.uint32(); // one name

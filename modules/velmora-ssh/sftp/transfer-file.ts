@@ -1,6 +1,6 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { replaceWhole } from '../../velmora-files/whole-file.ts';
-import { moveBlocks, readBlocks } from './file-blocks.ts';
+import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained, localFailure } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';
 import { replaceFile } from './replace-file.ts';
@@ -23,9 +23,9 @@ export async function downloadFile(
   const remote = await explained(sftp, remotePath, sftp.open(remotePath, 'read'));
   const receive = async (file: FileHandle) => {
     let transferred = 0;
-    const reading = readBlocks(remote, size, { pace: sftp.pace, signal }, async (position, bytes) => {
-      await file.write(bytes, 0, bytes.length, position);
-      transferred += bytes.length;
+    const reading = readBlocks(remote, size, { pace: sftp.pace, signal }, async (position, pieces) => {
+      await file.writev(pieces, position);
+      transferred += sizeOf(pieces);
       report(transferred, Math.max(size, transferred));
     });
     await explained(sftp, remotePath, reading);

@@ -1,0 +1,54 @@
+import type { SSHServer } from '../contract/ssh/connection.ts';
+import type { LoginErrorCode } from '../contract/ssh/session.ts';
+import { i18n } from '../core/localization/i18n.ts';
+import type { TextKey } from '../core/localization/text-key.ts';
+import type { AuthenticationPrompt } from './managed-session.ts';
+import type { AuthenticationPromptEvent } from './native-client/ssh-client.ts';
+
+/** What to ask the user after the server refused the login; null when no answer would help. */
+export function promptForRefusedLogin(code: LoginErrorCode, server: SSHServer): AuthenticationPrompt | null {
+  if (code === 'ssh_auth_failed' && server.authMethod !== 'password') return null;
+  const question = questions[code];
+  if (!question) return null;
+  const { hostId, host, port, username } = server;
+  const common = {
+    authenticationTarget: { hostId, host, port },
+    message: i18n.t(question.text),
+    retry: question.retry,
+  };
+  return question.type === 'private-key-passphrase'
+    ? { ...common, type: question.type }
+    : { ...common, type: question.type, username };
+}
+
+export function promptForChallenge(event: AuthenticationPromptEvent, retry: boolean): AuthenticationPrompt {
+  const { challengeId, name, instruction, questions, echos } = event;
+  return {
+    type: 'keyboard-interactive',
+    challengeId,
+    challenge: { name, instruction, questions, echos },
+    message: i18n.t(retry ? 'errors:ssh.interactiveRetry' : 'errors:ssh.interactiveRequired'),
+    retry,
+  };
+}
+
+const questions: Partial<
+  Record<
+    LoginErrorCode,
+    { type: 'username' | 'password' | 'private-key-passphrase'; text: TextKey; retry: boolean }
+  >
+> = {
+  ssh_username_required: { type: 'username', text: 'errors:ssh.usernameRequired', retry: false },
+  ssh_password_required: { type: 'password', text: 'errors:ssh.passwordRequired', retry: false },
+  ssh_auth_failed: { type: 'password', text: 'errors:ssh.authFailed', retry: true },
+  ssh_private_key_passphrase_required: {
+    type: 'private-key-passphrase',
+    text: 'errors:ssh.passphraseRequired',
+    retry: false,
+  },
+  ssh_private_key_passphrase_invalid: {
+    type: 'private-key-passphrase',
+    text: 'errors:ssh.passphraseIncorrect',
+    retry: true,
+  },
+};

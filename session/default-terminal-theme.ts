@@ -1,0 +1,26 @@
+import type { XtermTheme } from '../contract/terminal-view.ts';
+
+export const defaultTerminalTheme: XtermTheme = {
+  background: '#1f1f1e',
+  foreground: '#dededc',
+  cursor: '#dededc',
+  cursorAccent: '#1f1f1e',
+  selectionBackground: '#ffffff26',
+  selectionInactiveBackground: '#ffffff14',
+  black: '#141412',
+  red: '#e5705f',
+  green: '#94c788',
+  yellow: '#e5b567',
+  blue: '#6f9fe0',
+  magenta: '#c99ae3',
+  cyan: '#5fbfb4',
+  white: '#c6c6c3',
+  brightBlack: '#858580',
+  brightRed: '#f2918a',
+  brightGreen: '#b1dda6',
+  brightYellow: '#f2cd85',
+  brightBlue: '#9cc1ec',
+  brightMagenta: '#dcb4ee',
+  brightCyan: '#8fd8cf',
+  brightWhite: '#f0f0ed',
+};

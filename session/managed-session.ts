@@ -1,0 +1,66 @@
+import type { SessionPurpose } from '../contract/ssh/connection.ts';
+import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '../contract/ssh/session.ts';
+import type { Host } from '../core/hosts/host.ts';
+import type { SSHHostKeyDetails } from './native-client/connect-errors.ts';
+
+/** One connection that the app keeps. Every change makes a new record, so readers compare identities. */
+export interface ManagedSSHSession {
+  readonly id: string;
+  readonly purpose: SessionPurpose;
+  readonly protocol: 'ssh' | 'telnet';
+  readonly hostId: string;
+  /** Null until the first attempt has loaded it. */
+  readonly host: Host | null;
+  /** While a native session is open. */
+  readonly nativeSessionId: string | null;
+  readonly status: ManagedSessionStatus;
+  /** The user's text of the last failure or of the question that waits. */
+  readonly error: string | null;
+  readonly debugLog: readonly string[] | null;
+  /** What the server says before the login. */
+  readonly banner: string | null;
+  readonly pendingHostKey: SSHHostKeyDetails | null;
+  readonly pendingAuthentication: AuthenticationPrompt | null;
+  readonly cols: number;
+  readonly rows: number;
+  readonly createdAt: number;
+  readonly connectedAt: number | null;
+  /** When a screen last showed it. */
+  readonly lastFocusedAt: number | null;
+  readonly updatedAt: number;
+  readonly target: SessionTarget;
+  readonly closeReason: SessionCloseReason | null;
+  readonly latency: SessionLatency | null;
+}
+
+export type ManagedSessionStatus = 'connecting' | 'connected' | 'failed' | 'disconnected';
+
+/** What the shell shows. */
+export type SessionTarget = { kind: 'shell' } | { kind: 'tmux'; remoteSessionName: string };
+
+export type SessionCloseReason = SessionClosed['closeReason'];
+
+export type SessionLatency = Omit<NativeLatency, 'sessionId'>;
+
+/** What a session waits for; a new object for every new question. */
+export type AuthenticationPrompt = {
+  /** The user's text. */
+  message: string;
+  /** The last answer was rejected. */
+  retry: boolean;
+} & (
+  | { type: 'username' | 'password'; authenticationTarget: AuthenticationTarget; username: string }
+  | { type: 'private-key-passphrase'; authenticationTarget: AuthenticationTarget }
+  | {
+      type: 'keyboard-interactive';
+      challengeId: string;
+      challenge: Questions & { name: string; instruction: string };
+    }
+);
+
+/** The server on the way that wants a login: the host itself or one of its jump hosts. */
+export interface AuthenticationTarget {
+  hostId: string;
+  host: string;
+  port: number;
+}

@@ -1,0 +1,64 @@
+import type {
+  ChangedHostKey,
+  ConnectError,
+  FailedLogin,
+  LoginErrorCode,
+} from '../../contract/ssh/session.ts';
+
+export type SSHHostKeyDetails = ChangedHostKey & { code: 'ssh_host_key_unknown' | 'ssh_host_key_changed' };
+
+export type SSHAuthenticationDetails = FailedLogin & { code: LoginErrorCode };
+
+/** The server's key must be accepted by the user first. */
+export class SSHHostKeyError extends Error {
+  override name = 'SSHHostKeyError';
+  readonly details: SSHHostKeyDetails;
+
+  constructor(details: SSHHostKeyDetails) {
+    super(details.code === 'ssh_host_key_changed' ? 'SSH host key changed.' : 'SSH host key is unknown.');
+    this.details = details;
+  }
+}
+
+/** A server on the way wants another login, or one at all. */
+export class SSHAuthenticationError extends Error {
+  override name = 'SSHAuthenticationError';
+  readonly details: SSHAuthenticationDetails;
+  readonly debugLog: string[] | undefined;
+
+  constructor(details: SSHAuthenticationDetails, debugLog?: string[]) {
+    super(loginMessages[details.code]);
+    this.details = details;
+    this.debugLog = debugLog;
+  }
+}
+
+/** Any other failure, named after the module's code. */
+export class SSHConnectError extends Error {
+  readonly debugLog: string[] | undefined;
+
+  constructor({ code, message, debugLog }: ConnectError) {
+    super(message);
+    this.name = code;
+    this.debugLog = debugLog;
+  }
+}
+
+export function connectionError(error: ConnectError): Error {
+  // Without its details a failure can't become a question to the user.
+  if (!('details' in error) || !error.details) return new SSHConnectError(error);
+  if (error.code === 'ssh_host_key_unknown' || error.code === 'ssh_host_key_changed') {
+    return new SSHHostKeyError({ ...error.details, code: error.code });
+  }
+  return new SSHAuthenticationError({ ...error.details, code: error.code }, error.debugLog);
+}
+
+const loginMessages: Record<LoginErrorCode, string> = {
+  ssh_username_required: 'SSH username is required.',
+  ssh_password_required: 'SSH password is required.',
+  ssh_private_key_passphrase_required: 'SSH private key passphrase is required.',
+  ssh_private_key_passphrase_invalid: 'SSH private key passphrase is invalid.',
+  ssh_auth_failed: 'SSH authentication failed.',
+  ssh_keyboard_interactive_required: 'SSH keyboard-interactive authentication is required.',
+  ssh_keyboard_interactive_failed: 'SSH keyboard-interactive authentication failed.',
+};

@@ -1,0 +1,36 @@
+/** The newest output of a session, in UTF-16 units. */
+const windowSize = 1_048_576;
+
+/** Small pieces are joined up to this length, so that the window never holds many. */
+const blockSize = 16_384;
+
+/** Keeps the newest output. Adding to it costs the same however much it holds. */
+export class OutputWindow {
+  private blocks: string[] = [];
+  private length = 0;
+
+  append(text: string): void {
+    const last = this.blocks.length - 1;
+    const newest = this.blocks[last];
+    if (newest !== undefined && newest.length < blockSize) this.blocks[last] = newest + text;
+    else this.blocks.push(text);
+    this.length += text.length;
+    for (
+      let oldest = this.blocks[0];
+      oldest && this.length - oldest.length >= windowSize;
+      oldest = this.blocks[0]
+    ) {
+      this.blocks.shift();
+      this.length -= oldest.length;
+    }
+  }
+
+  clear(): void {
+    this.blocks = [];
+    this.length = 0;
+  }
+
+  read(): string {
+    return this.blocks.join('').slice(-windowSize);
+  }
+}

@@ -1,0 +1,252 @@
+import type { SSHHostConnection, SSHServer, TelnetConnection } from '../contract/ssh/connection.ts';
+import type { SessionClosed, SessionLatency } from '../contract/ssh/session.ts';
+import type { TerminalSize } from '../contract/terminal-size.ts';
+import { translateError } from '../core/errors/translate-error.ts';
+import type { Host } from '../core/hosts/host.ts';
+import { getHost } from '../core/hosts/host-store.ts';
+import { i18n } from '../core/localization/i18n.ts';
+import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
+import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
+import type { ManagedSSHSession } from './managed-session.ts';
+import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './native-client/connect-errors.ts';
+import type { NativeSessionEvent } from './native-client/session-events.ts';
+import type { AuthenticationPromptEvent, NativeSSHClient } from './native-client/ssh-client.ts';
+import { SessionLogin } from './session-login.ts';
+import type { SessionOutputs } from './session-outputs.ts';
+import type { SessionStore } from './session-store.ts';
+
+type HostConnection = SSHHostConnection | TelnetConnection;
+
+/** What a record says of a connection while there is none. */
+export const noConnection = {
+  nativeSessionId: null,
+  error: null,
+  debugLog: null,
+  banner: null,
+  pendingHostKey: null,
+  pendingAuthentication: null,
+  connectedAt: null,
+  closeReason: null,
+  latency: null,
+} satisfies Partial<ManagedSSHSession>;
+
+/** Connects sessions and follows their connections. How an attempt ends stands in the session's record. */
+export class SessionConnector {
+  private readonly client: NativeSSHClient;
+  private readonly store: SessionStore;
+  private readonly outputs: SessionOutputs;
+  private readonly logins = new Map<string, SessionLogin>();
+  /** Session id to its newest attempt. What an older one still brings is dropped. */
+  private readonly attempts = new Map<string, string>();
+  private attemptCount = 0;
+
+  constructor(client: NativeSSHClient, store: SessionStore, outputs: SessionOutputs) {
+    this.client = client;
+    this.store = store;
+    this.outputs = outputs;
+    client.subscribeAuthenticationPrompts((event) => this.handleAuthenticationPrompt(event));
+    client.subscribeBanners(({ requestId, message }) => {
+      const session = this.sessionAskingAs(requestId);
+      if (session) this.store.update(session.id, { banner: message });
+    });
+    client.subscribeLatency((event) => this.handleLatencyEvent(event));
+  }
+
+  async connect(id: string): Promise<void> {
+    const before = this.store.get(id);
+    if (!before) return;
+    const attempt = `${id}:${++this.attemptCount}`;
+    this.attempts.set(id, attempt);
+    const isCurrent = () => this.attempts.get(id) === attempt;
+
+    // Before anything is waited for: whoever opens the session must not take it for an ended one.
+    this.store.update(id, { ...noConnection, status: 'connecting', target: { kind: 'shell' } });
+    this.outputs.clear(id);
+    let config: HostConnection | null = null;
+    try {
+      await this.endNative(before);
+      const host = await this.findHost(before);
+      const saved = await buildHostTerminalConnectionConfig(host);
+      const session = this.store.get(id);
+      if (!session || !isCurrent()) return;
+      const { cols, rows, purpose } = session;
+      config = { ...(saved.protocol === 'ssh' ? this.loginOf(id).applyTo(saved) : saved), cols, rows };
+      this.store.update(id, { host, protocol: config.protocol });
+      const native = await this.client.connect({
+        ...config,
+        notificationLabel: host.name.trim() || host.address,
+        notificationPurpose: purpose,
+        connectionRequestId: attempt,
+        ...(config.protocol === 'ssh' &&
+          purpose === 'terminal' &&
+          host.startupCommand && { startupCommand: host.startupCommand }),
+      });
+      if (isCurrent()) this.connected(id, native.id, config);
+      else await this.client.disconnect(native.id);
+    } catch (error) {
+      if (isCurrent()) this.failed(id, error, config);
+    }
+  }
+
+  /** Ends connection or attempt; the record is the caller's. */
+  async disconnect(session: ManagedSSHSession): Promise<void> {
+    this.attempts.delete(session.id);
+    await this.endNative(session);
+  }
+
+  /** What the user typed for this session. */
+  loginOf(id: string): SessionLogin {
+    const login = this.logins.get(id) ?? new SessionLogin();
+    this.logins.set(id, login);
+    return login;
+  }
+
+  forgetLogin(id: string): void {
+    this.logins.delete(id);
+  }
+
+  async resizeNative(id: string, nativeId: string, { cols, rows }: TerminalSize): Promise<void> {
+    try {
+      await this.client.resize(nativeId, cols, rows);
+    } catch (error) {
+      this.showLine(id, translateError(error));
+      throw error;
+    }
+  }
+
+  /** A line of the app's own in the terminal. */
+  showLine(id: string, text: string): void {
+    void this.outputs.append(id, `\r\n${text.replaceAll('\n', '\r\n')}\r\n`);
+  }
+
+  private async findHost({ hostId, purpose, target }: ManagedSSHSession): Promise<Host> {
+    const host = await getHost(hostId);
+    if (!host) throw new Error('Host was not found.');
+    if (!restrictedShellAllowsConnection(host.restrictedShell, purpose, target.kind)) {
+      throw new Error('Restricted shell sessions only support terminal connections.');
+    }
+    return host;
+  }
+
+  private connected(id: string, nativeId: string, config: HostConnection): void {
+    this.loginOf(id).connected();
+    this.store.update(id, {
+      ...noConnection,
+      nativeSessionId: nativeId,
+      status: 'connected',
+      connectedAt: Date.now(),
+    });
+    // Output that came earlier arrives during this call, perhaps with the end of the session.
+    this.client.subscribe(nativeId, (event) => this.handleNativeEvent(id, nativeId, event));
+    const session = this.store.get(id);
+    if (session?.nativeSessionId !== nativeId) return;
+    if (session.cols !== config.cols || session.rows !== config.rows) {
+      // A failure stands in the terminal.
+      this.resizeNative(id, nativeId, session).catch(() => {});
+    }
+  }
+
+  private failed(id: string, error: unknown, config: HostConnection | null): void {
+    if (error instanceof SSHHostKeyError) {
+      this.store.update(id, { status: 'failed', pendingHostKey: error.details });
+      return;
+    }
+    if (error instanceof SSHAuthenticationError && config?.protocol === 'ssh') {
+      if (this.askForLogin(id, error, config)) return;
+    }
+    const text = translateError(error);
+    console.error('[SessionManager] SSH connect failed', {
+      hostId: config?.hostId,
+      host: config?.host,
+      error: text,
+    });
+    const debugLog =
+      error instanceof SSHConnectError || error instanceof SSHAuthenticationError
+        ? error.debugLog
+        : undefined;
+    this.store.update(id, { status: 'failed', banner: null, error: text, debugLog: debugLog ?? null });
+  }
+
+  /** False when no answer of the user's would help. */
+  private askForLogin(
+    id: string,
+    { details, debugLog }: SSHAuthenticationError,
+    config: SSHHostConnection,
+  ): boolean {
+    const servers: SSHServer[] = [config, ...(config.jumpHosts ?? [])];
+    const server = servers.find((each) => each.hostId === details.hostId);
+    if (!server) return false;
+    if (this.loginOf(id).canAnswerAgain(details.code, server)) {
+      void this.connect(id);
+      return true;
+    }
+    const prompt = promptForRefusedLogin(details.code, server);
+    if (!prompt) return false;
+    this.store.update(id, {
+      status: 'failed',
+      error: prompt.message,
+      debugLog: debugLog ?? null,
+      pendingAuthentication: prompt,
+    });
+    return true;
+  }
+
+  private handleAuthenticationPrompt(event: AuthenticationPromptEvent): void {
+    const session = this.sessionAskingAs(event.requestId);
+    if (!session) {
+      this.client.cancelChallenge(event.challengeId).catch(() => {});
+      return;
+    }
+    const retry = this.loginOf(session.id).wasAnswered(event.questions);
+    this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
+  }
+
+  private handleNativeEvent(id: string, nativeId: string, event: NativeSessionEvent): void {
+    const isCurrent = () => this.store.get(id)?.nativeSessionId === nativeId;
+    if (!isCurrent()) return;
+    if (event.stream === 'status') {
+      this.closed(id, event);
+      return;
+    }
+    const { length } = event.data;
+    void this.outputs.append(id, event.data).then(() => {
+      if (isCurrent()) this.client.acknowledgeOutput(nativeId, length);
+    });
+  }
+
+  private closed(id: string, { data, closeReason }: SessionClosed): void {
+    const text =
+      closeReason === 'transport-error'
+        ? translateError(data, 'errors:connection.disconnected')
+        : i18n.t('terminal:connection.disconnected');
+    this.showLine(id, text);
+    this.store.update(id, { ...noConnection, status: 'disconnected', closeReason });
+  }
+
+  private handleLatencyEvent({ sessionId, level, latencyMs, error }: SessionLatency): void {
+    const session = this.store.list().find((each) => each.nativeSessionId === sessionId);
+    if (!session || session.host?.restrictedShell) return;
+    this.store.update(session.id, {
+      latency: {
+        level,
+        ...(latencyMs !== undefined && { latencyMs: Math.round(latencyMs) }),
+        ...(error && { error: translateError(error) }),
+      },
+    });
+  }
+
+  /** The session whose running attempt the module names in a banner or a question. */
+  private sessionAskingAs(requestId: string): ManagedSSHSession | undefined {
+    return this.store
+      .list()
+      .find((each) => this.attempts.get(each.id) === requestId && each.nativeSessionId === null);
+  }
+
+  private async endNative({ nativeSessionId, pendingAuthentication }: ManagedSSHSession): Promise<void> {
+    if (pendingAuthentication?.type === 'keyboard-interactive') {
+      this.client.cancelChallenge(pendingAuthentication.challengeId).catch(() => {});
+    }
+    // It may have ended by itself.
+    if (nativeSessionId) await this.client.disconnect(nativeSessionId).catch(() => {});
+  }
+}

@@ -1,0 +1,83 @@
+import type { SSHHostConnection, SSHServer } from '../contract/ssh/connection.ts';
+import type { LoginErrorCode } from '../contract/ssh/session.ts';
+
+/** What the user typed for one server; an absent part is taken from the saved host. */
+export interface TransientAuthentication {
+  username?: string;
+  password?: string;
+  passphrase?: string;
+}
+
+/** The user's part in the logins of one session. It lives as long as the session and is never stored. */
+export class SessionLogin {
+  /** By the server's host id. */
+  private readonly typed = new Map<string, TransientAuthentication>();
+  /** Servers whose one-time passwords the user answers, because the automatic answer has failed. */
+  private readonly manualOTP = new Set<string>();
+  private answered: { questions: string; triedAgain: boolean } | null = null;
+
+  typedFor(hostId: string): TransientAuthentication {
+    return this.typed.get(hostId) ?? {};
+  }
+
+  remember(hostId: string, login: TransientAuthentication): void {
+    this.typed.set(hostId, login);
+  }
+
+  rememberAnswered(questions: readonly string[]): void {
+    this.answered = { questions: questions.join('\n'), triedAgain: false };
+  }
+
+  /** Questions that come again have been answered wrongly. */
+  wasAnswered(questions: readonly string[]): boolean {
+    return this.answered?.questions === questions.join('\n');
+  }
+
+  /** Whether another connection would let the user answer, for the first time or better. */
+  canAnswerAgain(code: LoginErrorCode, server: SSHServer): boolean {
+    const failed = code === 'ssh_keyboard_interactive_failed';
+    if (!failed && code !== 'ssh_keyboard_interactive_required') return false;
+    if (server.otpEnabled) {
+      this.manualOTP.add(server.hostId);
+      return true;
+    }
+    if (!failed || !this.answered || this.answered.triedAgain) return false;
+    this.answered.triedAgain = true;
+    return true;
+  }
+
+  /** A later connection may answer by itself again. */
+  connected(): void {
+    this.manualOTP.clear();
+    this.answered = null;
+  }
+
+  applyTo(config: SSHHostConnection): SSHHostConnection {
+    const { jumpHosts } = config;
+    return {
+      ...this.applyToServer(config),
+      ...(jumpHosts && { jumpHosts: jumpHosts.map((server) => this.applyToServer(server)) }),
+    };
+  }
+
+  private applyToServer<Server extends SSHServer>(server: Server): Server {
+    const login = applyTransientAuthentication(server, this.typedFor(server.hostId));
+    if (!this.manualOTP.has(server.hostId)) return login;
+    return { ...login, otpEnabled: false, otpSecret: null, otpPrompt: null };
+  }
+}
+
+function applyTransientAuthentication<Server extends SSHServer>(
+  server: Server,
+  login: TransientAuthentication,
+): Server {
+  const username = login.username || server.username;
+  if (login.password !== undefined) {
+    const { password } = login;
+    return { ...server, username, authMethod: 'password', password, privateKey: null, passphrase: null };
+  }
+  if (login.passphrase !== undefined && server.privateKey) {
+    return { ...server, username, passphrase: login.passphrase };
+  }
+  return { ...server, username };
+}

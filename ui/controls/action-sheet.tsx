@@ -27,6 +27,8 @@ interface ActionSheetProps {
   cancelLabel?: string;
   /** Nothing can be pressed and the sheet stays. */
   busy?: boolean;
+  /** For a sheet over a panel that is always dark. */
+  themeVariant?: 'dark' | 'light' | undefined;
   onClose: () => void;
 }
 
@@ -39,6 +41,7 @@ export function ActionSheet({
   showSeparators = true,
   cancelLabel,
   busy = false,
+  themeVariant,
   onClose,
 }: ActionSheetProps) {
   const { t } = useTranslation('common');
@@ -51,7 +54,13 @@ export function ActionSheet({
   }, [visible]);
 
   return (
-    <AppSheet visible={visible} accessibilityLabel={title} dismissible={!busy} onClose={onClose}>
+    <AppSheet
+      visible={visible}
+      accessibilityLabel={title}
+      dismissible={!busy}
+      frameStyle={{ colorScheme: themeVariant }}
+      onClose={onClose}
+    >
       <div className={styles.header}>
         <Text as="h2" lines={1} className={styles.title}>
           {title}

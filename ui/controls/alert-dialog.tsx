@@ -1,11 +1,11 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useRef, useSyncExternalStore } from 'react';
 import type { AlertButton } from '../../contract/platform.ts';
-import { useBackCloses } from '../navigation/screen.tsx';
 import styles from './alert-dialog.module.css';
 import { alertQueue } from './alert-queue.ts';
 import { Button } from './button.tsx';
 import { classNames } from './class-names.ts';
+import { useLayer } from './use-layer.ts';
 
 const variants = { default: 'default', cancel: 'secondary', destructive: 'danger' } as const;
 
@@ -14,21 +14,19 @@ export function AlertDialog() {
   const shown = useSyncExternalStore(alertQueue.listen, alertQueue.shown);
   const popup = useRef<HTMLDivElement>(null);
   const isOpen = shown?.isOpen ?? false;
-  const dismiss = () => {
-    if (shown?.alert.dismissible) alertQueue.answer(null);
-  };
-  useBackCloses(isOpen, dismiss);
+  const { onOpenChange, finalFocus } = useLayer({
+    visible: isOpen,
+    dismissible: shown?.question.dismissible ?? false,
+    onClose: () => alertQueue.answer(null),
+  });
   if (!shown) return null;
 
-  const { title, message, buttons, dismissible } = shown.alert;
+  const { title, message, buttons, dismissible } = shown.question;
   return (
     <Dialog.Root
       open={isOpen}
       disablePointerDismissal={!dismissible}
-      onOpenChange={(_, details) => {
-        if (dismissible) dismiss();
-        else details.cancel();
-      }}
+      onOpenChange={onOpenChange}
       onOpenChangeComplete={(open) => {
         if (!open) alertQueue.showNext();
       }}
@@ -42,6 +40,7 @@ export function AlertDialog() {
             className={styles.dialog}
             // It may come up while the user types into a terminal: no key may press a button by accident.
             initialFocus={popup}
+            finalFocus={finalFocus}
           >
             <Dialog.Title className={styles.title}>{title}</Dialog.Title>
             {message && <Dialog.Description className={styles.message}>{message}</Dialog.Description>}

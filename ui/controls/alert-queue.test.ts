@@ -5,7 +5,7 @@ const ask = (title: string) =>
   alertQueue.show({ title, buttons: [{ id: 'yes', label: 'Yes', role: 'default' }], dismissible: true });
 const shown = () => {
   const now = alertQueue.shown();
-  return now && [now.alert.title, now.isOpen];
+  return now && [now.question.title, now.isOpen];
 };
 
 test('an alert waits until the one before it is answered and gone', async () => {

@@ -1,11 +1,11 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from '../language/use-translation.ts';
 import { useAdaptiveLayout } from '../layout/adaptive-layout.ts';
 import { FormMessage } from './form-message.tsx';
 import styles from './form-page.module.css';
+import { FormScroll } from './form-scroll.tsx';
 import { NavigationAction } from './navigation-action.tsx';
 import { NavigationBar } from './navigation-bar.tsx';
-import { PageScroll } from './page-scroll.tsx';
 import { Screen } from './screen.tsx';
 
 interface FormPageProps {
@@ -69,40 +69,4 @@ export function FormPage({
       </FormScroll>
     </Screen>
   );
-}
-
-interface FormScrollProps {
-  initialOffset: number;
-  onOffsetChange: ((offset: number) => void) | undefined;
-  children: ReactNode;
-}
-
-function FormScroll({ initialOffset, onOffsetChange, children }: FormScrollProps) {
-  const scroller = useRef<HTMLDivElement>(null);
-  const startOffset = useRef(initialOffset);
-  useLayoutEffect(() => {
-    scroller.current?.scrollTo({ top: startOffset.current, behavior: 'instant' });
-  }, []);
-  return (
-    <PageScroll
-      ref={scroller}
-      contentWidth="form"
-      onScroll={(event) => onOffsetChange?.(event.currentTarget.scrollTop)}
-      onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) focusNextField(event.currentTarget);
-      }}
-    >
-      {children}
-    </PageScroll>
-  );
-}
-
-/** The return key goes from field to field and puts the keyboard away after the last. */
-function focusNextField(form: HTMLElement): void {
-  const fields = [...form.querySelectorAll<HTMLInputElement>('input:not([type=radio]):enabled')];
-  const index = fields.indexOf(document.activeElement as HTMLInputElement);
-  if (index < 0) return;
-  const next = fields[index + 1];
-  if (next) next.focus();
-  else fields[index]?.blur();
 }

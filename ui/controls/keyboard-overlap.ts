@@ -4,15 +4,15 @@ import { type RefObject, useEffect, useState } from 'react';
 const fieldMargin = 24;
 
 /**
- * The height that the on-screen keyboard covers of a scroller, which is scrolled to keep the focused field in sight.
- * Where the system shrinks the whole window for the keyboard, nothing is covered and only the scrolling is left to do.
+ * The height that the on-screen keyboard covers of an element. One that scrolls is scrolled to keep the focused field in
+ * sight. Where the system shrinks the whole window for the keyboard, nothing is covered and only the scrolling is left.
  */
-export function useKeyboardOverlap(scroller: RefObject<HTMLElement | null>): number {
+export function useKeyboardOverlap(covered: RefObject<HTMLElement | null>): number {
   const [overlap, setOverlap] = useState(0);
 
   useEffect(() => {
     const viewport = window.visualViewport;
-    const element = scroller.current;
+    const element = covered.current;
     if (!viewport || !element) return;
     let pendingCheck = 0;
 
@@ -23,11 +23,9 @@ export function useKeyboardOverlap(scroller: RefObject<HTMLElement | null>): num
     const measure = () => {
       // A page that the user has magnified has a small viewport without any keyboard.
       const isMagnified = viewport.scale > 1.01;
-      setOverlap(
-        isMagnified
-          ? 0
-          : Math.max(0, Math.round(element.getBoundingClientRect().bottom - visibleBottom(viewport))),
-      );
+      // An element that still slides in reaches below the window.
+      const bottom = Math.min(element.getBoundingClientRect().bottom, window.innerHeight);
+      setOverlap(isMagnified ? 0 : Math.max(0, Math.round(bottom - visibleBottom(viewport))));
       // The new room below the content has to be there first.
       if (!isMagnified) scheduleCheck(50);
     };
@@ -37,12 +35,16 @@ export function useKeyboardOverlap(scroller: RefObject<HTMLElement | null>): num
 
     viewport.addEventListener('resize', measure);
     element.addEventListener('focusin', onFocus);
+    // A layer around it may have made room for the keyboard already.
+    const resizing = new ResizeObserver(measure);
+    resizing.observe(element);
     return () => {
       clearTimeout(pendingCheck);
       viewport.removeEventListener('resize', measure);
       element.removeEventListener('focusin', onFocus);
+      resizing.disconnect();
     };
-  }, [scroller]);
+  }, [covered]);
 
   return overlap;
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ComponentPropsWithRef, ReactNode } from 'react';
 import styles from './navigation-action.module.css';
 import { Spinner } from './spinner.tsx';
 import { Text } from './text.tsx';
@@ -39,7 +39,7 @@ export function NavigationAction({
   );
 }
 
-interface NavigationSheetIconActionProps {
+interface NavigationSheetIconActionProps extends Omit<ComponentPropsWithRef<'button'>, 'className'> {
   accessibilityLabel: string;
   disabled?: boolean;
   /** Whether the menu that it opens is open. */
@@ -58,6 +58,7 @@ export function NavigationSheetIconAction({
   loading = false,
   onPress,
   children,
+  ...rest
 }: NavigationSheetIconActionProps) {
   return (
     <button
@@ -68,6 +69,7 @@ export function NavigationSheetIconAction({
       aria-busy={loading || undefined}
       disabled={disabled || loading}
       onClick={onPress}
+      {...rest}
     >
       {loading ? <Spinner className={styles.spinner} /> : children}
     </button>

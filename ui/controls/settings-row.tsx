@@ -74,7 +74,7 @@ export function SettingsRow({
     styles.row,
     isCompact && styles.compact,
     destructive && styles.destructive,
-    isStill && styles.still,
+    isStill && (onPress ? styles.still : styles.fact),
   );
 
   if (!onPress) return <div className={className}>{content}</div>;

@@ -31,7 +31,7 @@ export function AppToastProvider({ children }: { children: ReactNode }) {
     <Toast.Provider toastManager={manager} limit={2}>
       {children}
       <Toast.Portal>
-        <Toast.Viewport className={styles.region} aria-label={t('accessibility.notification')}>
+        <Toast.Viewport className={styles.region} aria-label={t('accessibility.notification')} data-toasts="">
           <Toasts />
         </Toast.Viewport>
       </Toast.Portal>

@@ -1,12 +1,14 @@
 import { translateError } from '../../core/errors/translate-error.ts';
 import { i18n } from '../../core/localization/i18n.ts';
 import { platform } from '../../platform/platform.ts';
+import { openExternalPage } from './open-external-page.ts';
+import { safeExternalUrl } from './safe-external-url.ts';
 
 /** For links that others have written: shows where one leads before it opens. Anything but a plain web address is ignored. */
 export async function confirmExternalLink(text: string): Promise<void> {
   const url = safeExternalUrl(text);
   if (!url) return;
-  const { alerts, inAppBrowser } = platform();
+  const { alerts } = platform();
   const choice = await alerts.show({
     title: i18n.t('common:markdown.externalLinkTitle'),
     message: `${url.hostname}\n\n${url.href}`,
@@ -18,7 +20,7 @@ export async function confirmExternalLink(text: string): Promise<void> {
   });
   if (choice !== 'open') return;
   try {
-    await inAppBrowser.open(url.href);
+    await openExternalPage(url.href);
   } catch (error) {
     await alerts.show({
       title: i18n.t('common:markdown.openLinkFailedTitle'),
@@ -27,10 +29,4 @@ export async function confirmExternalLink(text: string): Promise<void> {
       dismissible: true,
     });
   }
-}
-
-/** A login in the address could make it look like another one. */
-function safeExternalUrl(text: string): URL | null {
-  const url = URL.parse(text.trim());
-  return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url : null;
 }

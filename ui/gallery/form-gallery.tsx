@@ -1,13 +1,16 @@
+import { Server } from 'lucide-react';
 import { useState } from 'react';
+import { i18n } from '../../core/localization/i18n.ts';
 import { GroupedSection } from '../controls/card.tsx';
-import { CompactSegmentedControl } from '../controls/compact-segmented-control.tsx';
 import { Input, TextArea } from '../controls/form-input.tsx';
 import { FormPage } from '../controls/form-page.tsx';
 import { InlineField } from '../controls/inline-field.tsx';
 import { InlineNumberField } from '../controls/inline-number-field.tsx';
+import { SegmentedSettingRow } from '../controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '../controls/selection-field-row.tsx';
 import { SettingsRowDivider } from '../controls/settings-row.tsx';
 import { SettingsToggleRow } from '../controls/settings-toggle-row.tsx';
+import { longName, longText } from './sample-texts.ts';
 
 const nothing = () => {};
 
@@ -20,7 +23,8 @@ export function FormGallery() {
   const [saving, setSaving] = useState(false);
   return (
     <FormPage
-      title="Edit host"
+      title={i18n.t('hosts:form.edit')}
+      message={longText}
       canSave={text !== ''}
       saving={saving}
       onBack={nothing}
@@ -30,65 +34,97 @@ export function FormGallery() {
       }}
     >
       <GroupedSection>
-        <InlineField label="Name" required value={text} onChangeText={setText} placeholder="My host" />
+        <InlineField
+          label={i18n.t('hosts:form.name')}
+          required
+          value={text}
+          onChangeText={setText}
+          placeholder={i18n.t('hosts:form.namePlaceholder')}
+        />
         <SettingsRowDivider long />
         <InlineField
-          label="Port"
+          label={i18n.t('hosts:form.proxyPort')}
           value="70000"
           onChangeText={nothing}
-          error="Enter a port from 1 to 65535."
+          error={i18n.t('hosts:form.validation.proxyPort')}
         />
-        <SettingsRowDivider long />
-        <InlineField label="Password" secureTextEntry value={password} onChangeText={setPassword} />
         <SettingsRowDivider long />
         <InlineField
-          label="Custom ID"
-          value=""
-          onChangeText={nothing}
-          placeholder="prod-web-01"
-          hint="For the command line."
+          label={i18n.t('hosts:form.password')}
+          secureTextEntry
+          value={password}
+          onChangeText={setPassword}
         />
         <SettingsRowDivider long />
-        <InlineField label="Locked" value="can't be changed" onChangeText={nothing} editable={false} />
+        <InlineField
+          label={i18n.t('hosts:form.sftpDefaultDirectory')}
+          value=""
+          onChangeText={nothing}
+          placeholder={i18n.t('hosts:form.sftpDefaultDirectoryPlaceholder')}
+          hint={i18n.t('hosts:form.customIdHint')}
+        />
+        <SettingsRowDivider long />
+        <InlineField
+          label={i18n.t('hosts:form.host')}
+          value={longName}
+          onChangeText={nothing}
+          editable={false}
+        />
         <SettingsRowDivider long />
         <InlineNumberField
-          label="Timeout"
+          label={i18n.t('hosts:form.timeout')}
           value={seconds}
           onValueChange={setSeconds}
           min={10}
           max={300}
           integer
-          suffix="seconds"
+          suffix={i18n.t('hosts:form.seconds')}
         />
       </GroupedSection>
       <GroupedSection>
-        <SelectionFieldRow label="Group" value="Production/Frankfurt" onPress={nothing} />
+        <SelectionFieldRow
+          label={i18n.t('hosts:form.group')}
+          value={longName}
+          accessory={<Server size={17} />}
+          onPress={nothing}
+        />
         <SettingsRowDivider long />
-        <SelectionFieldRow label="Credential" required value="Not selected" disabled onPress={nothing} />
+        <SelectionFieldRow
+          label={i18n.t('hosts:form.credential')}
+          required
+          value={i18n.t('hosts:form.noSelection')}
+          disabled
+          onPress={nothing}
+        />
         <SettingsRowDivider long />
         <SettingsToggleRow
-          title="Keepalive"
-          subtitle="Keeps an idle connection open."
+          title={i18n.t('hosts:form.restrictedShell')}
+          subtitle={i18n.t('hosts:form.restrictedShellDesc')}
           value={isOn}
           onValueChange={setIsOn}
         />
         <SettingsRowDivider long />
-        <SettingsToggleRow title="Out of reach" value={false} disabled onValueChange={nothing} />
+        <SettingsToggleRow
+          title={i18n.t('hosts:form.sshKeepAlive')}
+          value={false}
+          disabled
+          onValueChange={nothing}
+        />
+        <SettingsRowDivider long />
+        <SegmentedSettingRow
+          label={i18n.t('hosts:form.auth')}
+          value={mode}
+          onChange={setMode}
+          options={[
+            { value: 'password', label: i18n.t('hosts:form.manual') },
+            { value: 'key', label: i18n.t('hosts:form.credential') },
+            { value: 'none', label: i18n.t('hosts:form.passwordless') },
+          ]}
+        />
       </GroupedSection>
-      <CompactSegmentedControl
-        accessibilityLabel="Authentication"
-        fullWidth
-        value={mode}
-        onChange={setMode}
-        options={[
-          { value: 'password', label: 'Password' },
-          { value: 'key', label: 'Credential' },
-          { value: 'none', label: 'No password' },
-        ]}
-      />
-      <Input placeholder="default" />
-      <Input inputStyle="soft" placeholder="soft" />
-      <TextArea placeholder="Notes (optional)" />
+      <Input placeholder={i18n.t('hosts:form.hostPlaceholder')} />
+      <Input inputStyle="soft" placeholder={i18n.t('hosts:form.startupPlaceholder')} />
+      <TextArea placeholder={i18n.t('hosts:form.remark')} />
     </FormPage>
   );
 }

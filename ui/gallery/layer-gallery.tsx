@@ -1,102 +1,134 @@
-import { Pencil, SquareTerminal, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { ActionSheet } from '../controls/action-sheet.tsx';
-import { alertQueue } from '../controls/alert-queue.ts';
+import { i18n } from '../../core/localization/i18n.ts';
+import { AppDialog } from '../controls/app-dialog.tsx';
+import { AppFullScreen } from '../controls/app-full-screen.tsx';
 import { AppSheet } from '../controls/app-sheet.tsx';
+import { AppSidePanel } from '../controls/app-side-panel.tsx';
 import { Button } from '../controls/button.tsx';
-import { Input } from '../controls/form-input.tsx';
+import { TextArea } from '../controls/form-input.tsx';
+import { FormSheet } from '../controls/form-sheet.tsx';
+import { NativeTextPrompt } from '../controls/native-text-prompt.tsx';
 import { NavigationBar } from '../controls/navigation-bar.tsx';
 import { PageScroll } from '../controls/page-scroll.tsx';
 import { Screen } from '../controls/screen.tsx';
+import { Text } from '../controls/text.tsx';
 import { toast } from '../controls/toast.tsx';
+import { createDirectoryPicker } from '../directory-picker/pick-directory.ts';
+import { ActionLayers } from './action-layers.tsx';
+import { askHostKey, askMigration, askToDelete } from './sample-alerts.ts';
+import { sampleFolders } from './sample-folders.ts';
+import { SampleForm } from './sample-form.tsx';
+import { longName, longText } from './sample-texts.ts';
 
-const nothing = () => {};
+const pickDirectory = createDirectoryPicker(sampleFolders);
 
-const deleteQuestion = {
-  title: 'Delete host?',
-  message: 'Delete “web-01”? Linked credentials will not be deleted.',
-  buttons: [
-    { id: 'cancel', label: 'Cancel', role: 'cancel' },
-    { id: 'delete', label: 'Delete', role: 'destructive' },
-  ],
-  dismissible: true,
-} as const;
+const layers = [
+  'Sheet',
+  'Form sheet',
+  'Picker',
+  'Dialog',
+  'Full screen',
+  'Side panel',
+  'Text prompt',
+] as const;
 
-const hostKeyQuestion = {
-  title: 'The host key has changed',
-  message: 'SHA256:2uE7rVnG3nEXyTq7qUFoWvXo3QbTPmX2Jq0Yk3vJ1Rk',
-  buttons: [
-    { id: 'once', label: 'Connect once', role: 'default' },
-    { id: 'trust', label: 'Trust the new key', role: 'destructive' },
-    { id: 'cancel', label: 'Cancel', role: 'cancel' },
-  ],
-  dismissible: false,
-} as const;
+const openers: Record<string, () => unknown> = {
+  'Alert with two buttons': askToDelete,
+  'Alert with three buttons': askHostKey,
+  'Tall alert': askMigration,
+  'Folder picker': () =>
+    pickDirectory().then(
+      ({ name }) => toast.message(name),
+      () => {},
+    ),
+  'Toast of success': () => toast.success(i18n.t('common:states.connected')),
+  'Toast of a failure': () => toast.error(longName, { description: longText }),
+};
 
 export function LayerGallery() {
-  const [layer, setLayer] = useState<'actions' | 'sheet' | null>(null);
-  const close = () => setLayer(null);
-  const ask = async (question: typeof deleteQuestion | typeof hostKeyQuestion) => {
-    const choice = await alertQueue.show<string>({ ...question, buttons: [...question.buttons] });
-    toast.message(`Answer: ${choice}`);
+  const [layer, setLayer] = useState<(typeof layers)[number] | null>(null);
+  const [saving, setSaving] = useState(false);
+  const layerProps = (name: (typeof layers)[number]) => ({
+    visible: layer === name,
+    accessibilityLabel: name,
+    onClose: () => setLayer(null),
+  });
+  const save = () => {
+    setSaving(true);
+    setTimeout(() => {
+      setSaving(false);
+      setLayer(null);
+    }, 1000);
   };
+  const title = i18n.t('hosts:form.edit');
+
   return (
-    <Screen>
+    <Screen style={{ position: 'relative' }}>
       <PageScroll>
-        <Button variant="secondary" label="Action sheet" onClick={() => setLayer('actions')} />
-        <Button variant="secondary" label="Sheet with a field" onClick={() => setLayer('sheet')} />
-        <Button variant="secondary" label="Alert with two buttons" onClick={() => ask(deleteQuestion)} />
-        <Button
-          variant="secondary"
-          label="Alert that must be answered"
-          onClick={() => ask(hostKeyQuestion)}
-        />
-        <Button variant="secondary" label="Success" onClick={() => toast.success('Public key copied')} />
-        <Button
-          variant="secondary"
-          label="Failure"
-          onClick={() =>
-            toast.error('Upload failed', { description: 'The server has closed the connection.' })
-          }
-        />
-        <ActionSheet
-          visible={layer === 'actions'}
-          title="web-01"
-          description="root@192.0.2.10:22"
-          onClose={close}
-          actions={[
-            {
-              key: 'open',
-              label: 'Open SSH session',
-              icon: SquareTerminal,
-              onPress: () => toast.message('Open'),
-            },
-            {
-              key: 'edit',
-              label: 'Edit host',
-              icon: Pencil,
-              detail: 'Name, address, sign-in',
-              onPress: nothing,
-            },
-            { key: 'wait', label: 'Not now', icon: Pencil, disabled: true, onPress: nothing },
-            {
-              key: 'delete',
-              label: 'Delete host',
-              icon: Trash2,
-              tone: 'danger',
-              onPress: () => ask(deleteQuestion),
-            },
-          ]}
-        />
-        <AppSheet visible={layer === 'sheet'} accessibilityLabel="Sign in" keyboardAware onClose={close}>
-          <NavigationBar variant="sheet" title="Sign in" onBack={close} />
-          <div style={{ display: 'grid', gap: 16, padding: '8px 16px 24px' }}>
-            <Input placeholder="Password" type="password" />
-            <Button label="Ask something above the sheet" onClick={() => ask(hostKeyQuestion)} />
-            <Button variant="secondary" label="Ask lightly" onClick={() => ask(deleteQuestion)} />
-          </div>
-        </AppSheet>
+        {layers.map((name) => (
+          <Button key={name} variant="secondary" label={name} onClick={() => setLayer(name)} />
+        ))}
+        {Object.entries(openers).map(([name, open]) => (
+          <Button key={name} variant="secondary" label={name} onClick={open} />
+        ))}
+        <ActionLayers />
       </PageScroll>
+
+      <AppSheet {...layerProps('Sheet')} keyboardAware>
+        <NavigationBar variant="sheet" title={title} onBack={() => setLayer(null)} />
+        <SampleForm />
+      </AppSheet>
+      <FormSheet
+        {...layerProps('Form sheet')}
+        title={title}
+        message={longText}
+        canSave
+        saving={saving}
+        onSave={save}
+      >
+        <SampleForm />
+        <TextArea aria-label={i18n.t('hosts:form.remark')} style={{ minHeight: 600 }} />
+        <SampleForm />
+      </FormSheet>
+      <FormSheet
+        {...layerProps('Picker')}
+        title={longName}
+        saveActionVariant="done"
+        saveLabel={i18n.t('common:actions.done')}
+        canSave
+        onSave={() => setLayer(null)}
+      >
+        <Text>{longText}</Text>
+      </FormSheet>
+      <AppDialog {...layerProps('Dialog')}>
+        <PageScroll>
+          <Text>{longText.repeat(8)}</Text>
+          <Button label={i18n.t('common:actions.close')} onClick={() => setLayer(null)} />
+        </PageScroll>
+      </AppDialog>
+      <AppFullScreen {...layerProps('Full screen')}>
+        <NavigationBar variant="sheet" title={longName} onBack={() => setLayer(null)} />
+        <SampleForm />
+      </AppFullScreen>
+      <AppSidePanel {...layerProps('Side panel')}>
+        <NavigationBar title={i18n.t('hosts:groups.ungrouped')} onBack={() => setLayer(null)} />
+        <SampleForm />
+      </AppSidePanel>
+      <NativeTextPrompt
+        {...layerProps('Text prompt')}
+        title={i18n.t('hosts:form.name')}
+        message={longText}
+        initialValue="web-01"
+        placeholder={i18n.t('hosts:form.namePlaceholder')}
+        cancelLabel={i18n.t('common:actions.cancel')}
+        confirmLabel={i18n.t('common:actions.save')}
+        validate={(text) => text !== ''}
+        validationMessage={i18n.t('networkProxies:invalid')}
+        onSubmit={(text) => {
+          setLayer(null);
+          toast.message(text);
+        }}
+      />
     </Screen>
   );
 }

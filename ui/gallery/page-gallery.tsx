@@ -1,11 +1,12 @@
-import { Bell, KeyRound, Plus, Server, Trash2 } from 'lucide-react';
+import { Bell, Ellipsis, KeyRound, Plus, Server, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { Button } from '../controls/button.tsx';
-import { Card, GroupedSection } from '../controls/card.tsx';
+import { i18n } from '../../core/localization/i18n.ts';
+import { GroupedSection } from '../controls/card.tsx';
 import { EmptyState } from '../controls/empty-state.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
-import { NavigationAction } from '../controls/navigation-action.tsx';
+import { NavigationAction, NavigationSheetIconAction } from '../controls/navigation-action.tsx';
 import { NavigationBar } from '../controls/navigation-bar.tsx';
+import { NavigationHeader } from '../controls/navigation-header.tsx';
 import { PageHeader } from '../controls/page-header.tsx';
 import { PageLoadingState } from '../controls/page-loading-state.tsx';
 import { PageScroll } from '../controls/page-scroll.tsx';
@@ -14,74 +15,96 @@ import { SearchField } from '../controls/search-field.tsx';
 import { SectionHeader } from '../controls/section-header.tsx';
 import { SettingsRow, SettingsRowDivider } from '../controls/settings-row.tsx';
 import { StatusPill } from '../controls/status-pill.tsx';
-import { Text } from '../controls/text.tsx';
-import styles from './gallery.module.css';
+import { longName, longText } from './sample-texts.ts';
 
-const textVariants = ['title', 'subtitle', 'body', 'label', 'caption', 'code'] as const;
-const buttonVariants = ['default', 'danger', 'secondary', 'ghost'] as const;
-const tones = ['neutral', 'success', 'warning', 'danger', 'info'] as const;
 const nothing = () => {};
 
 export function PageGallery() {
-  const [query, setQuery] = useState('');
+  const [query, setQuery] = useState('web');
   const [expanded, setExpanded] = useState(true);
+  const save = i18n.t('common:actions.save');
   return (
     <Screen>
       <NavigationBar
-        title="A title that is too long for the room between the two"
-        subtitle="Production"
+        title={longName}
+        subtitle={longText}
         onBack={nothing}
-        action={<NavigationAction label="Save" onPress={nothing} />}
+        action={<NavigationAction label={save} onPress={nothing} />}
       />
       <PageScroll>
-        <PageHeader
-          title="Hosts"
-          subtitle="12 hosts"
-          action={<IconButton icon={Plus} accessibilityLabel="Add" appearance="plain" />}
+        <NavigationHeader
+          title={i18n.t('hosts:form.edit')}
+          titleAccessory={<StatusPill label={i18n.t('common:states.ready')} tone="info" />}
+          backDisabled
+          action={<NavigationAction label={save} loading />}
         />
-        <SearchField value={query} onChangeText={setQuery} placeholder="Search by name, address, or group" />
-        <Card>
-          {textVariants.map((variant) => (
-            <Text key={variant} variant={variant}>
-              {variant}: web-01.example.org
-            </Text>
-          ))}
-        </Card>
-        {[{}, { size: 'sm' }, { loading: true }, { disabled: true }, { icon: Trash2 }].map((state) => (
-          <div key={JSON.stringify(Object.keys(state))} className={styles.wrap}>
-            {buttonVariants.map((variant) => (
-              <Button key={variant} variant={variant} label={variant} {...(state as { loading?: boolean })} />
-            ))}
-          </div>
-        ))}
-        <div className={styles.wrap}>
-          <IconButton icon={Plus} accessibilityLabel="Add" />
-          <IconButton icon={Plus} accessibilityLabel="Add" tone="primary" />
-          {tones.map((tone) => (
-            <StatusPill key={tone} label={tone} tone={tone} />
-          ))}
-        </div>
+        <NavigationHeader
+          variant="sheet"
+          title={i18n.t('hosts:form.picker.group')}
+          onBack={nothing}
+          action={
+            <NavigationSheetIconAction accessibilityLabel={i18n.t('hosts:actions.more')}>
+              <Ellipsis size={24} />
+            </NavigationSheetIconAction>
+          }
+        />
+        <NavigationHeader
+          backHidden
+          title={i18n.t('common:states.loading')}
+          action={<NavigationAction label={longName} />}
+        />
+        <PageHeader
+          title={i18n.t('hosts:title')}
+          subtitle={i18n.t('hosts:search.local')}
+          titleAccessory={<StatusPill label="12" />}
+          center={<StatusPill label={i18n.t('hosts:groups.ungrouped')} tone="info" />}
+          action={
+            <IconButton icon={Plus} accessibilityLabel={i18n.t('hosts:actions.add')} appearance="plain" />
+          }
+        />
+        <SearchField value={query} onChangeText={setQuery} placeholder={i18n.t('hosts:search.local')} />
+        <SearchField value="" onChangeText={nothing} placeholder={i18n.t('hosts:search.remote')} />
         <div>
-          <SectionHeader title="Library" detail="4" />
+          <SectionHeader title={i18n.t('settings:rows.credentials')} detail="4" />
           <GroupedSection style={{ marginTop: 8 }}>
             <SettingsRow
               icon={KeyRound}
-              title="Credentials"
-              subtitle="Passwords and keys"
+              title={i18n.t('settings:rows.credentials')}
+              subtitle={longText}
               value="12"
               onPress={nothing}
             />
             <SettingsRowDivider />
-            <SettingsRow icon={Bell} title="Checking" value="never shown" busy onPress={nothing} />
+            <SettingsRow icon={Bell} title={longName} value={longName} onPress={nothing} />
             <SettingsRowDivider />
-            <SettingsRow icon={Server} title="Version" value="1.0.0" />
+            <SettingsRow icon={Bell} title={i18n.t('common:states.loading')} busy onPress={nothing} />
             <SettingsRowDivider />
-            <SettingsRow icon={Trash2} title="Delete everything" destructive onPress={nothing} />
+            <SettingsRow icon={Server} title={i18n.t('hosts:form.port')} value="22" />
+            <SettingsRowDivider />
+            <SettingsRow icon={Server} title={i18n.t('hosts:form.sftpTracking')} disabled onPress={nothing} />
+            <SettingsRowDivider />
+            <SettingsRow icon={Trash2} title={i18n.t('hosts:actions.delete')} destructive onPress={nothing} />
+            <SettingsRowDivider />
+            <SettingsRow
+              icon={KeyRound}
+              imageUrl="/there-is-no-such-picture"
+              title={i18n.t('settings:account.title')}
+              trailingIcon={TriangleAlert}
+              density="compact"
+              onPress={nothing}
+            />
           </GroupedSection>
         </div>
+        <SectionHeader
+          title={longName}
+          detail="3"
+          detailAppearance="badge"
+          uppercase={false}
+          onPress={nothing}
+        />
         <GroupedSection>
           <SectionHeader
-            title="Production"
+            title={i18n.t('hosts:groups.ungrouped')}
             detail="3"
             appearance="row"
             uppercase={false}
@@ -90,12 +113,14 @@ export function PageGallery() {
           />
         </GroupedSection>
         <EmptyState
-          title="Add your first host"
-          description="Save SSH and Telnet hosts to quickly open a terminal from here."
-          actionLabel="Add host"
+          title={i18n.t('hosts:empty.localTitle')}
+          description={i18n.t('hosts:empty.localDescription')}
+          actionLabel={i18n.t('hosts:actions.add')}
           onAction={nothing}
         />
+        <EmptyState compact title={i18n.t('hosts:empty.localSearchTitle')} description={longText} />
         <PageLoadingState />
+        <PageLoadingState label={longText} />
       </PageScroll>
     </Screen>
   );

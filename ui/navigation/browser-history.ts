@@ -12,8 +12,12 @@ interface HistoryEntry {
   open: OpenScreens;
 }
 
+export interface Layer {
+  close: () => void;
+}
+
 /** Newest last. */
-const layers: { close: () => void }[] = [];
+const layers: Layer[] = [];
 
 /** Where the browser stands; the first entry has position 1. */
 let position = 1;
@@ -40,8 +44,7 @@ export async function startBrowserHistory(): Promise<void> {
 }
 
 /** Back closes the layer before anything below it, until it is unregistered. */
-export function registerLayer(close: () => void): Unlisten {
-  const layer = { close };
+export function registerLayer(layer: Layer): Unlisten {
   layers.push(layer);
   align();
   return () => {
@@ -50,7 +53,7 @@ export function registerLayer(close: () => void): Unlisten {
   };
 }
 
-export const hasOpenLayer = () => layers.length > 0;
+export const frontLayer = (): Layer | undefined => layers.at(-1);
 
 const currentEntry = () => history.state as HistoryEntry | null;
 

@@ -1,5 +1,5 @@
 import type { PointerEvent as ReactPointerEvent } from 'react';
-import { hasOpenLayer } from './browser-history.ts';
+import { frontLayer } from './browser-history.ts';
 import { navigation } from './navigation.ts';
 import { dragScreens, moveScreen } from './screen-motion.ts';
 import styles from './screen-stack.module.css';
@@ -13,7 +13,7 @@ export const EdgeSwipe = () => <div className={styles.edge} onPointerDown={follo
 function followFinger(down: ReactPointerEvent<HTMLElement>) {
   const upper = down.currentTarget.parentElement;
   const lower = upper?.previousElementSibling;
-  if (down.pointerType === 'mouse' || hasOpenLayer() || !upper || !(lower instanceof HTMLElement)) return;
+  if (down.pointerType === 'mouse' || frontLayer() || !upper || !(lower instanceof HTMLElement)) return;
 
   const gesture = new AbortController();
   let last = { x: 0, time: down.timeStamp };

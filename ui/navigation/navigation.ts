@@ -49,7 +49,10 @@ export const navigation = {
 };
 
 /** False while the app has no such screen: what leads there isn't drawn. */
-export const canOpen = (path: Path): boolean => routeOf(path).isBuilt !== false;
+export function canOpen(path: Path): boolean {
+  const { isBuilt, leadsTo } = routeOf(path);
+  return isBuilt !== false && (leadsTo?.some(canOpen) ?? true);
+}
 
 let newestRequest = 0;
 

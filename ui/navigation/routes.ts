@@ -9,6 +9,8 @@ export interface Route {
   swipeBack?: false;
   /** False: the screen is still to come, and nothing leads there. */
   isBuilt?: false;
+  /** For a screen that only leads on: it is offered as soon as one of these is built. */
+  leadsTo?: readonly Path[];
 }
 
 export type Transition = 'slide' | 'fade' | 'none';

@@ -1,5 +1,5 @@
-import { createContext, type EffectCallback, use, useEffect, useEffectEvent } from 'react';
-import { registerLayer } from './browser-history.ts';
+import { createContext, type EffectCallback, use, useEffect, useEffectEvent, useState } from 'react';
+import { frontLayer, registerLayer } from './browser-history.ts';
 import type { ScreenParameters } from './open-screens.ts';
 import type { ParametersOf, Path } from './paths.ts';
 
@@ -20,8 +20,16 @@ export function useFocusEffect(effect: EffectCallback): void {
   useEffect(() => (isFocused ? run() : undefined), [isFocused]);
 }
 
-/** While open, back (button, gesture or key) closes the layer instead of the screen. */
-export function useBackCloses(open: boolean, close: () => void): void {
+/**
+ * While open, back (button, gesture or key) closes the layer instead of the screen. Returns whether no other layer lies
+ * above it.
+ */
+export function useBackCloses(open: boolean, close: () => void): () => boolean {
   const onBack = useEffectEvent(close);
-  useEffect(() => (open ? registerLayer(() => onBack()) : undefined), [open]);
+  const [layer] = useState(() => ({ close: () => {} }));
+  useEffect(() => {
+    layer.close = () => onBack();
+    return open ? registerLayer(layer) : undefined;
+  }, [open, layer]);
+  return () => frontLayer() === layer;
 }

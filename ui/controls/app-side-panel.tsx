@@ -1,0 +1,88 @@
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useBackCloses } from '../navigation/screen.tsx';
+import styles from './app-side-panel.module.css';
+import { followPanelDrag, slidePanel } from './side-panel-motion.ts';
+import { useOpener } from './use-opener.ts';
+
+interface AppSidePanelProps {
+  visible: boolean;
+  /** What a screen reader calls the panel. */
+  accessibilityLabel: string;
+  /** Whether a drag from the left edge and the system's back close it. */
+  dismissible?: boolean;
+  /** The user wants to close it; the owner then sets `visible`. */
+  onClose: () => void;
+  /** True: it has opened. False: it has gone. */
+  onAnimationComplete?: (open: boolean) => void;
+  children: ReactNode;
+}
+
+/** Slides in from the right and covers its parent, which needs a position of its own. */
+export function AppSidePanel({
+  visible,
+  accessibilityLabel,
+  dismissible = true,
+  onClose,
+  onAnimationComplete,
+  children,
+}: AppSidePanelProps) {
+  const [isMounted, setIsMounted] = useState(visible);
+  if (visible && !isMounted) setIsMounted(true);
+  const panel = useRef<HTMLDivElement>(null);
+  const dismiss = () => {
+    if (dismissible) onClose();
+  };
+  useBackCloses(visible, dismiss);
+  const findOpener = useEffectEvent(useOpener(visible));
+
+  const arrived = useEffectEvent((open: boolean) => {
+    if (!open) setIsMounted(false);
+    onAnimationComplete?.(open);
+  });
+  useLayoutEffect(() => {
+    const node = panel.current;
+    if (!node) return;
+    void slidePanel(node, visible).then((hasArrived) => hasArrived && arrived(visible));
+    if (!visible) return;
+    const release = holdFocus(node);
+    return () => {
+      release();
+      const opener = findOpener();
+      if (opener !== true) opener.focus({ preventScroll: true });
+    };
+  }, [visible]);
+
+  if (!isMounted) return null;
+  return (
+    <div
+      ref={panel}
+      role="dialog"
+      aria-label={accessibilityLabel}
+      className={styles.panel}
+      tabIndex={-1}
+      inert={!visible}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        event.stopPropagation();
+        dismiss();
+      }}
+    >
+      {children}
+      {dismissible && (
+        <div className={styles.edge} onPointerDown={(down) => followPanelDrag(down, dismiss)} />
+      )}
+    </div>
+  );
+}
+
+/** Brings the focus into the panel and keeps it out of what lies below. */
+function holdFocus(panel: HTMLElement): () => void {
+  const covered = [...(panel.parentElement?.children ?? [])].filter(
+    (node): node is HTMLElement => node !== panel && node instanceof HTMLElement && !node.inert,
+  );
+  for (const node of covered) node.inert = true;
+  if (!panel.contains(document.activeElement)) panel.focus({ preventScroll: true });
+  return () => {
+    for (const node of covered) node.inert = false;
+  };
+}

@@ -1,0 +1,37 @@
+import { useLayoutEffect, useRef } from 'react';
+import { PageScroll, type PageScrollProps } from './page-scroll.tsx';
+
+interface FormScrollProps extends Pick<PageScrollProps, 'contentContainerStyle' | 'children'> {
+  initialOffset: number;
+  onOffsetChange: ((offset: number) => void) | undefined;
+}
+
+/** The fields of a form, on a page or in a sheet. */
+export function FormScroll({ initialOffset, onOffsetChange, ...rest }: FormScrollProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const startOffset = useRef(initialOffset);
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo({ top: startOffset.current, behavior: 'instant' });
+  }, []);
+  return (
+    <PageScroll
+      ref={scroller}
+      contentWidth="form"
+      onScroll={(event) => onOffsetChange?.(event.currentTarget.scrollTop)}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) focusNextField(event.currentTarget);
+      }}
+      {...rest}
+    />
+  );
+}
+
+/** The return key goes from field to field and puts the keyboard away after the last. */
+function focusNextField(form: HTMLElement): void {
+  const fields = [...form.querySelectorAll<HTMLInputElement>('input:not([type=radio]):enabled')];
+  const index = fields.indexOf(document.activeElement as HTMLInputElement);
+  if (index < 0) return;
+  const next = fields[index + 1];
+  if (next) next.focus();
+  else fields[index]?.blur();
+}

@@ -1,0 +1,129 @@
+import { Check } from 'lucide-react';
+import { Fragment, type ReactNode } from 'react';
+import { useTranslation } from '../language/use-translation.ts';
+import { useAdaptiveLayout } from '../layout/adaptive-layout.ts';
+import { AppPageSheet } from './app-page-sheet.tsx';
+import { FormMessage } from './form-message.tsx';
+import { FormScroll } from './form-scroll.tsx';
+import styles from './form-sheet.module.css';
+import { NavigationAction, NavigationSheetIconAction } from './navigation-action.tsx';
+import { NavigationBar } from './navigation-bar.tsx';
+
+interface FormSheetProps {
+  visible: boolean;
+  title: string;
+  /** Stands in the title's place. */
+  headerCenter?: ReactNode;
+  /** Why the last save has failed: stands still above the content. */
+  message?: string | null;
+  saveLabel?: string | undefined;
+  /** `done`: a check mark in place of the text. */
+  saveActionVariant?: 'text' | 'done';
+  showSaveAction?: boolean;
+  closeLabel?: string | undefined;
+  showCloseAction?: boolean;
+  closeDisabled?: boolean;
+  /** The caller's save is running: nothing else may start, and the sheet stays. */
+  saving?: boolean;
+  canSave?: boolean;
+  onSave?: () => void;
+  onClose: () => void;
+  onAnimationComplete?: (open: boolean) => void;
+  /** False: for content that scrolls by itself. */
+  scrollable?: boolean;
+  keyboardAware?: boolean;
+  /** Another key builds the content anew, with its fields and the place it was scrolled to. */
+  contentKey?: string;
+  initialScrollOffset?: number;
+  onScrollOffsetChange?: (offset: number) => void;
+  children: ReactNode;
+}
+
+/** A form or a picker above a screen. */
+export function FormSheet({
+  visible,
+  title,
+  headerCenter,
+  message = null,
+  saveLabel,
+  saveActionVariant = 'text',
+  showSaveAction = true,
+  closeLabel,
+  showCloseAction = true,
+  closeDisabled = false,
+  saving = false,
+  canSave = false,
+  onSave,
+  onClose,
+  onAnimationComplete,
+  scrollable = true,
+  keyboardAware = true,
+  contentKey,
+  initialScrollOffset = 0,
+  onScrollOffsetChange,
+  children,
+}: FormSheetProps) {
+  const { t } = useTranslation('common');
+  const { isCompact } = useAdaptiveLayout();
+  const label = saveLabel ?? t('actions.save');
+
+  return (
+    <AppPageSheet
+      visible={visible}
+      accessibilityLabel={title}
+      dismissible={!saving}
+      keyboardAware={keyboardAware}
+      onClose={onClose}
+      onAnimationComplete={onAnimationComplete}
+    >
+      <NavigationBar
+        variant="sheet"
+        title={headerCenter ? '' : title}
+        titleAccessory={headerCenter}
+        backHidden={!showCloseAction}
+        backAccessibilityLabel={closeLabel ?? t('actions.cancel')}
+        backDisabled={closeDisabled || saving}
+        onBack={onClose}
+        action={showSaveAction && saveAction()}
+      />
+      <div className={styles.message}>
+        <FormMessage message={message} />
+      </div>
+      {scrollable ? (
+        <FormScroll
+          key={contentKey}
+          initialOffset={initialScrollOffset}
+          onOffsetChange={onScrollOffsetChange}
+          contentContainerStyle={{
+            gap: 20,
+            maxWidth: isCompact ? undefined : 672,
+            paddingInline: 16,
+            paddingTop: 18,
+          }}
+        >
+          {children}
+        </FormScroll>
+      ) : (
+        <div className={styles.still}>
+          <Fragment key={contentKey}>{children}</Fragment>
+        </div>
+      )}
+    </AppPageSheet>
+  );
+
+  function saveAction() {
+    if (saveActionVariant === 'text') {
+      return <NavigationAction label={label} loading={saving} disabled={!canSave} onPress={onSave} />;
+    }
+    return (
+      <NavigationSheetIconAction
+        accessibilityLabel={label}
+        loading={saving}
+        disabled={!canSave}
+        onPress={onSave}
+      >
+        <Check size={27} strokeWidth={2.5} className={styles.done} />
+      </NavigationSheetIconAction>
+    );
+  }
+}

@@ -1,0 +1,112 @@
+import { Cloud, Plus, Server, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { i18n } from '../../core/localization/i18n.ts';
+import { Button, type ButtonProps } from '../controls/button.tsx';
+import { Card } from '../controls/card.tsx';
+import { CompactSegmentedControl } from '../controls/compact-segmented-control.tsx';
+import { IconButton } from '../controls/icon-button.tsx';
+import { NativeSlider } from '../controls/native-slider.tsx';
+import { PageScroll } from '../controls/page-scroll.tsx';
+import { Screen } from '../controls/screen.tsx';
+import { SegmentedButton } from '../controls/segmented-button.tsx';
+import { StatusPill } from '../controls/status-pill.tsx';
+import { Text } from '../controls/text.tsx';
+import styles from './gallery.module.css';
+import { longName } from './sample-texts.ts';
+
+const textVariants = ['title', 'subtitle', 'body', 'label', 'caption', 'code'] as const;
+const buttons = [
+  ['default', 'common:actions.add'],
+  ['danger', 'common:actions.delete'],
+  ['secondary', 'common:actions.cancel'],
+  ['ghost', 'common:actions.refresh'],
+] as const;
+const buttonStates: Record<string, Partial<ButtonProps>> = {
+  plain: {},
+  small: { size: 'sm' },
+  icon: { icon: Trash2 },
+  loading: { loading: true },
+  disabled: { disabled: true },
+};
+const pills = [
+  ['neutral', 'common:states.disabled'],
+  ['success', 'common:states.connected'],
+  ['warning', 'common:states.connecting'],
+  ['danger', 'common:states.failed'],
+  ['info', 'common:states.ready'],
+] as const;
+
+export function ButtonGallery() {
+  const [source, setSource] = useState('local');
+  const [protocol, setProtocol] = useState<'ssh' | 'telnet'>('ssh');
+  const [size, setSize] = useState(14);
+  return (
+    <Screen>
+      <PageScroll>
+        <Card>
+          {textVariants.map((variant) => (
+            <Text key={variant} variant={variant}>
+              {i18n.t('hosts:empty.localTitle')}
+            </Text>
+          ))}
+          <Text lines={1}>{longName}</Text>
+          <Text>{longName}</Text>
+        </Card>
+        {Object.entries(buttonStates).map(([state, properties]) => (
+          <div key={state} className={styles.wrap}>
+            {buttons.map(([variant, label]) => (
+              <Button key={variant} variant={variant} label={i18n.t(label)} {...properties} />
+            ))}
+          </div>
+        ))}
+        <Button label={longName} />
+        <div className={styles.wrap}>
+          <IconButton icon={Plus} accessibilityLabel={i18n.t('common:actions.add')} />
+          <IconButton icon={Plus} accessibilityLabel={i18n.t('common:actions.add')} tone="primary" />
+          <IconButton icon={Plus} accessibilityLabel={i18n.t('common:actions.add')} appearance="plain" />
+          {pills.map(([tone, label]) => (
+            <StatusPill key={tone} label={i18n.t(label)} tone={tone} />
+          ))}
+        </div>
+        {(['card', 'header', 'headerLarge', 'plain'] as const).map((variant) => (
+          <div key={variant} role="radiogroup" aria-label={variant} className={styles.segments}>
+            <SegmentedButton
+              variant={variant}
+              icon={Server}
+              value="local"
+              selectedValue={source}
+              label={i18n.t('hosts:title')}
+              onPress={setSource}
+            />
+            <SegmentedButton
+              variant={variant}
+              icon={Cloud}
+              value="remote"
+              selectedValue={source}
+              label={i18n.t('hosts:search.remote')}
+              onPress={setSource}
+            />
+          </div>
+        ))}
+        <CompactSegmentedControl
+          accessibilityLabel={i18n.t('hosts:form.protocol')}
+          value={protocol}
+          onChange={setProtocol}
+          options={[
+            { value: 'ssh', label: 'SSH' },
+            { value: 'telnet', label: 'Telnet' },
+          ]}
+        />
+        <NativeSlider
+          accessibilityLabel={i18n.t('settings:terminal.accessibility.fontSizePreview')}
+          value={size}
+          min={9}
+          max={24}
+          step={1}
+          onValueChange={setSize}
+        />
+        <Text style={{ fontSize: size }}>{size}</Text>
+      </PageScroll>
+    </Screen>
+  );
+}

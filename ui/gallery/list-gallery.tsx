@@ -1,0 +1,65 @@
+import { KeyRound } from 'lucide-react';
+import { Fragment } from 'react';
+import type { OfficialAccount } from '../../core/account/official-account-record.ts';
+import { i18n } from '../../core/localization/i18n.ts';
+import { GroupedSection } from '../controls/card.tsx';
+import { PageScroll } from '../controls/page-scroll.tsx';
+import { Screen } from '../controls/screen.tsx';
+import { SettingsRow, SettingsRowDivider } from '../controls/settings-row.tsx';
+import { SwipeableRow, type SwipeRowAction } from '../controls/swipeable-row.tsx';
+import { toast } from '../controls/toast.tsx';
+import { OfficialAccountRow } from '../more/official-account-row.tsx';
+import { longName } from './sample-texts.ts';
+
+const nothing = () => {};
+
+const swipeActions = (name: string): SwipeRowAction[] =>
+  (
+    [
+      ['common:actions.copy', undefined],
+      ['common:actions.edit', 'neutral'],
+      ['common:actions.delete', 'danger'],
+    ] as const
+  ).map(([label, tone]) => ({
+    label: i18n.t(label),
+    accessibilityLabel: `${i18n.t(label)} ${name}`,
+    ...(tone && { tone }),
+    onPress: () => toast.message(`${i18n.t(label)} ${name}`),
+  }));
+
+const account = (user: Partial<OfficialAccount['user']>) =>
+  ({ user: { id: '1', ...user } }) as OfficialAccount;
+
+export function ListGallery() {
+  return (
+    <Screen>
+      <PageScroll>
+        <GroupedSection>
+          {['web-01', 'web-02', longName].map((name, index) => (
+            <Fragment key={name}>
+              {index > 0 && <SettingsRowDivider />}
+              <SwipeableRow actions={swipeActions(name)}>
+                <SettingsRow
+                  icon={KeyRound}
+                  title={name}
+                  subtitle="root"
+                  onPress={() => toast.message(`${i18n.t('common:actions.open')} ${name}`)}
+                />
+              </SwipeableRow>
+            </Fragment>
+          ))}
+        </GroupedSection>
+        {[null, account({ name: 'Ada', mail: 'ada@example.org' }), account({ mail: longName })].map(
+          (each) => (
+            <GroupedSection key={each?.user.mail ?? ''}>
+              <OfficialAccountRow account={each} onPress={nothing} />
+            </GroupedSection>
+          ),
+        )}
+        <GroupedSection>
+          <OfficialAccountRow account={null} busy density="compact" onPress={nothing} />
+        </GroupedSection>
+      </PageScroll>
+    </Screen>
+  );
+}

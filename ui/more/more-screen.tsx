@@ -1,0 +1,79 @@
+import { Braces, KeyRound, Network, Settings2 } from 'lucide-react';
+import { Fragment } from 'react';
+import { i18n } from '../../core/localization/i18n.ts';
+import type { TextKey } from '../../core/localization/text-key.ts';
+import { GroupedSection } from '../controls/card.tsx';
+import type { Icon } from '../controls/icon.ts';
+import { PageHeader } from '../controls/page-header.tsx';
+import { PageScroll } from '../controls/page-scroll.tsx';
+import { Screen } from '../controls/screen.tsx';
+import { SettingsRow, SettingsRowDivider } from '../controls/settings-row.tsx';
+import { useTranslation } from '../language/use-translation.ts';
+import { canOpen, navigation } from '../navigation/navigation.ts';
+import type { Path } from '../navigation/paths.ts';
+import { OfficialAccountRow } from './official-account-row.tsx';
+import { useOfficialAccount } from './use-official-account.ts';
+
+interface MoreRow {
+  path: Path;
+  title: TextKey;
+  icon: Icon;
+  color: string;
+}
+
+const sections: MoreRow[][] = [
+  [
+    { path: '/credentials', title: 'settings:rows.credentials', icon: KeyRound, color: '#1677ff' },
+    { path: '/snippets', title: 'settings:rows.snippets', icon: Braces, color: '#6366f1' },
+    { path: '/network-proxies', title: 'networkProxies:title', icon: Network, color: '#0ea5e9' },
+  ],
+  [{ path: '/port-forwarding', title: 'tools:portForwarding.title', icon: Network, color: '#0ea5e9' }],
+  [{ path: '/settings', title: 'settings:title', icon: Settings2, color: '#64748b' }],
+];
+
+/** The third tab: leads to everything that is neither a host nor a session. */
+export function MoreScreen() {
+  const { t } = useTranslation('navigation');
+  const account = useOfficialAccount();
+  return (
+    <Screen>
+      <PageScroll contentWidth="list" contentContainerStyle={{ gap: 20 }}>
+        <PageHeader title={t('tabs.more')} />
+        {canOpen('/account') && (
+          <GroupedSection>
+            <OfficialAccountRow
+              account={account}
+              density="compact"
+              showSubtitle={false}
+              onPress={() => navigation.push('/account')}
+            />
+          </GroupedSection>
+        )}
+        {sections.map((section) => {
+          const rows = section.filter(({ path }) => canOpen(path));
+          return rows.length > 0 && <MoreSection key={rows[0]?.path} rows={rows} />;
+        })}
+      </PageScroll>
+    </Screen>
+  );
+}
+
+function MoreSection({ rows }: { rows: MoreRow[] }) {
+  return (
+    <GroupedSection>
+      {rows.map(({ path, title, icon, color }, index) => (
+        <Fragment key={path}>
+          {index > 0 && <SettingsRowDivider density="compact" />}
+          <SettingsRow
+            icon={icon}
+            iconColor="#ffffff"
+            iconBackgroundColor={color}
+            density="compact"
+            title={i18n.t(title)}
+            onPress={() => navigation.push(path)}
+          />
+        </Fragment>
+      ))}
+    </GroupedSection>
+  );
+}

@@ -1,0 +1,45 @@
+import { UserRound } from 'lucide-react';
+import type { OfficialAccount } from '../../core/account/official-account-record.ts';
+import { SettingsRow } from '../controls/settings-row.tsx';
+import { useTranslation } from '../language/use-translation.ts';
+
+interface OfficialAccountRowProps {
+  /** Null: signed out. */
+  account: OfficialAccount | null;
+  busy?: boolean;
+  density?: 'default' | 'compact';
+  /** The second line while signed out. */
+  signedOutDescription?: string;
+  showChevron?: boolean;
+  showSubtitle?: boolean;
+  showValue?: boolean;
+  onPress?: () => void;
+}
+
+export function OfficialAccountRow({
+  account,
+  signedOutDescription,
+  showSubtitle = true,
+  showValue = true,
+  ...row
+}: OfficialAccountRowProps) {
+  const { t } = useTranslation('settings');
+  const { name, mail, avatar } = account?.user ?? {};
+  const subtitle = account
+    ? name
+      ? mail
+      : t('account.signedInDescription')
+    : (signedOutDescription ?? t('account.description'));
+  return (
+    <SettingsRow
+      icon={UserRound}
+      imageUrl={avatar}
+      iconColor="var(--accent)"
+      iconBackgroundColor="var(--accent-soft)"
+      title={name || mail || t('account.title')}
+      subtitle={showSubtitle ? subtitle : undefined}
+      value={showValue && !account ? t('account.statusSignedOut') : undefined}
+      {...row}
+    />
+  );
+}

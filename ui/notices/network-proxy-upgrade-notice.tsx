@@ -1,0 +1,40 @@
+import { AppDialog } from '../controls/app-dialog.tsx';
+import { Button } from '../controls/button.tsx';
+import { FormMessage } from '../controls/form-message.tsx';
+import { Text } from '../controls/text.tsx';
+import { useTranslation } from '../language/use-translation.ts';
+import styles from './network-proxy-upgrade-notice.module.css';
+import { useProxyUpgradeNotice } from './use-proxy-upgrade-notice.ts';
+
+/** Asks the user to update the other devices, which would overwrite the proxies. */
+export function NetworkProxyUpgradeNotice() {
+  const { t } = useTranslation('networkProxies');
+  const { visible, saving, message, confirm } = useProxyUpgradeNotice();
+  return (
+    <AppDialog
+      visible={visible}
+      accessibilityLabel={t('upgradeNotice.title')}
+      dismissible={false}
+      onClose={() => {}}
+    >
+      <div className={styles.content}>
+        <Text as="h2" className={styles.title}>
+          {t('upgradeNotice.title')}
+        </Text>
+        <Text as="p" className={styles.description}>
+          {t('upgradeNotice.description')}
+        </Text>
+        <Text as="p" className={styles.warning}>
+          {t('upgradeNotice.warning')}
+        </Text>
+        <FormMessage message={message} />
+      </div>
+      <Button
+        className={styles.confirm}
+        label={t('upgradeNotice.confirm')}
+        loading={saving}
+        onClick={confirm}
+      />
+    </AppDialog>
+  );
+}

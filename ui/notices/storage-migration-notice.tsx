@@ -1,0 +1,52 @@
+import { useEffect } from 'react';
+import type { PlaintextMigrationResult } from '../../core/database/migrations/secret-migration.ts';
+import { i18n } from '../../core/localization/i18n.ts';
+import { platform } from '../../platform/platform.ts';
+import { useAppI18n } from '../language/app-i18n-provider.tsx';
+import { canOpen, navigation } from '../navigation/navigation.ts';
+import {
+  acknowledgeStorageMigrationNotice,
+  getPendingStorageMigrationNotice,
+} from './storage-migration-result.ts';
+
+/** Once in a run, also when the language changes meanwhile. */
+let wasShown = false;
+
+/** Tells after an upgrade which secrets are gone, and how they come back. */
+export function StorageMigrationNotice() {
+  const { resolvedLanguage } = useAppI18n();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a failed check is tried again in the new language.
+  useEffect(() => {
+    let isCurrent = true;
+    getPendingStorageMigrationNotice().then(
+      (result) => {
+        if (!result || !isCurrent || wasShown) return;
+        wasShown = true;
+        void tell(result);
+      },
+      (error) => console.error('[storage-migration] failed to load recovery notice', error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [resolvedLanguage]);
+  return null;
+}
+
+async function tell(result: PlaintextMigrationResult): Promise<void> {
+  const choice = await platform().alerts.show({
+    title: i18n.t('storageMigration:title'),
+    message: i18n.t('storageMigration:description'),
+    buttons: [
+      { id: 'later', label: i18n.t('storageMigration:later'), role: 'cancel' },
+      ...(canOpen('/sync')
+        ? [{ id: 'sync', label: i18n.t('storageMigration:openSync'), role: 'default' } as const]
+        : []),
+    ],
+    dismissible: false,
+  });
+  acknowledgeStorageMigrationNotice(result).catch((error) =>
+    console.error('[storage-migration] failed to acknowledge recovery notice', error),
+  );
+  if (choice === 'sync') navigation.push('/sync');
+}

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react';
+import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
+import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
+import { translateError } from '../../core/errors/translate-error.ts';
+import {
+  subscribeCloudSyncDataApplied,
+  subscribeLocalDataChanges,
+} from '../../core/local-data/local-change-events.ts';
+import { listNetworkProxies } from '../../core/network-proxies/network-proxy-store.ts';
+import { platform } from '../../platform/platform.ts';
+
+const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';
+
+/** Visible from the first network proxy on until the user has confirmed it, once for good. */
+export function useProxyUpgradeNotice() {
+  /** Null until it has been read. */
+  const [isAcknowledged, setIsAcknowledged] = useState<boolean | null>(null);
+  const [visible, setVisible] = useState(false);
+  const [saving, setSaving] = useState(false);
+  const [message, setMessage] = useState<string | null>(null);
+
+  useEffect(() => {
+    openVelmoraDatabase()
+      .then((database) => getJSONValue(database, acknowledgementKey, false))
+      .then(setIsAcknowledged)
+      .catch((error) => console.error('[network-proxy-notice] failed to load acknowledgement', error));
+  }, []);
+
+  useEffect(() => {
+    if (isAcknowledged !== false) return;
+    const { appState } = platform();
+    let isCurrent = true;
+    const check = async () => {
+      if (appState.get() !== 'active') return;
+      try {
+        const proxies = await listNetworkProxies();
+        if (isCurrent && proxies.length > 0 && appState.get() === 'active') setVisible(true);
+      } catch (error) {
+        console.error('[network-proxy-notice] failed to check configured proxies', error);
+      }
+    };
+    void check();
+    const subscriptions = [
+      subscribeLocalDataChanges(check),
+      subscribeCloudSyncDataApplied(check),
+      appState.listen(check),
+    ];
+    return () => {
+      isCurrent = false;
+      for (const end of subscriptions) end();
+    };
+  }, [isAcknowledged]);
+
+  const confirm = async () => {
+    setSaving(true);
+    setMessage(null);
+    try {
+      await setJSONValue(await openVelmoraDatabase(), acknowledgementKey, true);
+      setIsAcknowledged(true);
+      setVisible(false);
+    } catch (error) {
+      setMessage(translateError(error));
+    } finally {
+      setSaving(false);
+    }
+  };
+  return { visible, saving, message, confirm };
+}

@@ -1,7 +1,13 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openVelmoraDatabase } from '../core/database/velmora-database.ts';
 import type { HostInput } from '../core/hosts/host.ts';
+import { writeStoredHost } from '../core/hosts/host-records.ts';
 import { getHost, saveHost } from '../core/hosts/host-store.ts';
+import { saveKnownHost } from '../core/hosts/known-host-store.ts';
+import { saveNetworkProxy } from '../core/network-proxies/network-proxy-store.ts';
 import { startTestDatabase, type TestDatabase } from '../host/database/test-database.ts';
+import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
+import { createLabEngine } from '../modules/velmora-ssh/lab-session.ts';
 import { buildHostTerminalConnectionConfig } from './connection-config.ts';
 
 let data: TestDatabase;
@@ -52,4 +58,59 @@ test.each([
   ['old', 'SSH jump host must use SSH: switch'],
 ])('the route of "%s" is refused', async (id, message) => {
   await expect(configOf(id)).rejects.toThrow(message);
+});
+
+test('a host from a client without connect modes keeps its jump hosts', async () => {
+  const host = { id: 'older', name: '', address: 'older.test', port: 22, createdAt: 1, updatedAt: 1 };
+  await writeStoredHost(await openVelmoraDatabase(), { ...host, jumpHostIds: ['near'] });
+  expect((await configOf('older')).jumpHosts).toMatchObject([{ host: 'near.test' }]);
+});
+
+describe.runIf(labWorksHere)('on real servers', () => {
+  const { engine, shows } = createLabEngine();
+  let lab: Lab;
+  beforeAll(async () => {
+    lab = await openLab();
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab.close();
+  });
+
+  /** Connects, and trusts every server on the way. */
+  async function connect(id: string): Promise<string> {
+    const marks = {
+      notificationLabel: '',
+      notificationPurpose: 'terminal',
+      connectionRequestId: '',
+    } as const;
+    const result = await engine.connect({ ...(await configOf(id)), ...marks });
+    if (result.ok) return result.session.id;
+    if (result.error.code !== 'ssh_host_key_unknown') throw new Error(result.error.message);
+    await saveKnownHost(result.error.details);
+    return connect(id);
+  }
+
+  test('SSH and Telnet hosts open over a jump host behind a proxy', async () => {
+    const login = { username: 'tester', password: 'pw-1' };
+    const port = async (name: string) => ({ address: '127.0.0.1', port: Number(await lab.start(name)) });
+    const server = async (name: string) => ({
+      name,
+      ...(await port(name)),
+      ...login,
+      authMode: 'manual' as const,
+    });
+    const proxy = await saveNetworkProxy({
+      name: 'p',
+      type: 'http',
+      ...(await port('http-proxy')),
+      ...login,
+    });
+    const gate = await saveHost({ ...(await server('sshd')), connectMode: 'proxy', proxyId: proxy.id });
+    const way = { connectMode: 'jump' as const, jumpHostIds: [gate.id] };
+    const target = await saveHost({ ...(await server('dropbear')), ...way });
+    const old = await saveHost({ ...(await server('telnetd')), ...way, protocol: 'telnet' });
+    await shows(await connect(target.id), /\$ $/);
+    await shows(await connect(old.id), /login: /);
+  });
 });

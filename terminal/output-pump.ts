@@ -22,14 +22,18 @@ export class OutputPump {
   private waiting: { text: string; replayed: boolean; settle: () => void }[] = [];
   private readonly unsettled = new Set<() => void>();
   private readonly nextTurn = new MessageChannel();
-  private isBetweenTurns = true;
+  private isOpen = false;
+  private isBetweenTurns = false;
   private lastFrame = 0;
 
   constructor(view: PumpedView) {
     this.view = view;
     this.nextTurn.port1.onmessage = this.takeTurn;
     document.addEventListener('visibilitychange', this.takeTurn);
-    void view.opened.then(this.takeTurn);
+    void view.opened.then(() => {
+      this.isOpen = true;
+      this.takeTurn();
+    });
   }
 
   /** Resolves when the text is drawn, or dropped because nobody will see it. */
@@ -59,6 +63,7 @@ export class OutputPump {
   }
 
   private readonly takeTurn = (): void => {
+    if (!this.isOpen) return;
     const end = performance.now() + turn;
     while (this.waiting.length > 0 && performance.now() < end) this.writePiece();
     this.isBetweenTurns = this.waiting.length > 0;

@@ -6,10 +6,16 @@ import { schema } from './schema.ts';
 
 /** Brings a file of any age up to date. A step that fails is rolled back and runs again at the next opening. */
 export async function initializeDatabase(database: Database): Promise<void> {
-  const row = await database.first<{ user_version: number }>('PRAGMA user_version');
+  // They run in this order, without a way to the host and back for each.
+  const [row, , columns] = await Promise.all([
+    database.first<{ user_version: number }>('PRAGMA user_version'),
+    database.script(schema),
+    database.all<{ name: string }>('PRAGMA table_info(host_secrets)'),
+  ]);
   const version = row?.user_version ?? 0;
-  await database.script(schema);
-  await addLateColumn(database);
+  if (!columns.some(({ name }) => name === 'otpSecret')) {
+    await database.script('ALTER TABLE host_secrets ADD COLUMN otpSecret TEXT');
+  }
   if (version < 4) {
     await database.transaction(async (handle) => {
       await migrateLocalStorageToPlaintext(handle, version);
@@ -23,10 +29,4 @@ export async function initializeDatabase(database: Database): Promise<void> {
     });
   }
   await sealPlaintextSecrets(database);
-}
-
-async function addLateColumn(database: Database): Promise<void> {
-  const columns = await database.all<{ name: string }>('PRAGMA table_info(host_secrets)');
-  if (columns.some(({ name }) => name === 'otpSecret')) return;
-  await database.script('ALTER TABLE host_secrets ADD COLUMN otpSecret TEXT');
 }

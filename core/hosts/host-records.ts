@@ -28,6 +28,8 @@ const knownPolicies: unknown[] = ['default', 'always', 'balanced', 'auto_review'
 export function parseHost(stored: StoredHost): Host {
   const host = { ...hostDefaults, ...stored } as Host;
   if (!knownPolicies.includes(host.aiCommandPolicy)) host.aiCommandPolicy = 'default';
+  // Clients that know no modes still mean the way that they have stored.
+  if (!stored.connectMode && stored.jumpHostIds?.length) host.connectMode = 'jump';
   return host;
 }
 

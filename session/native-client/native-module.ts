@@ -10,8 +10,11 @@ export class NativeSSHUnavailableError extends Error {
   }
 }
 
+/** Null when the build came without it. */
+export const findVelmoraNativeModule = (): VelmoraSSHModule | null => platform().modules.find('VelmoraSSH');
+
 export function getVelmoraNativeModule(): VelmoraSSHModule {
-  const module = findModule();
+  const module = findVelmoraNativeModule();
   if (!module) throw new NativeSSHUnavailableError();
   return module;
 }
@@ -19,7 +22,7 @@ export function getVelmoraNativeModule(): VelmoraSSHModule {
 /** Withdraws the system's notice about a reconnection that the app has given up. */
 export function cancelTerminalReconnect(): void {
   try {
-    findModule()?.cancelTerminalReconnect();
+    findVelmoraNativeModule()?.cancelTerminalReconnect();
   } catch {
     // A notice that stays is no reason to disturb the session.
   }
@@ -34,11 +37,9 @@ export function requestIgnoreBatteryOptimizations(): boolean {
   return answerOrFalse((module) => module.requestIgnoreBatteryOptimizations());
 }
 
-const findModule = () => platform().modules.find('VelmoraSSH');
-
 function answerOrFalse(ask: (module: VelmoraSSHModule) => boolean): boolean {
   try {
-    const module = findModule();
+    const module = findVelmoraNativeModule();
     return module !== null && ask(module);
   } catch {
     return false;

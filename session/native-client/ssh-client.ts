@@ -5,7 +5,7 @@ import type { VelmoraSSHModule } from '../../contract/velmora-ssh.ts';
 import { connectionError } from './connect-errors.ts';
 import { getVelmoraNativeModule } from './native-module.ts';
 import { type NativeSessionEvent, SessionEvents } from './session-events.ts';
-import { logSSH, logSSHError, safeConfig } from './ssh-log.ts';
+import { logged, logSSH, safeConfig } from './ssh-log.ts';
 
 /** Far below `outputCredit`, so no server waits for it, and a typed letter's echo costs no message of its own. */
 const acknowledgedTogether = 65_536;
@@ -121,15 +121,6 @@ export class NativeSSHClient {
 }
 
 export const sshClient = new NativeSSHClient();
-
-async function logged<Result>(event: string, call: () => Promise<Result>): Promise<Result> {
-  try {
-    return await call();
-  } catch (error) {
-    logSSHError(event, error);
-    throw error;
-  }
-}
 
 function add<Listener>(listeners: Set<Listener>, listener: Listener): Unlisten {
   listeners.add(listener);

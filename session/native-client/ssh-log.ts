@@ -5,8 +5,14 @@ export function logSSH(event: string, value?: unknown): void {
   else console.info(`[VelmoraSSH] ${event}`, value);
 }
 
-export function logSSHError(event: string, error: unknown): void {
-  console.error(`[VelmoraSSH] ${event}`, error);
+/** Logs a failure of the call and passes it on. */
+export async function logged<Result>(event: string, call: () => Promise<Result>): Promise<Result> {
+  try {
+    return await call();
+  } catch (error) {
+    console.error(`[VelmoraSSH] ${event}`, error);
+    throw error;
+  }
 }
 
 /** The only form in which a configuration is logged. It names what it shows, so that a new secret stays out. */

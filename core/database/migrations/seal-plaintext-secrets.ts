@@ -9,14 +9,17 @@ import { credentialSecrets, hostSecrets, sealPlaintextColumns } from '../record-
 /** A failure, such as a locked keyring, leaves them as they are: readable, and sealed at a later start. */
 export async function sealPlaintextSecrets(database: Database): Promise<void> {
   try {
-    const sealed = await database.transaction(async (handle) => [
-      await sealPlaintextColumns(handle, hostSecrets),
-      await sealPlaintextColumns(handle, credentialSecrets),
-      await sealPlaintextProxyPasswords(handle),
-      await sealPlaintextSyncConfig(handle),
-      await sealPlaintextSyncPassphrase(handle),
-      await sealPlaintextAccount(handle),
-    ]);
+    // At once: every start waits for them.
+    const sealed = await database.transaction((handle) =>
+      Promise.all([
+        sealPlaintextColumns(handle, hostSecrets),
+        sealPlaintextColumns(handle, credentialSecrets),
+        sealPlaintextProxyPasswords(handle),
+        sealPlaintextSyncConfig(handle),
+        sealPlaintextSyncPassphrase(handle),
+        sealPlaintextAccount(handle),
+      ]),
+    );
     // Otherwise the clear texts would stay in the unused parts of the file and in its log.
     if (sealed.includes(true)) await database.script('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
   } catch (error) {

@@ -1,0 +1,31 @@
+import { asPlainRecord } from './plain-record.ts';
+
+/** One reader for each field, in the order that the record shall have. What one reads as undefined is left out. */
+type FieldReaders<Content> = { [Name in keyof Content]-?: (value: unknown) => Content[Name] | undefined };
+
+/** Reads a record that came from elsewhere: the result has all its fields and no others, whatever was sent. */
+export function recordReader<Content extends object>(
+  readers: FieldReaders<Content>,
+): (value: unknown) => Content {
+  const fields = Object.entries(readers) as [string, (value: unknown) => unknown][];
+  return (value) => {
+    const given = asPlainRecord(value);
+    const content: Record<string, unknown> = {};
+    for (const [name, read] of fields) {
+      const field = read(given[name]);
+      if (field !== undefined) content[name] = field;
+    }
+    return content as Content;
+  };
+}
+
+export const readText = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export const readTrimmedText = (value: unknown): string => readText(value).trim();
+
+export const readOptionalText = (value: unknown): string | undefined => readText(value) || undefined;
+
+/** Never below 0, which also stands for a missing number. */
+export const readCount = (value: unknown): number => Math.max(0, Number(value) || 0);
+
+export const readList = <Entry>(value: unknown): Entry[] => (Array.isArray(value) ? value : []);

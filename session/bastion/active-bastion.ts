@@ -1,0 +1,29 @@
+import type { SessionPurpose } from '../../contract/ssh/connection.ts';
+import { loadZorvaneSSHAssets, type ZorvaneAsset } from './zorvane-assets.ts';
+import { buildZorvaneSSHConnections, zorvaneAssetHost } from './zorvane-connections.ts';
+import { getActiveZorvaneProfile, getZorvaneProfileLabel } from './zorvane-profile.ts';
+import { getZorvaneSettings } from './zorvane-settings.ts';
+
+type OpenAssetSession = (
+  profileId: string,
+  asset: ZorvaneAsset,
+  options: { purpose: SessionPurpose },
+) => string;
+
+/** Finds the active instance with all that a list of its assets does. Null while none is registered. */
+export const activeBastionFinder = (openSession: OpenAssetSession) => async () => {
+  const profile = getActiveZorvaneProfile(await getZorvaneSettings());
+  if (!profile) return null;
+  const { id } = profile;
+  return {
+    id,
+    label: getZorvaneProfileLabel(profile),
+    port: profile.sshPort,
+    loadAssets: () => loadZorvaneSSHAssets(profile),
+    assetHost: (asset: ZorvaneAsset) => zorvaneAssetHost(id, asset),
+    openSession: (asset: ZorvaneAsset, options: { purpose: SessionPurpose }) =>
+      openSession(id, asset, options),
+    buildConnections: async (assets: readonly ZorvaneAsset[]) =>
+      (await buildZorvaneSSHConnections(id, assets)).map(({ config }) => config),
+  };
+};

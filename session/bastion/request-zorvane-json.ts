@@ -1,0 +1,52 @@
+import type { BastionAccess, BastionAnswers, BastionBodies } from '../../contract/ssh/bastion.ts';
+import { AppError } from '../../core/errors/app-error.ts';
+import { findVelmoraNativeModule } from '../native-client/native-module.ts';
+import type { ZorvaneProfile } from './zorvane-profile.ts';
+
+interface RequestParts<Request> {
+  /** With its question mark. */
+  query?: string;
+  body?: Request extends keyof BastionBodies ? BastionBodies[Request] : never;
+}
+
+/** Null for an empty answer. The instance is another program: nothing says that an answer is what its type tells. */
+export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
+  profile: ZorvaneProfile,
+  request: Request,
+  { query = '', body }: RequestParts<Request> = {},
+): Promise<BastionAnswers[Request] | null> {
+  const module = findVelmoraNativeModule();
+  if (!module?.zorvaneRequest) throw new AppError('errors:zorvane.nativeRequestMissing');
+  const [method, path] = request.split(' ') as ['GET' | 'POST', string];
+  const answer = await module.zorvaneRequest(
+    JSON.stringify(accessOf(profile)),
+    method,
+    path + query,
+    body ? JSON.stringify(body) : '',
+  );
+  if (!answer.trim()) return null;
+  try {
+    return JSON.parse(answer);
+  } catch (cause) {
+    throw new AppError('errors:requestJsonInvalid', {}, { cause });
+  }
+}
+
+const accessOf = (profile: ZorvaneProfile): BastionAccess => ({
+  baseUrl: profile.baseUrl,
+  token: profile.apiToken,
+  basicAuthEnabled: profile.basicAuthEnabled,
+  basicAuthUsername: profile.basicAuthUsername,
+  basicAuthPassword: profile.basicAuthPassword,
+  insecureSkipVerify: profile.insecureSkipVerify,
+  mtlsEnabled: profile.mtlsEnabled,
+  mtlsP12Data: profile.mtlsP12Data,
+  mtlsP12Password: profile.mtlsP12Password,
+  upstreamProxyEnabled: profile.upstreamProxyEnabled,
+  upstreamProxyType: profile.upstreamProxyType,
+  upstreamProxyAddress: profile.upstreamProxyAddress,
+  upstreamProxyPort: profile.upstreamProxyPort,
+  upstreamProxyUsername: profile.upstreamProxyUsername,
+  upstreamProxyPassword: profile.upstreamProxyPassword,
+  customHeaders: profile.customHeaders,
+});

@@ -1,0 +1,228 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import type { RequestListener } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { BastionAnswers } from '../../contract/ssh/bastion.ts';
+import { initialTerminalSize } from '../../contract/terminal-size.ts';
+import { saveCredential } from '../../core/credentials/credential-store.ts';
+import { saveKnownHost } from '../../core/hosts/known-host-store.ts';
+import { createHostCore, type OpenHostCore } from '../../host/create-host-core.ts';
+import { connectDirectly } from '../../host/direct-connection.ts';
+import { activeBastion, installBastions } from '../../hosts/bastion.ts';
+import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
+import { type LabInstance, startLabInstance } from '../../modules/velmora-ssh/bastion/lab-instance.ts';
+import { createPlatform } from '../../platform/host-platform.ts';
+import { withoutPage } from '../../platform/no-page.ts';
+import { installPlatform } from '../../platform/platform.ts';
+import { getVelmoraNativeModule } from '../native-client/native-module.ts';
+import { activeBastionFinder } from './active-bastion.ts';
+import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.ts';
+import { consumeZorvaneAuthorization } from './zorvane-authorizations.ts';
+import { buildZorvaneSSHConnection, buildZorvaneSSHConnections } from './zorvane-connections.ts';
+import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
+import { getZorvaneSettings, saveZorvaneSettings } from './zorvane-settings.ts';
+import { loadZorvaneSnippets } from './zorvane-snippets.ts';
+
+let folder: string;
+let core: OpenHostCore;
+let lab: Lab | undefined;
+let instance: LabInstance;
+/** What the instance says, by method and path. */
+let answers: { [Request in keyof BastionAnswers]?: unknown };
+/** What the user does on a page that the app opens: the parameters of the way back, or null to close it. */
+let visit: (page: URL) => Record<string, string> | null;
+
+const answer: RequestListener = ({ method, url = '' }, response) => {
+  const request = `${method} ${url.replace('/bastion', '').replace(/\?.*/, '')}` as keyof BastionAnswers;
+  response.end(JSON.stringify(answers[request]));
+};
+
+const asset = (key: string, extra: object = {}, title = '') => ({ key, title, extra });
+const tree = [
+  {
+    key: 'eu',
+    title: ' Europe ',
+    children: [
+      { key: 'web', title: 'Web', isLeaf: false, children: [asset(' shop ', { network: 'shop.test:2200' })] },
+      { key: 'desktops', isLeaf: false, children: [asset('desk', { protocol: 'rdp' })] },
+    ],
+  },
+  asset('gate', { protocol: ' SSH ', restrictedShell: true }, 'Gate'),
+  asset(' '),
+  5,
+];
+
+beforeAll(async () => {
+  process.env.VELMORA_KEYRING = '0';
+  folder = await mkdtemp(join(tmpdir(), 'velmora-bastion-'));
+  core = await createHostCore({ dataFolder: join(folder, 'data'), downloadsFolder: folder });
+  const openSignInPage = (address: string, done: AbortSignal) => {
+    const parameters = visit(new URL(address));
+    if (!parameters) return Promise.resolve();
+    core.acceptSignInReturn(new URL(`velmoraapp://zorvane-authorize?${new URLSearchParams(parameters)}`));
+    return new Promise<void>((closed) => done.addEventListener('abort', () => closed()));
+  };
+  installPlatform(createPlatform(connectDirectly(core), withoutPage({ openSignInPage })));
+  if (labWorksHere) lab = await openLab();
+  const gatewayPort = lab && Number(await lab.start('sshd'));
+  instance = await startLabInstance({ answer, ...(gatewayPort && { gatewayPort }) });
+});
+afterAll(async () => {
+  await core.close();
+  instance.close();
+  await lab?.close();
+  await rm(folder, { recursive: true });
+});
+beforeEach(async () => {
+  answers = { 'GET /api/portal/assets/tree': tree };
+  visit = () => null;
+  instance.requests.length = 0;
+  await register();
+});
+
+async function register(changes: Partial<ZorvaneProfile> = {}): Promise<ZorvaneProfile> {
+  const { baseUrl, token: apiToken } = instance.access;
+  const profile = normalizeZorvaneProfile({ id: 'p', baseUrl, apiToken, ...changes });
+  await saveZorvaneSettings({ activeProfileId: 'p', profiles: [profile] });
+  return profile;
+}
+
+const shop = async () => (await resolveZorvaneSSHAsset({ profileId: ' ', assetId: 'shop' })).asset;
+
+test('the lists of hosts show the active instance, and open its assets', async () => {
+  const opened: unknown[] = [];
+  installBastions(
+    activeBastionFinder((...asked) => {
+      opened.push(asked);
+      return 'session';
+    }),
+  );
+  const bastion = await activeBastion();
+  expect(bastion).toMatchObject({ id: 'p', label: new URL(instance.access.baseUrl).host, port: 2022 });
+  const asset = await shop();
+  expect(await bastion?.loadAssets()).toHaveLength(2);
+  expect(bastion?.assetHost(asset)).toMatchObject({ name: 'shop', address: 'shop.test', port: 2200 });
+  expect(await bastion?.buildConnections([asset])).toMatchObject([
+    { hostId: 'zorvane:p:shop', username: '' },
+  ]);
+  expect(bastion?.openSession(asset, { purpose: 'sftp' })).toBe('session');
+  expect(opened).toEqual([['p', asset, { purpose: 'sftp' }]]);
+  await saveZorvaneSettings({ activeProfileId: '', profiles: [] });
+  expect(await activeBastion()).toBeNull();
+});
+
+test('the tree holds SSH assets and the folders around them', async () => {
+  const [profile] = (await getZorvaneSettings()).profiles as [ZorvaneProfile];
+  const nodes = await loadZorvaneSSHAssets(profile, ' web 1 ');
+  expect(instance.requests[0]?.path).toMatch(/\?protocol=ssh&keyword=web%201$/);
+  expect(nodes).toMatchObject([
+    { title: 'Europe', children: [{ title: 'Web', children: [{ key: 'shop', title: 'shop' }] }] },
+    { key: 'gate', isLeaf: true },
+  ]);
+  expect((nodes[0]?.children ?? []).length).toBe(1);
+  expect(await shop()).toMatchObject({ id: 'shop', groupPath: 'Europe / Web' });
+  await expect(resolveZorvaneSSHAsset({ profileId: 'p', assetId: 'web' })).rejects.toThrow('assetMissing');
+
+  answers = {
+    'GET /api/portal/assets/tree': {},
+    'GET /api/portal/snippets': [{ id: ' s ', content: 'uptime', createdAt: '1' }, { name: 'lost' }],
+  };
+  await expect(loadZorvaneSSHAssets(profile)).rejects.toThrow('errors:zorvane.invalidAssets');
+  expect(await loadZorvaneSnippets(profile)).toMatchObject([{ id: 's', content: 'uptime', createdAt: 0 }]);
+});
+
+describe('an access that wants approval', () => {
+  const start = 'POST /api/portal/access-authorizations';
+  const connect = async () => buildZorvaneSSHConnection('p', await shop(), initialTerminalSize);
+  const stateOf = () => JSON.parse(instance.requests.at(-1)?.body ?? '').state as string;
+  beforeEach(() => {
+    answers['GET /api/portal/access-authorizations/status'] = { required: true };
+    answers[start] = { authorizeUrl: '/approve' };
+  });
+
+  test('is approved on a page of the instance, one at a time', async () => {
+    const pages: string[] = [];
+    visit = ({ href }) => {
+      pages.push(href);
+      return { state: stateOf(), status: 'success' };
+    };
+    await Promise.all([connect(), connect()]);
+    const page = new URL('/approve', instance.access.baseUrl).href;
+    expect(pages).toEqual([page, page]);
+    const state = stateOf();
+    expect(consumeZorvaneAuthorization(` ${state} `)).toMatchObject({ kind: 'asset', state });
+    expect(consumeZorvaneAuthorization(state)).toBeNull();
+  });
+
+  test('does without it where nobody can be asked', async () => {
+    expect(await buildZorvaneSSHConnections('p', [await shop()])).toHaveLength(1);
+    answers['GET /api/portal/access-authorizations/status'] = { required: true, authorized: true };
+    await connect();
+  });
+
+  test.each<[string, unknown, Record<string, string> | null]>([
+    ['assetAuthUrlMissing', null, null],
+    ['assetAuthUrlInvalid', { authorizeUrl: 'http://elsewhere.test/approve' }, null],
+    ['assetAuthUrlInvalid', { authorizeUrl: 'javascript:alert(1)' }, null],
+    ['authCancelled', { authorizeUrl: '/approve' }, null],
+    ['authDenied', { authorizeUrl: '/approve' }, { error: 'no', status: 'success' }],
+    ['assetAuthIncomplete', { authorizeUrl: '/approve' }, { error: '' }],
+  ])('fails with "%s" for %j and %j', async (key, started, returned) => {
+    answers[start] = started;
+    visit = () => returned && { state: stateOf(), ...returned };
+    await expect(connect()).rejects.toThrow(`errors:zorvane.${key}`);
+  });
+});
+
+describe('with a managed key', () => {
+  test('the user name tells account and asset, and nobody is asked', async () => {
+    const { privateKey, credentialId } = await managedKey();
+    await register({ credentialId, accountUsername: ' ann ', sshHost: ' ', sshProxyEnabled: false });
+    const { host, config } = await buildZorvaneSSHConnection('p', await shop(), initialTerminalSize);
+    expect(host).toMatchObject({ id: 'zorvane:p:shop', address: 'shop.test', port: 2200, credentialId });
+    expect(config).toMatchObject({
+      host: '127.0.0.1',
+      port: 2022,
+      username: 'ann:shop',
+      authMethod: 'privateKey',
+      privateKey,
+      zorvaneProxyUrl: null,
+      zorvaneProxyToken: null,
+    });
+    expect(instance.requests.filter(({ path }) => path.includes('authorizations'))).toEqual([]);
+  });
+
+  test.each<[string, Partial<ZorvaneProfile>]>([
+    ['usernameMissing', { credentialId: 'key' }],
+    ['credentialMissing', { credentialId: 'key', accountUsername: 'ann' }],
+    ['tokenMissing', { apiToken: ' ' }],
+  ])('fails with "%s" for %j', async (key, changes) => {
+    const asset = await shop();
+    await register(changes);
+    await expect(buildZorvaneSSHConnections('p', [asset])).rejects.toThrow(`errors:zorvane.${key}`);
+  });
+});
+
+async function managedKey() {
+  const { privateKey } = await getVelmoraNativeModule().generateManagedSSHKey('ed25519');
+  const { id } = await saveCredential({ name: 'key', username: '', authType: 'privateKey', privateKey });
+  return { privateKey, credentialId: id };
+}
+
+test.runIf(labWorksHere)('an asset opens through the instance, with a login for this once', async () => {
+  const asset = await shop();
+  const connect = async () => {
+    const { config } = await buildZorvaneSSHConnection('p', asset, initialTerminalSize);
+    const marks = {
+      notificationLabel: '',
+      notificationPurpose: 'terminal',
+      connectionRequestId: 's:1',
+    } as const;
+    return getVelmoraNativeModule().connect({ ...config, ...marks });
+  };
+  const refused = await connect();
+  if (refused.ok || refused.error.code !== 'ssh_host_key_unknown') throw new Error('No host key.');
+  await saveKnownHost(refused.error.details);
+  expect(await connect()).toMatchObject({ ok: true });
+});

@@ -1,0 +1,145 @@
+import type { BastionConnection, BastionRoute, Login, SSHAddress } from '../../contract/ssh/connection.ts';
+import { initialTerminalSize, type TerminalSize } from '../../contract/terminal-size.ts';
+import { getCredential, getCredentialSecrets } from '../../core/credentials/credential-store.ts';
+import { AppError } from '../../core/errors/app-error.ts';
+import type { Host } from '../../core/hosts/host.ts';
+import { hostDefaults } from '../../core/hosts/host-records.ts';
+import { getKnownHost } from '../../core/hosts/known-host-store.ts';
+import { authorizeZorvaneAsset } from './authorize-zorvane-asset.ts';
+import { requireAccess, type ZorvaneAsset } from './zorvane-assets.ts';
+import type { ZorvaneProfile } from './zorvane-profile.ts';
+import { getZorvaneSettings } from './zorvane-settings.ts';
+
+export interface ZorvaneSSHConnection {
+  host: Host;
+  /** Holds secrets in clear. */
+  config: BastionConnection;
+}
+
+/** Seconds. */
+const connectTimeout = 15;
+
+export const zorvaneAssetHostId = (profileId: string, assetId: string): string =>
+  `zorvane:${profileId}:${assetId}`;
+
+/** The asset as if it were a saved host. Its address is for display: the way there leads over the gateway. */
+export function zorvaneAssetHost(profileId: string, { id, title, extra }: ZorvaneAsset): Host {
+  const [logo, remark, username] = [extra.logo, extra.remark, extra.username].map((text) => text.trim());
+  const now = Date.now();
+  return {
+    ...hostDefaults,
+    id: zorvaneAssetHostId(profileId, id),
+    name: title,
+    ...placeOf(extra.network.trim()),
+    authMode: 'credential',
+    connectTimeout,
+    restrictedShell: extra.restrictedShell,
+    sshKeepAlive: !extra.restrictedShell,
+    ...(logo && { logo }),
+    ...(remark && { remark }),
+    ...(username && { username }),
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+/** For a session. The user may have to approve the access in the browser first. */
+export async function buildZorvaneSSHConnection(
+  profileId: string,
+  asset: ZorvaneAsset,
+  size: TerminalSize,
+): Promise<ZorvaneSSHConnection> {
+  const options = { allowInteractiveAuthorization: true };
+  const [connection] = await buildZorvaneSSHConnections(profileId, [asset], size, options);
+  if (!connection) throw new AppError('errors:zorvane.assetMissing');
+  return connection;
+}
+
+/** In the order of the assets. */
+export async function buildZorvaneSSHConnections(
+  profileId: string,
+  assets: readonly ZorvaneAsset[],
+  { cols, rows }: TerminalSize = initialTerminalSize,
+  { allowInteractiveAuthorization = false } = {},
+): Promise<ZorvaneSSHConnection[]> {
+  const { profiles } = await getZorvaneSettings();
+  const profile = profiles.find(({ id }) => id === profileId);
+  if (!profile) throw new AppError('errors:zorvane.instanceMissing');
+  requireAccess(profile);
+  const credentialId = profile.credentialId.trim();
+  const managedKey = credentialId ? await loadManagedKey(profile, credentialId) : null;
+  const gateway = gatewayOf(profile);
+  const known = await getKnownHost(gateway.host, gateway.port);
+
+  const connections: ZorvaneSSHConnection[] = [];
+  for (const asset of assets) {
+    if (!managedKey && allowInteractiveAuthorization) {
+      await authorizeZorvaneAsset(profile, asset.id, 'ssh');
+    }
+    const host = { ...zorvaneAssetHost(profileId, asset), ...(managedKey && { credentialId }) };
+    const config: BastionConnection = {
+      protocol: 'ssh',
+      hostId: host.id,
+      ...gateway,
+      username: managedKey ? `${profile.accountUsername.trim()}:${asset.id}` : '',
+      ...(managedKey ?? oneTimeLogin),
+      knownHostPublicKey: known?.publicKey ?? null,
+      timeoutSec: connectTimeout,
+      sshKeepAlive: host.sshKeepAlive,
+      restrictedShell: host.restrictedShell,
+      cols,
+      rows,
+      ...routeOver(profile, asset.id),
+    };
+    connections.push({ host, config });
+  }
+  return connections;
+}
+
+/** The engine fetches one from the instance for each connection. */
+const oneTimeLogin: Login = { authMethod: 'password', password: null, privateKey: null, passphrase: null };
+
+async function loadManagedKey(profile: ZorvaneProfile, credentialId: string): Promise<Login> {
+  if (!profile.accountUsername.trim()) throw new AppError('errors:zorvane.usernameMissing');
+  const credential = await getCredential(credentialId);
+  if (!credential) throw new AppError('errors:zorvane.credentialMissing');
+  if (credential.authType !== 'privateKey') throw new AppError('errors:zorvane.privateKeyOnly');
+  const { privateKey, passphrase = '' } = await getCredentialSecrets(credentialId);
+  if (!privateKey?.trim()) throw new AppError('errors:zorvane.privateKeyEmpty');
+  return { authMethod: 'privateKey', password: null, privateKey, passphrase };
+}
+
+function gatewayOf({ sshHost, sshPort, baseUrl }: ZorvaneProfile): Pick<SSHAddress, 'host' | 'port'> {
+  // An IPv6 address has its brackets in URLs only.
+  const host = sshHost.trim() || URL.parse(baseUrl)?.hostname.replace(/^\[(.*)\]$/, '$1');
+  if (!host) throw new AppError('errors:zorvane.invalidGateway');
+  return { host, port: sshPort };
+}
+
+function placeOf(network: string): Pick<Host, 'address' | 'port'> {
+  if (!network) return { address: 'Zorvane', port: 22 };
+  const place = URL.parse(`ssh://${network}`);
+  return { address: place?.hostname || network, port: Number(place?.port) || 22 };
+}
+
+const routeOver = (profile: ZorvaneProfile, assetId: string): BastionRoute => ({
+  zorvaneBaseUrl: profile.baseUrl,
+  zorvaneApiToken: profile.apiToken,
+  zorvaneAssetId: assetId,
+  zorvaneProxyUrl: profile.sshProxyEnabled ? profile.baseUrl : null,
+  zorvaneProxyToken: profile.sshProxyEnabled ? profile.apiToken : null,
+  zorvaneBasicAuthEnabled: profile.basicAuthEnabled,
+  zorvaneBasicAuthUsername: profile.basicAuthUsername,
+  zorvaneBasicAuthPassword: profile.basicAuthPassword,
+  zorvaneInsecureSkipVerify: profile.insecureSkipVerify,
+  zorvaneMTLSEnabled: profile.mtlsEnabled,
+  zorvaneMTLSP12Data: profile.mtlsP12Data,
+  zorvaneMTLSP12Password: profile.mtlsP12Password,
+  zorvaneUpstreamProxyEnabled: profile.upstreamProxyEnabled,
+  zorvaneUpstreamProxyType: profile.upstreamProxyType,
+  zorvaneUpstreamProxyAddress: profile.upstreamProxyAddress,
+  zorvaneUpstreamProxyPort: profile.upstreamProxyPort,
+  zorvaneUpstreamProxyUsername: profile.upstreamProxyUsername,
+  zorvaneUpstreamProxyPassword: profile.upstreamProxyPassword,
+  zorvaneCustomHeaders: profile.customHeaders,
+});

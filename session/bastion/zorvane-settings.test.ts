@@ -1,0 +1,104 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Database } from '../../contract/platform/database.ts';
+import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
+import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
+import { subscribeLocalDataChanges } from '../../core/local-data/local-change-events.ts';
+import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
+import { getZorvaneProfileLabel, normalizeZorvaneProfile } from './zorvane-profile.ts';
+import {
+  getZorvaneSettings,
+  hydrateZorvaneInSettings,
+  moveZorvaneSecretsOut,
+  saveZorvaneSettings,
+} from './zorvane-settings.ts';
+
+let data: TestDatabase;
+let database: Database;
+beforeAll(async () => {
+  data = await startTestDatabase();
+  database = await openVelmoraDatabase();
+});
+afterAll(() => data.remove());
+beforeEach(() => setJSONValue(database, 'settings_shared', { terminal: { fontSize: 14 }, updatedAt: 1 }));
+
+const profile = (id: string, changes: object = {}) =>
+  normalizeZorvaneProfile({
+    id,
+    apiToken: `SECRET ${id}`,
+    mtlsP12Data: 'SECRETp12',
+    customHeaders: [{ name: ' X-Door ', value: ' SECRET header' }, { name: ' ' }, 5],
+    ...changes,
+  });
+const stored = () => getJSONValue<Record<string, unknown>>(database, 'settings_shared', {});
+
+test('instances come back with their secrets, which the record itself never holds', async () => {
+  const settings = { activeProfileId: 'gone', profiles: [profile('a'), profile('b')] };
+  expect(await saveZorvaneSettings(settings)).toEqual({ ...settings, activeProfileId: 'a' });
+  expect(await getZorvaneSettings()).toEqual({ ...settings, activeProfileId: 'a' });
+  expect(JSON.stringify(await stored())).not.toContain('SECRET');
+  expect(await stored()).toMatchObject({ terminal: { fontSize: 14 } });
+
+  await saveZorvaneSettings({ activeProfileId: 'b', profiles: [profile('b')] });
+  // A new one with the same id must not find the old token.
+  const record = await stored();
+  await setJSONValue(database, 'settings_shared', { ...record, zorvane: { profiles: [{ id: 'a' }] } });
+  expect((await getZorvaneSettings()).profiles[0]?.apiToken).toBe('');
+});
+
+test('secrets that an earlier version left in clear are moved, unnoticed by sync', async () => {
+  await saveZorvaneSettings({ activeProfileId: 'a', profiles: [profile('a', { apiToken: 'older' })] });
+  const onLocalChange = vi.fn();
+  const unlisten = subscribeLocalDataChanges(onLocalChange);
+  await setJSONValue(database, 'settings_shared', {
+    updatedAt: 1,
+    zorvane: { profiles: [{ apiToken: 'SECRET token', id: 'a' }] },
+  });
+  for (let time = 0; time < 2; time++) {
+    const [read] = (await getZorvaneSettings()).profiles;
+    expect(read).toMatchObject({ apiToken: 'SECRET token', mtlsP12Data: 'SECRETp12' });
+  }
+  expect(JSON.stringify(await stored())).not.toContain('SECRET');
+  expect(await stored()).toMatchObject({ updatedAt: 1 });
+  expect(onLocalChange).not.toHaveBeenCalled();
+  unlisten();
+});
+
+test('sync carries secrets to other devices, and one that was removed there does not come back', async () => {
+  const settings = { activeProfileId: 'a', profiles: [profile('a'), profile('b')] };
+  await saveZorvaneSettings(settings);
+  expect(await hydrateZorvaneInSettings(database, await stored())).toMatchObject({ zorvane: settings });
+
+  const received = { activeProfileId: 'a', profiles: [profile('a', { apiToken: '' })] };
+  await database.transaction(async (handle) => {
+    const record = await moveZorvaneSecretsOut(handle, { zorvane: received, updatedAt: 2 });
+    expect(JSON.stringify(record)).not.toContain('SECRET');
+    await setJSONValue(handle, 'settings_shared', record);
+  });
+  expect(await getZorvaneSettings()).toEqual(received);
+});
+
+test('anything makes a complete profile', () => {
+  const odd = {
+    baseUrl: ' https://zorvane.test/a// ',
+    sshPort: 22.7,
+    rdpPort: '1',
+    upstreamProxyType: 'SOCKS5',
+  };
+  expect(normalizeZorvaneProfile(odd)).toMatchObject({
+    baseUrl: 'https://zorvane.test/a',
+    sshPort: 22,
+    rdpPort: 3390,
+    sshProxyEnabled: true,
+    upstreamProxyType: 'http',
+    customHeaders: [],
+  });
+});
+
+test.each([
+  ['Office', 'https://zorvane.test', 'Office'],
+  ['', 'https://zorvane.test:8443/a', 'zorvane.test:8443'],
+  ['', 'not a URL', 'not a URL'],
+  ['', '', 'Zorvane'],
+])('the label of "%s" at "%s" is "%s"', (name, baseUrl, label) => {
+  expect(getZorvaneProfileLabel({ name, baseUrl })).toBe(label);
+});

@@ -1,0 +1,89 @@
+import type { Database, DatabaseHandle } from '../../contract/platform/database.ts';
+import { setJSONValue } from '../../core/database/json-values.ts';
+import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
+import { reportError } from '../../core/errors/report-error.ts';
+import { markCloudSyncLocalDirty } from '../../core/local-data/local-change-events.ts';
+import { localDataMutation } from '../../core/local-data/local-data-queue.ts';
+import { readSharedSettings, sharedSettingsKey } from '../../core/local-data/shared-settings.ts';
+import { isPlainRecord } from '../../core/plain-record.ts';
+import { normalizeZorvaneSettings, type ZorvaneSettings } from './zorvane-profile.ts';
+import {
+  deleteZorvaneSecrets,
+  fillInZorvaneSecrets,
+  sealZorvaneSecrets,
+  withoutZorvaneSecrets,
+} from './zorvane-secrets.ts';
+
+type SharedSettings = Record<string, unknown>;
+
+/** With their secrets. Rejects when one can't be read. */
+export const getZorvaneSettings = localDataMutation(async (): Promise<ZorvaneSettings> => {
+  const database = await openVelmoraDatabase();
+  const shared = await readSharedSettings(database);
+  const settings = await fillInZorvaneSecrets(database, normalizeZorvaneSettings(shared.zorvane));
+  const isCurrent = JSON.stringify(shared.zorvane) === JSON.stringify(withoutZorvaneSecrets(settings));
+  if (shared.zorvane !== undefined && !isCurrent) {
+    // While they can't be sealed they stay readable, and the next call tries again.
+    await replaceOlderRecord(database, shared, settings).catch(reportError);
+  }
+  return settings;
+});
+
+/** Takes the secrets too: an empty one removes what is stored. */
+export const saveZorvaneSettings = localDataMutation(
+  async (changed: ZorvaneSettings): Promise<ZorvaneSettings> => {
+    const database = await openVelmoraDatabase();
+    const settings = normalizeZorvaneSettings(changed);
+    await database.transaction(async (handle) => {
+      const shared = await readSharedSettings(handle);
+      const stored = await moveZorvaneSecretsOut(handle, { ...shared, zorvane: settings });
+      await setJSONValue(handle, sharedSettingsKey, { ...stored, updatedAt: Date.now() });
+    });
+    await markCloudSyncLocalDirty();
+    return settings;
+  },
+);
+
+/** For the stored record on its way to other devices: the result holds the secrets in clear. */
+export async function hydrateZorvaneInSettings(
+  handle: DatabaseHandle,
+  stored: SharedSettings,
+): Promise<SharedSettings> {
+  if (!isPlainRecord(stored.zorvane)) return stored;
+  return {
+    ...stored,
+    zorvane: await fillInZorvaneSecrets(handle, normalizeZorvaneSettings(stored.zorvane)),
+  };
+}
+
+/**
+ * For a record from another device, in the transaction that then stores the result. Its secrets replace all that were
+ * here: what it doesn't have was removed there.
+ */
+export async function moveZorvaneSecretsOut(
+  handle: DatabaseHandle,
+  received: SharedSettings,
+): Promise<SharedSettings> {
+  const settings = normalizeZorvaneSettings(received.zorvane);
+  const before = normalizeZorvaneSettings((await readSharedSettings(handle)).zorvane);
+  const remaining = new Set(settings.profiles.map(({ id }) => id));
+  const removed = before.profiles.filter(({ id }) => !remaining.has(id));
+  await Promise.all(removed.map(({ id }) => deleteZorvaneSecrets(handle, id)));
+  const zorvane = await sealZorvaneSecrets(handle, settings);
+  return isPlainRecord(received.zorvane) ? { ...received, zorvane } : received;
+}
+
+/** An earlier version wrote it, and may have left its cache of assets too. */
+async function replaceOlderRecord(
+  database: Database,
+  shared: SharedSettings,
+  settings: ZorvaneSettings,
+): Promise<void> {
+  await database.transaction(async (handle) => {
+    const zorvane = await sealZorvaneSecrets(handle, settings);
+    await setJSONValue(handle, sharedSettingsKey, { ...shared, zorvane });
+    await handle.run("DELETE FROM app_kv WHERE key GLOB 'zorvane_cache_v1:*'");
+  });
+  // Secrets in clear would stay in the unused parts of the file and in its log.
+  await database.script('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
+}

@@ -1,0 +1,45 @@
+import {
+  createTerminalKeywordHighlightOutputState,
+  decorateTerminalOutput,
+  resetTerminalKeywordHighlightOutputState,
+} from './decorate-terminal-output.ts';
+import {
+  type CompiledTerminalKeywordHighlightRule,
+  compileTerminalKeywordHighlightRules,
+} from './keyword-highlight-matches.ts';
+import type {
+  TerminalKeywordHighlightRule,
+  TerminalKeywordHighlightSettings,
+} from './keyword-highlight-settings.ts';
+
+/** Highlights the output of one terminal, which must pass through it in its order. */
+export class OutputHighlighter {
+  private rules: CompiledTerminalKeywordHighlightRule[] = [];
+  private readonly state = createTerminalKeywordHighlightOutputState();
+  private readonly onCostlyRule: (rule: TerminalKeywordHighlightRule) => void;
+
+  /** Told once of each rule that takes too long. It is not used any more. */
+  constructor(onCostlyRule: (rule: TerminalKeywordHighlightRule) => void) {
+    this.onCostlyRule = onCostlyRule;
+  }
+
+  /** Applies to what is written from now on. */
+  use(settings: TerminalKeywordHighlightSettings): void {
+    this.rules = compileTerminalKeywordHighlightRules(settings);
+  }
+
+  highlight(output: string): string {
+    const decorated = decorateTerminalOutput(output, this.rules, this.state);
+    const costly = this.rules.filter((rule) => rule.regex.isExhausted);
+    if (costly.length > 0) {
+      this.rules = this.rules.filter((rule) => !costly.includes(rule));
+      costly.forEach(this.onCostlyRule);
+    }
+    return decorated;
+  }
+
+  /** When the terminal is cleared. */
+  reset(): void {
+    resetTerminalKeywordHighlightOutputState(this.state);
+  }
+}

@@ -1,0 +1,90 @@
+import type { SessionPurpose } from '../contract/ssh/connection.ts';
+import type {
+  PortForwardConfig,
+  PortForwardProxy,
+  PortForwardRuntime,
+} from '../contract/ssh/port-forwards.ts';
+
+/** What the user wants forwarded, as far as it takes to run it. */
+export interface PortForwardRule {
+  /** A saved host, or the text that names a bastion's asset. */
+  hostId: string;
+  type: PortForwardRuntime['mode'];
+  /** What the target speaks. Missing for "dynamic", whose clients choose their targets. */
+  protocol?: PortForwardProtocol;
+  /** For "dynamic" only; missing means "socks5". */
+  proxyProtocol?: PortForwardProxy;
+  listenHost?: string;
+  /** Where to listen, whatever the type; 0 takes any free port. */
+  localPort: number;
+  remoteHost: string;
+  remotePort: number;
+}
+
+export type PortForwardProtocol = 'tcp' | 'http' | 'https';
+
+export interface PortForwardAccess {
+  address: string;
+  /** Null when it is nothing for a browser. */
+  url: string | null;
+}
+
+export function portForwardConfigFromRule(rule: PortForwardRule): PortForwardConfig {
+  const { type, listenHost, localPort, remotePort } = rule;
+  const listen = { ...(listenHost && { listenHost }), listenPort: localPort };
+  if (type === 'dynamic') return { mode: type, ...listen, proxyProtocol: proxyProtocolOf(rule) };
+  const targetHost = rule.remoteHost.trim();
+  return { mode: type, ...listen, ...(targetHost && { targetHost }), targetPort: remotePort };
+}
+
+/** Whether this forward does what the rule asks for; `hostId` is the host of the session that runs it. */
+export function portForwardRuntimeMatchesRule(
+  runtime: PortForwardRuntime,
+  rule: PortForwardRule,
+  hostId: string,
+): boolean {
+  if (hostId !== rule.hostId || runtime.mode !== rule.type) return false;
+  if (rule.localPort !== 0 && runtime.listenPort !== rule.localPort) return false;
+  if (rule.listenHost && runtime.listenHost !== rule.listenHost) return false;
+  if (runtime.mode === 'dynamic') return runtime.proxyProtocol === proxyProtocolOf(rule);
+  const targetHost = rule.remoteHost.trim() || (rule.type === 'remote' ? '127.0.0.1' : '');
+  return runtime.targetHost === targetHost && runtime.targetPort === rule.remotePort;
+}
+
+/** Whether the session was opened for forwards alone and has none left. */
+export const portForwardSessionCanBeReleased = (
+  purpose: SessionPurpose,
+  runtimes: readonly PortForwardRuntime[],
+  sessionId: string,
+): boolean => purpose === 'port-forward' && runtimes.every((runtime) => runtime.sessionId !== sessionId);
+
+/** Older records may lack the protocol, or have one that means nothing. */
+export function normalizePortForwardProtocol<Rule extends PortForwardRule>(rule: Rule): Rule {
+  const { protocol, ...others } = rule;
+  return (rule.type === 'dynamic' ? others : { ...others, protocol: protocol || 'tcp' }) as Rule;
+}
+
+/** Where the user reaches it. Null while no port is known. */
+export function portForwardAccessTarget(
+  rule: PortForwardRule,
+  runtime: PortForwardRuntime | null,
+): PortForwardAccess | null {
+  const isRemote = rule.type === 'remote';
+  const host = isRemote
+    ? runtime?.targetHost || rule.remoteHost.trim()
+    : runtime?.listenHost || rule.listenHost;
+  const port = isRemote ? (runtime?.targetPort ?? rule.remotePort) : (runtime?.listenPort ?? rule.localPort);
+  if (port === 0) return null;
+  const isWeb = rule.type !== 'dynamic' && (rule.protocol === 'http' || rule.protocol === 'https');
+  const address = joinAddress((isWeb && loopbackFor(host)) || host || '127.0.0.1', port);
+  return { address, url: isWeb ? `${rule.protocol}://${address}` : null };
+}
+
+const proxyProtocolOf = ({ proxyProtocol }: PortForwardRule): PortForwardProxy => proxyProtocol ?? 'socks5';
+
+/** "All addresses" is nothing that a browser could open. */
+const loopbackFor = (host: string | undefined) =>
+  host === '0.0.0.0' ? '127.0.0.1' : host === '::' ? '::1' : null;
+
+const joinAddress = (host: string, port: number) =>
+  host.includes(':') ? `[${host}]:${port}` : `${host}:${port}`;

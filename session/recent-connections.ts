@@ -1,0 +1,77 @@
+import type { DatabaseHandle } from '../contract/platform/database.ts';
+import { type PayloadRow, parsePayloads } from '../core/database/payload.ts';
+import { openVelmoraDatabase } from '../core/database/velmora-database.ts';
+import type { Host } from '../core/hosts/host.ts';
+import { readSharedSettings } from '../core/local-data/shared-settings.ts';
+import { asPlainRecord } from '../core/plain-record.ts';
+
+/** A saved host to which the user has opened a terminal. It stays on this device. */
+export interface SessionHistory {
+  /** One for each host. */
+  id: `recent:${string}`;
+  target: `host:${string}`;
+  /** "ssh:" and the address, for Telnet hosts too. */
+  kind: `ssh:${string}`;
+  title: string;
+  hostId: string;
+}
+
+const defaultLimit = 200;
+const smallestLimit = 10;
+const largestLimit = 10_000;
+
+/** Puts the host in front, and forgets the oldest ones beyond the user's limit. */
+export async function recordRecentConnection({
+  id: hostId,
+  name,
+  address,
+}: Pick<Host, 'id' | 'name' | 'address'>): Promise<SessionHistory> {
+  const entry: SessionHistory = {
+    id: `recent:${hostId}`,
+    target: `host:${hostId}`,
+    kind: `ssh:${address}`,
+    title: name,
+    hostId,
+  };
+  const database = await openVelmoraDatabase();
+  await database.transaction(async (handle) => {
+    await handle.run('DELETE FROM session_histories WHERE hostId = ?', [hostId]);
+    // `connectedAt` only gives the order: a clock that is set back would mix it up.
+    await handle.run(
+      `INSERT INTO session_histories (id, hostId, connectedAt, payload)
+       SELECT ?, ?, coalesce(max(connectedAt), 0) + 1, ? FROM session_histories`,
+      [entry.id, hostId, JSON.stringify(entry)],
+    );
+    await handle.run(
+      `DELETE FROM session_histories WHERE id NOT IN
+       (SELECT id FROM session_histories ORDER BY connectedAt DESC LIMIT ?)`,
+      [await readLimit(handle)],
+    );
+  });
+  return entry;
+}
+
+/** The newest first. */
+export async function listSessionHistories(): Promise<SessionHistory[]> {
+  const database = await openVelmoraDatabase();
+  // Other versions of the app have stored a host more than once.
+  const sql = `SELECT payload, max(connectedAt) AS newest FROM session_histories
+    GROUP BY hostId ORDER BY newest DESC`;
+  return parsePayloads(await database.all<PayloadRow>(sql));
+}
+
+export async function deleteSessionHistory(id: string): Promise<void> {
+  const sql = `DELETE FROM session_histories
+    WHERE hostId IN (SELECT hostId FROM session_histories WHERE id = ?)`;
+  await (await openVelmoraDatabase()).run(sql, [id]);
+}
+
+export async function clearSessionHistories(): Promise<void> {
+  await (await openVelmoraDatabase()).run('DELETE FROM session_histories');
+}
+
+async function readLimit(handle: DatabaseHandle): Promise<number> {
+  const { maxSessionHistories: limit } = asPlainRecord((await readSharedSettings(handle)).terminal);
+  if (typeof limit !== 'number') return defaultLimit;
+  return Math.trunc(Math.min(Math.max(limit, smallestLimit), largestLimit));
+}

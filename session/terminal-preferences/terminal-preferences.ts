@@ -1,0 +1,153 @@
+import { type TerminalFontId, terminalFontSize } from '../../contract/terminal-view.ts';
+import { setJSONValue } from '../../core/database/json-values.ts';
+import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
+import { markCloudSyncLocalDirty } from '../../core/local-data/local-change-events.ts';
+import { localDataMutation } from '../../core/local-data/local-data-queue.ts';
+import { readSharedSettings, sharedSettingsKey } from '../../core/local-data/shared-settings.ts';
+import { asPlainRecord } from '../../core/plain-record.ts';
+import { readText, readTrimmedText, recordReader } from '../../core/record-reader.ts';
+import { createSignal } from '../../core/signal.ts';
+import {
+  normalizeTerminalKeywordHighlightSettings,
+  type TerminalKeywordHighlightSettings,
+} from '../keyword-highlight/keyword-highlight-settings.ts';
+import { normalizeTerminalFontFamily } from '../terminal-fonts/terminal-font-options.ts';
+
+/** Those without a comment of their own are used here; "other clients" have more of a desktop. */
+export interface TerminalPreferences {
+  darkThemeId: string;
+  /** For other clients. */
+  lightThemeId: string;
+  fontFamily: TerminalFontId;
+  fontSize: number;
+  /** Factor. */
+  lineHeight: number;
+  /** Lines above the screen. */
+  scrollback: number;
+  cursorStyle: 'block' | 'underline' | 'bar';
+  cursorBlink: boolean;
+  /** For other clients. */
+  copyOnSelect: boolean;
+  autoDetectOS: boolean;
+  /** For other clients, as the next two. */
+  copySuccessFeedback: boolean;
+  rightClickAction: 'menu' | 'paste' | 'none';
+  showTabNumbers: boolean;
+  showLatency: boolean;
+  /** For other clients. */
+  confirmBeforeCloseTab: boolean;
+  autoReconnect: boolean;
+  /** For other clients, as the next three. */
+  macOptionIsMeta: boolean;
+  localTerminalPath: string;
+  localTerminalWorkDir: string;
+  recording: boolean;
+  maxSessionHistories: number;
+  keywordHighlight: TerminalKeywordHighlightSettings;
+}
+
+/** Stay on this device; sync leaves them out of what it sends, and keeps them when it receives. */
+export const deviceLocalTerminalPreferences = [
+  'fontFamily',
+  'fontSize',
+  'lineHeight',
+  'localTerminalPath',
+  'localTerminalWorkDir',
+] as const satisfies (keyof TerminalPreferences)[];
+
+const preferencesSaved = createSignal();
+
+export const subscribeTerminalPreferences = preferencesSaved.listen;
+
+export async function getTerminalPreferences(): Promise<TerminalPreferences> {
+  return normalizeTerminalPreferences((await readSharedSettings(await openVelmoraDatabase())).terminal);
+}
+
+/** Writes the given fields alone, so that nothing that another screen or sync has changed meanwhile is undone. */
+export const saveTerminalPreferences = localDataMutation((change: Partial<TerminalPreferences>) =>
+  saveTerminalPreferencesInternal(() => change),
+);
+
+/** As `saveTerminalPreferences`, for a change that depends on what is stored. */
+export const updateTerminalPreferences = localDataMutation(saveTerminalPreferencesInternal);
+
+async function saveTerminalPreferencesInternal(
+  decide: (earlier: TerminalPreferences) => Partial<TerminalPreferences>,
+): Promise<TerminalPreferences> {
+  const database = await openVelmoraDatabase();
+  const settings = await readSharedSettings(database);
+  const stored = asPlainRecord(settings.terminal);
+  const before = normalizeTerminalPreferences(stored);
+  const change = decide(before);
+  if (Object.keys(change).length === 0) return before;
+  const after = normalizeTerminalPreferences({ ...stored, ...change });
+  const changed = Object.keys(change) as (keyof TerminalPreferences)[];
+  const terminal = { ...stored, ...Object.fromEntries(changed.map((field) => [field, after[field]])) };
+  await setJSONValue(database, sharedSettingsKey, { ...settings, terminal, updatedAt: Date.now() });
+  const isSynced = changed.some(
+    (field) =>
+      !(deviceLocalTerminalPreferences as string[]).includes(field) &&
+      JSON.stringify(before[field]) !== JSON.stringify(after[field]),
+  );
+  preferencesSaved.emit();
+  if (isSynced) await markCloudSyncLocalDirty();
+  return after;
+}
+
+const readPreferences = recordReader<TerminalPreferences>({
+  darkThemeId: themeId('velmora-dark'),
+  lightThemeId: themeId('velmora-light'),
+  fontFamily: normalizeTerminalFontFamily,
+  fontSize: wholeNumber(13, terminalFontSize),
+  lineHeight: number(1.25, { min: 1, max: 2 }),
+  scrollback: wholeNumber(1000, { min: 500, max: 50_000 }),
+  cursorStyle: oneOf(['block', 'underline', 'bar']),
+  cursorBlink: flag(true),
+  copyOnSelect: flag(false),
+  autoDetectOS: flag(true),
+  copySuccessFeedback: flag(true),
+  rightClickAction: oneOf(['menu', 'paste', 'none']),
+  showTabNumbers: flag(false),
+  showLatency: flag(true),
+  confirmBeforeCloseTab: flag(false),
+  autoReconnect: flag(true),
+  macOptionIsMeta: flag(false),
+  localTerminalPath: readText,
+  localTerminalWorkDir: readTrimmedText,
+  recording: flag(false),
+  maxSessionHistories: wholeNumber(200, { min: 10, max: 10_000 }),
+  keywordHighlight: normalizeTerminalKeywordHighlightSettings,
+});
+
+/** Every field, whatever was stored. */
+export function normalizeTerminalPreferences(value: unknown): TerminalPreferences {
+  const stored = asPlainRecord(value);
+  // An earlier form of the setting.
+  const rightClickAction = stored.rightClickAction ?? (stored.rightClickPaste === true ? 'paste' : 'menu');
+  return readPreferences({ ...stored, rightClickAction });
+}
+
+export const defaultTerminalPreferences = normalizeTerminalPreferences({});
+
+function themeId(standard: string) {
+  return (value: unknown) => (readTrimmedText(value) ? readText(value) : standard);
+}
+
+function flag(standard: boolean) {
+  return (value: unknown) => (typeof value === 'boolean' ? value : standard);
+}
+
+function number(standard: number, { min, max }: { min: number; max: number }) {
+  return (value: unknown) =>
+    typeof value === 'number' && Number.isFinite(value) ? Math.min(Math.max(value, min), max) : standard;
+}
+
+function wholeNumber(standard: number, limits: { min: number; max: number }) {
+  const read = number(standard, limits);
+  return (value: unknown) => Math.round(read(value));
+}
+
+/** The first stands in for anything else. */
+function oneOf<Choice extends string>(choices: readonly [Choice, ...Choice[]]) {
+  return (value: unknown) => choices.find((choice) => choice === value) ?? choices[0];
+}

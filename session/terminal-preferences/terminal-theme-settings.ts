@@ -1,0 +1,78 @@
+import type { Unlisten } from '../../contract/listen.ts';
+import { reportError } from '../../core/errors/report-error.ts';
+import { subscribeCloudSyncDataApplied } from '../../core/local-data/local-change-events.ts';
+import { createSignal } from '../../core/signal.ts';
+import { platform } from '../../platform/platform.ts';
+import {
+  type CustomTerminalFont,
+  listCustomTerminalFonts,
+  subscribeCustomTerminalFontChanges,
+} from '../terminal-fonts/custom-terminal-fonts.ts';
+import { isCustomTerminalFontFamily } from '../terminal-fonts/terminal-font-options.ts';
+import { builtInTerminalThemes } from './built-in-terminal-themes.ts';
+import {
+  defaultTerminalPreferences,
+  getTerminalPreferences,
+  subscribeTerminalPreferences,
+  type TerminalPreferences,
+} from './terminal-preferences.ts';
+import { listTerminalThemePresets, type TerminalThemePreset } from './terminal-theme.ts';
+
+export interface TerminalThemeSettings {
+  preferences: TerminalPreferences;
+  presets: readonly TerminalThemePreset[];
+  customFonts: readonly CustomTerminalFont[];
+}
+
+let current: TerminalThemeSettings = {
+  preferences: defaultTerminalPreferences,
+  presets: builtInTerminalThemes,
+  customFonts: [],
+};
+let isFollowing = false;
+let lastLoad = 0;
+const changed = createSignal();
+
+/** One for all screens: whatever one of them saves, a terminal below it shows. Read from the first listener on. */
+export const terminalThemeSettings = {
+  get: () => current,
+  listen(listener: () => void): Unlisten {
+    if (!isFollowing) {
+      isFollowing = true;
+      subscribeTerminalPreferences(reload);
+      subscribeCustomTerminalFontChanges(reload);
+      subscribeCloudSyncDataApplied(reload);
+      reload();
+    }
+    return changed.listen(listener);
+  },
+};
+
+function reload(): void {
+  const load = ++lastLoad;
+  loadTerminalThemeSettings().then((loaded) => {
+    if (load !== lastLoad) return;
+    current = loaded;
+    changed.emit();
+  }, reportError);
+}
+
+async function loadTerminalThemeSettings(): Promise<TerminalThemeSettings> {
+  const [preferences, presets, customFonts] = await Promise.all([
+    getTerminalPreferences(),
+    listTerminalThemePresets(),
+    listCustomTerminalFonts(),
+  ]);
+  const font = customFonts.find(({ id }) => id === preferences.fontFamily);
+  if (font) await registerFont(font);
+  const isMissing = isCustomTerminalFontFamily(preferences.fontFamily) && !font;
+  const { fontFamily } = isMissing ? defaultTerminalPreferences : preferences;
+  return { preferences: { ...preferences, fontFamily }, presets, customFonts };
+}
+
+/** The terminal finds the font under its id. */
+async function registerFont({ id, fileUri }: CustomTerminalFont): Promise<void> {
+  const { fonts } = platform();
+  // A font that can't be loaded leaves the system's one.
+  if (!fonts.has(id)) await fonts.register(id, fileUri).catch(reportError);
+}

@@ -1,0 +1,79 @@
+import type { XtermTheme } from '../../contract/terminal-view.ts';
+import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
+import { asPlainRecord } from '../../core/plain-record.ts';
+import { defaultTerminalTheme } from '../default-terminal-theme.ts';
+import { builtInTerminalThemes } from './built-in-terminal-themes.ts';
+
+export interface TerminalThemePreset {
+  id: string;
+  name: string;
+  type: 'dark';
+  dark: true;
+  value: XtermTheme;
+  /** Came by sync. */
+  custom?: true;
+}
+
+/** What a screen around a terminal paints itself with. */
+export interface TerminalResolvedTheme {
+  colorScheme: 'dark' | 'light';
+  pageBackground: string;
+  /** Two translucent colours. */
+  accentA: string;
+  accentB: string;
+  terminal: XtermTheme;
+}
+
+/** The user's own themes come first, so that one of them can replace a built-in theme of the same id. */
+export async function listTerminalThemePresets(): Promise<TerminalThemePreset[]> {
+  return [...(await listSyncedTerminalThemePresets()), ...builtInTerminalThemes];
+}
+
+/** The newest first. */
+export async function listSyncedTerminalThemePresets(): Promise<TerminalThemePreset[]> {
+  const database = await openVelmoraDatabase();
+  const rows = await database.all<{ payload: string }>(
+    'SELECT payload FROM terminal_themes ORDER BY updatedAt DESC',
+  );
+  return rows.flatMap(({ payload }) => readSyncedTheme(payload) ?? []);
+}
+
+export function resolveTerminalThemePreset(
+  presets: readonly TerminalThemePreset[],
+  id: string,
+): TerminalThemePreset {
+  const find = (wanted: string) => presets.find((preset) => preset.id === wanted);
+  return find(id) ?? find('velmora-dark') ?? (builtInTerminalThemes[0] as TerminalThemePreset);
+}
+
+export const toTerminalResolvedTheme = ({ dark, value }: TerminalThemePreset): TerminalResolvedTheme => ({
+  colorScheme: dark ? 'dark' : 'light',
+  pageBackground: value.background,
+  accentA: `${value.cyan.slice(0, 7)}1f`,
+  accentB: `${value.blue.slice(0, 7)}1f`,
+  terminal: value,
+});
+
+/** Null for a light theme, and for what is no theme: one damaged theme must not take away the others. */
+function readSyncedTheme(payload: string): TerminalThemePreset | null {
+  const { id, name, type, value } = parse(payload);
+  if (type !== 'dark' || typeof id !== 'string') return null;
+  const title = typeof name === 'string' ? name : id;
+  return { id, name: title, type, dark: true, value: coerceXtermTheme(value), custom: true };
+}
+
+function parse(payload: string): Record<string, unknown> {
+  try {
+    return asPlainRecord(JSON.parse(payload));
+  } catch {
+    return {};
+  }
+}
+
+/** Colours that are missing, or that a terminal could not read, are those of the default theme. */
+function coerceXtermTheme(value: unknown): XtermTheme {
+  const colors = Object.entries(asPlainRecord(value)).filter(
+    ([, color]) => typeof color === 'string' && /^#(?:[\da-f]{6}|[\da-f]{8})$/i.test(color),
+  );
+  return { ...defaultTerminalTheme, ...Object.fromEntries(colors) };
+}

@@ -6,9 +6,8 @@ export interface TerminalViewProperties {
   shown: boolean;
   /** True only for the shown view of a connected session. */
   editable: boolean;
+  /** A custom font is in the page's `FontRegistry` under its id. */
   fontFamily: TerminalFontId;
-  /** File of the custom font; absent for the others. */
-  fontFileUri?: string;
   /** Whole number within `terminalFontSize`. */
   fontSize: number;
   /** Factor from 1 to 2. */
@@ -32,7 +31,7 @@ export type TerminalFontId =
   | 'system:monospace'
   | `custom:${string}`;
 
-export const defaultTerminalViewProperties: Omit<TerminalViewProperties, 'theme' | 'fontFileUri'> = {
+export const defaultTerminalViewProperties: Omit<TerminalViewProperties, 'theme'> = {
   shown: false,
   editable: false,
   fontFamily: 'builtin:meslo',

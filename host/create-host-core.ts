@@ -75,7 +75,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
   const signInReturns = createSignInReturns();
   const velmoraFiles = createVelmoraFiles({ privateFolder, downloadsFolder, locate: places.locate });
   const velmoraUpdater = createVelmoraUpdater(build);
-  const engine = createVelmoraSSH({ folder: engineFolder });
+  const engine = createVelmoraSSH({ folder: engineFolder, locate: places.locate });
   const engineCalls = callsOf(engine);
   const database = await openDatabaseService({ dataFolder });
 

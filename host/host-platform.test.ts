@@ -9,8 +9,10 @@ import { WebSocketServer } from 'ws';
 import type { Platform } from '../contract/platform.ts';
 import { createPlatform } from '../platform/host-platform.ts';
 import { connectToHost, type LinkedHost } from '../platform/link/connect-to-host.ts';
+import { createModuleRegistry } from '../platform/module-registry.ts';
 import { withoutPage } from '../platform/no-page.ts';
 import { createHostCore, type OpenHostCore } from './create-host-core.ts';
+import { connectDirectly } from './direct-connection.ts';
 import { createLinkServer, type LinkServer } from './link-server.ts';
 
 // The platform as a page has it: over the link, with the real host behind.
@@ -141,4 +143,14 @@ test('a sign-in ends with its own return, or when the user closes the page', asy
   closeSignInPage[1]?.();
   expect(await given).toEqual({ type: 'cancel' });
   await vi.waitFor(() => expect(core.acceptSignInReturn(new URL(`${address}?state=other`))).toBe(false));
+});
+
+test('a file goes to the apps of the page where the host has none', async () => {
+  const facts = core.facts.get();
+  const operations = { ...facts.operations, VelmoraFiles: ['listDownloads'] };
+  const host = connectDirectly({ ...core, facts: { ...core.facts, get: () => ({ ...facts, operations }) } });
+  const share = { text: vi.fn(), file: vi.fn() };
+  const uri = 'content://velmora/downloads/a%20b.txt';
+  await createModuleRegistry(host, { share }).find('VelmoraFiles')?.openFile(uri);
+  expect(share.file).toHaveBeenCalledExactlyOnceWith('a b.txt', uri, '');
 });

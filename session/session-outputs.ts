@@ -37,11 +37,15 @@ export class SessionOutputs {
     void this.tell(id, terminalReset);
   }
 
+  read(id: string): string {
+    return this.windows.get(id)?.read() ?? '';
+  }
+
   /** The session may open later. */
   subscribe(id: string, listener: OutputListener): Unlisten {
     const listeners = this.listeners.get(id) ?? new Set();
     this.listeners.set(id, listeners.add(listener));
-    const recent = this.windows.get(id)?.read();
+    const recent = this.read(id);
     if (recent) void listener(recent, true);
     return () => {
       listeners.delete(listener);

@@ -1,10 +1,16 @@
 import type { Unlisten } from '../contract/listen.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
+/** `before` is null for a new session, `now` for one that is gone. */
+type SessionChange =
+  | { now: ManagedSSHSession; before: ManagedSSHSession | null }
+  | { now: null; before: ManagedSSHSession };
+
 /** The records of all sessions, for the life of the app. */
 export class SessionStore {
   private readonly sessions = new Map<string, ManagedSSHSession>();
   private readonly listeners = new Set<() => void>();
+  private readonly followers: ((change: SessionChange) => void)[] = [];
   private snapshot: readonly ManagedSSHSession[] = [];
 
   get(id: string): ManagedSSHSession | null {
@@ -16,22 +22,36 @@ export class SessionStore {
     return this.snapshot;
   }
 
+  /** The connection of a session that may do more than show a terminal. */
+  requireConnectedSSHSession(id: string): string {
+    const session = this.get(id);
+    if (!session?.nativeSessionId) throw new Error('SSH session is not connected.');
+    if (session.protocol !== 'ssh') throw new Error('This tool requires an SSH session.');
+    if (session.host?.restrictedShell && session.purpose !== 'sftp') {
+      throw new Error('Restricted shell sessions only support terminal input.');
+    }
+    return session.nativeSessionId;
+  }
+
   add(session: ManagedSSHSession): void {
     this.sessions.set(session.id, session);
-    this.changed();
+    this.changed({ now: session, before: null });
   }
 
   /** Does nothing for a session that is gone. */
   update(id: string, changes: Partial<ManagedSSHSession>): void {
     const session = this.sessions.get(id);
     if (!session) return;
-    this.sessions.set(id, { ...session, ...changes, updatedAt: Date.now() });
-    this.changed();
+    const now = { ...session, ...changes, updatedAt: Date.now() };
+    this.sessions.set(id, now);
+    this.changed({ now, before: session });
   }
 
   remove(id: string): void {
+    const before = this.sessions.get(id);
+    if (!before) return;
     this.sessions.delete(id);
-    this.changed();
+    this.changed({ now: null, before });
   }
 
   subscribe(listener: () => void): Unlisten {
@@ -39,8 +59,14 @@ export class SessionStore {
     return () => this.listeners.delete(listener);
   }
 
-  private changed(): void {
+  /** For the life of the store. Hears of each change just after it, in order, and so may make some itself. */
+  follow(follower: (change: SessionChange) => void): void {
+    this.followers.push(follower);
+  }
+
+  private changed(change: SessionChange): void {
     this.snapshot = [...this.sessions.values()].sort((one, other) => other.createdAt - one.createdAt);
     for (const listener of this.listeners) listener();
+    for (const follower of this.followers) queueMicrotask(() => follower(change));
   }
 }

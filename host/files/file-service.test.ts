@@ -115,3 +115,22 @@ test('a download is published beside one of the same name, never over it', async
     'no such file',
   );
 });
+
+test('the folders to pick from are those of the whole disk, and new ones can be made', async () => {
+  const { folders } = services;
+  const place = uriOf(join(folder, 'data/documents/places'));
+  await mkdir(join(folder, 'data/documents/places/.hidden'), { recursive: true });
+  await writeFile(join(folder, 'data/documents/places/file'), '');
+  await symlink(folder, join(folder, 'data/documents/places/link 10'));
+  const made = await folders.create(place, 'link 9');
+  expect(await folders.list(place)).toEqual({
+    uri: place,
+    name: 'places',
+    path: join(folder, 'data/documents/places'),
+    parentUri: documents,
+    folders: [made, { uri: `${place}/link%2010`, name: 'link 10' }],
+  });
+  for (const name of ['link 9', '..', '../up', ''])
+    await expect(folders.create(place, name)).rejects.toThrow();
+  expect(await folders.list('file:///')).toMatchObject({ name: '/', parentUri: null });
+});

@@ -3,6 +3,7 @@ import type { Listenable } from '../../contract/listen.ts';
 import type { BastionCalls } from '../../contract/ssh/bastion.ts';
 import type { DiagnosticsCalls } from '../../contract/ssh/diagnostics.ts';
 import type { DockerCalls } from '../../contract/ssh/docker.ts';
+import type { FontCalls } from '../../contract/ssh/fonts.ts';
 import type { KeyCalls } from '../../contract/ssh/keys.ts';
 import type { PortForwardCalls } from '../../contract/ssh/port-forwards.ts';
 import type { ProcessCalls } from '../../contract/ssh/processes.ts';
@@ -15,6 +16,7 @@ import { createBastionCalls } from './bastion/bastion-calls.ts';
 import { createDiagnosticsLog } from './diagnostics/diagnostics-log.ts';
 import { createDockerCalls } from './docker/docker-calls.ts';
 import { createEventChannels } from './event-channels.ts';
+import { createFontCalls } from './fonts/font-calls.ts';
 import { createKeyCalls } from './keys/key-calls.ts';
 import { createPortForwardCalls } from './port-forwards/port-forward-calls.ts';
 import { createProcessCalls } from './processes/process-calls.ts';
@@ -35,6 +37,7 @@ export interface VelmoraSSHEngine
     ProcessCalls,
     SystemdCalls,
     DockerCalls,
+    FontCalls,
     Omit<DiagnosticsCalls, 'reportStartupTelemetry'>,
     Listenable<VelmoraSSHEvents> {
   /** The page is gone: its sessions end, and everything that runs over them. */
@@ -62,6 +65,7 @@ export function createVelmoraSSH({ folder, locate = refuse }: VelmoraSSHOptions)
     ...createSystemdCalls(sessions),
     ...createDockerCalls(sessions),
     ...createDiagnosticsLog(folder),
+    ...createFontCalls(locate),
     ...createSFTPCalls(sessions, events, locate),
     ...createPortForwardCalls(sessions, events),
     listen: events.listen,

@@ -14,6 +14,7 @@ import type {
 
 /** Highlights the output of one terminal, which must pass through it in its order. */
 export class OutputHighlighter {
+  private settings = '';
   private rules: CompiledTerminalKeywordHighlightRule[] = [];
   private readonly state = createTerminalKeywordHighlightOutputState();
   private readonly onCostlyRule: (rule: TerminalKeywordHighlightRule) => void;
@@ -25,6 +26,10 @@ export class OutputHighlighter {
 
   /** Applies to what is written from now on. */
   use(settings: TerminalKeywordHighlightSettings): void {
+    const used = JSON.stringify(settings);
+    // The same settings come again whenever others change.
+    if (used === this.settings) return;
+    this.settings = used;
     this.rules = compileTerminalKeywordHighlightRules(settings);
   }
 

@@ -1,6 +1,6 @@
 /**
  * Decides how much of the transfers of one connection is under way at once: enough to fill the line, however long
- * its round trip, and not so much that a keystroke on the same connection queues behind it for long.
+ * its round trip, and not so much that a keystroke on the same connection queues behind it.
  */
 export interface Pace {
   /** A good size for the next block. */
@@ -9,14 +9,15 @@ export interface Pace {
   enter(bytes: number): Promise<() => void>;
 }
 
-/** Milliseconds that any machine now and then takes for itself. */
-const usualDelay = 10;
-const least = 64 * 1024;
 const first = 256 * 1024;
+const least = 64 * 1024;
 /** Each block costs the local disk a request of its own. */
 const largestBlock = 1024 * 1024;
 const smallestBlock = 32 * 1024;
-/** Way and server may have changed: a longer round trip isn't always a queue. */
+
+/** Milliseconds that a quick block may take longer without a queue being the reason. */
+const usualDelay = Number(process.env.UD ?? 4);
+/** The way may have changed: a longer round trip isn't always a queue. */
 const timeToLookAgain = 10_000;
 
 export function createPace(most: number): Pace {
@@ -25,18 +26,21 @@ export function createPace(most: number): Pace {
   let underWay = 0;
   let quickest = Number.POSITIVE_INFINITY;
   let lookedAt = performance.now();
+  let round = { bytes: 0, quickest: Number.POSITIVE_INFINITY };
 
-  function learn(bytes: number, started: number): void {
-    const now = performance.now();
-    if (now - lookedAt > timeToLookAgain) {
-      lookedAt = now;
-      quickest = Number.POSITIVE_INFINITY;
-      budget = first;
-      return;
-    }
-    quickest = Math.min(quickest, now - started);
-    const isQueueing = now - started > 2 * quickest + usualDelay;
-    budget = Math.min(most, Math.max(least, budget + (isQueueing ? -bytes / 2 : bytes)));
+  function learn(bytes: number, time: number): void {
+    quickest = Math.min(quickest, time);
+    round.bytes += bytes;
+    round.quickest = Math.min(round.quickest, time);
+    if (round.bytes < budget) return;
+    // Single blocks are late for many reasons. When all of them are, they queue.
+    const isQueueing = round.quickest > 2 * quickest + usualDelay;
+    budget = Math.min(most, Math.max(least, budget * (isQueueing ? 0.75 : 1.5)));
+    round = { bytes: 0, quickest: Number.POSITIVE_INFINITY };
+    if (performance.now() - lookedAt < timeToLookAgain) return;
+    lookedAt = performance.now();
+    quickest = Number.POSITIVE_INFINITY;
+    budget = Math.min(budget, first);
   }
 
   return {
@@ -49,7 +53,7 @@ export function createPace(most: number): Pace {
       const started = performance.now();
       return () => {
         underWay -= bytes;
-        learn(bytes, started);
+        learn(bytes, performance.now() - started);
         for (const proceed of waiting.splice(0)) proceed();
       };
     },

@@ -9,8 +9,6 @@ export interface State {
   matched: boolean;
   /** Nothing that follows can match any more. */
   isOver: boolean;
-  /** Either of the two. */
-  isNotable: boolean;
   /** Steps to be taken, in order of preference. */
   threads: readonly number[];
   before: Surrounding;
@@ -34,10 +32,10 @@ export interface AutomatonOptions {
 }
 
 /** What a computed step takes, in characters read. */
-const stepCost = 64;
+const stepCost = 32;
 
 /** Steps kept in all states together. A pattern with more keeps computing them anew. */
-const maxKeptThreads = 200_000;
+const maxKeptThreads = 500_000;
 
 /**
  * Follows all ways through a pattern at once, so that each character is read once, however the pattern is made. What is
@@ -127,8 +125,7 @@ export class Automaton {
       this.starts = {};
       this.keptThreads = 0;
     }
-    const isOver = threads.length === 0;
-    const state: State = { next: [], matched, isOver, isNotable: matched || isOver, threads, before };
+    const state: State = { next: [], matched, isOver: threads.length === 0, threads, before };
     this.states.set(key, state);
     this.keptThreads += threads.length + 1;
     return state;

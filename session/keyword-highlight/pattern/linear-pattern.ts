@@ -6,8 +6,8 @@ import { SymbolTable } from './symbols.ts';
 
 /** Characters that a pattern may read for each one that it is given. Ordinary ones read it about once. */
 const readsPerCharacter = 256;
-/** Saved up at most: about a tenth of a second. */
-const maxSavedReads = 50_000_000;
+/** Saved up at most: a fifth of a second on a laptop, once in the life of a bad pattern. */
+const maxSavedReads = 25_000_000;
 /** How often a line may be read for beginnings that lead to nothing, before it is read for all of them at once. */
 const maxRereads = 4;
 
@@ -115,11 +115,10 @@ export class LinearPattern {
         symbol = this.symbolOf(line, at, length);
       }
       if (looks) symbol = this.symbols.withLooks(symbol, looks[at - from] as number);
-      state = state.next[symbol] ?? automaton.step(state, symbol);
-      if (state.isNotable) {
-        if (state.matched) end = at;
-        if (state.isOver || this.isExhausted) break;
-      }
+      const next: State | undefined = state.next[symbol];
+      state = next ?? automaton.step(state, symbol);
+      if (state.matched) end = at;
+      if (state.isOver || (!next && this.isExhausted)) break;
       at += length;
     }
     this.allowance.reads -= at - start;

@@ -1,0 +1,89 @@
+import type { ManagedSSHSession } from './managed-session.ts';
+import type { SessionStore } from './session-store.ts';
+
+export interface AutoReconnectOptions {
+  sessions: SessionStore;
+  connect: (sessionId: string) => Promise<void>;
+  /** The user's setting, asked again for every attempt. */
+  isWanted: () => Promise<boolean>;
+  /** Nothing brings the lost connection back any more, unless the user does. */
+  gaveUp: (sessionId: string) => void;
+  /** Milliseconds before each attempt, counted from the end of the one before. */
+  delays?: readonly number[];
+}
+
+interface Series {
+  attempts: number;
+  timer?: ReturnType<typeof setTimeout> | undefined;
+}
+
+const usualDelays = [3000, 8000, 15_000, 25_000, 25_000];
+
+/** Brings connections back that broke off. Whatever the user does with the session meanwhile comes first. */
+export function startAutoReconnect({
+  sessions,
+  connect,
+  isWanted,
+  gaveUp,
+  delays = usualDelays,
+}: AutoReconnectOptions): void {
+  /** By session, from the loss until there is a connection again or no more attempt. */
+  const running = new Map<string, Series>();
+
+  sessions.follow(({ now, before }) => {
+    if (now?.status === 'connected') {
+      end(now.id);
+    } else if (now && isLost(now)) {
+      if (before?.status !== 'disconnected') void begin(now.id);
+    } else if (now && hasPlainlyFailed(now)) {
+      if (before?.status !== 'failed') schedule(now.id);
+    } else if (now?.status !== 'connecting') {
+      giveUp((now ?? before)?.id ?? '');
+    }
+  });
+
+  async function begin(id: string): Promise<void> {
+    const series: Series = { attempts: 0 };
+    running.set(id, series);
+    if (await isStillWanted(id, series)) schedule(id);
+  }
+
+  function schedule(id: string): void {
+    const series = running.get(id);
+    if (!series || series.timer) return;
+    const delay = delays[series.attempts++];
+    if (delay === undefined) giveUp(id);
+    else series.timer = setTimeout(() => attempt(id, series), delay);
+  }
+
+  async function attempt(id: string, series: Series): Promise<void> {
+    series.timer = undefined;
+    if (!(await isStillWanted(id, series))) return;
+    // The user may have been faster: then that attempt counts.
+    if (sessions.get(id)?.status !== 'connecting') await connect(id);
+  }
+
+  /** False also when the session has gone another way while the setting was read. */
+  async function isStillWanted(id: string, series: Series): Promise<boolean> {
+    const wanted = await isWanted();
+    if (running.get(id) !== series) return false;
+    if (!wanted) giveUp(id);
+    return wanted;
+  }
+
+  function giveUp(id: string): void {
+    if (end(id)) gaveUp(id);
+  }
+
+  function end(id: string): boolean {
+    clearTimeout(running.get(id)?.timer);
+    return running.delete(id);
+  }
+}
+
+const isLost = ({ status, closeReason }: ManagedSSHSession) =>
+  status === 'disconnected' && closeReason === 'transport-error';
+
+/** Where a question waits for the user, more attempts would only ask it again. */
+const hasPlainlyFailed = ({ status, pendingHostKey, pendingAuthentication }: ManagedSSHSession) =>
+  status === 'failed' && !pendingHostKey && !pendingAuthentication;

@@ -1,0 +1,229 @@
+import type { Unlisten } from '../contract/listen.ts';
+import type { PortForwardConfig, PortForwardRuntime } from '../contract/ssh/port-forwards.ts';
+import { translateError } from '../core/errors/translate-error.ts';
+import { createSignal } from '../core/signal.ts';
+import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
+import { zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
+import type { ManagedSSHSession } from './managed-session.ts';
+import { sshTools, subscribePortForwards } from './native-client/ssh-tools.ts';
+import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
+import type { SSHSessionManager } from './session-manager.ts';
+import type { SessionStore } from './session-store.ts';
+
+/** A forward that runs; its `sessionId` is the app's. */
+export type ManagedPortForward = PortForwardRuntime & { ruleId?: string };
+
+/** What the user wants to run, also while its connection is lost. */
+interface WantedForward {
+  sessionId: string;
+  config: PortForwardConfig;
+  ruleId: string | undefined;
+  /** The newest start, and the connection that it belongs to. */
+  nativeId?: string;
+  started?: Promise<ManagedPortForward>;
+  forwardId?: string;
+}
+
+type SessionOperations = Pick<
+  SSHSessionManager,
+  'openHostSession' | 'openZorvaneSession' | 'retry' | 'destroy'
+>;
+
+/** Port forwards and the sessions that carry nothing else: those live as long as their forwards. */
+export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
+  const wanted = new Set<WantedForward>();
+  const running = new Map<string, ManagedPortForward>();
+  const runningChanged = createSignal();
+  let snapshot: readonly ManagedPortForward[] = [];
+  let listening: Unlisten | undefined;
+
+  sessions.follow(({ now, before }) => {
+    const id = (now ?? before)?.id ?? '';
+    if (now?.nativeSessionId === before?.nativeSessionId && now) return;
+    // The connection took them along.
+    changeRunning(() => {
+      for (const { forwardId, sessionId } of snapshot) if (sessionId === id) running.delete(forwardId);
+    });
+    if (now?.nativeSessionId) void bringBack(id);
+    else if (now?.closeReason !== 'transport-error') abandonPortForwards(id);
+  });
+
+  function changeRunning(change: () => void): void {
+    change();
+    snapshot = [...running.values()].sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1));
+    runningChanged.emit();
+  }
+
+  function listen(): void {
+    listening ??= subscribePortForwards(handlePortForwardEvent);
+  }
+
+  function handlePortForwardEvent(runtime: PortForwardRuntime): void {
+    const { forwardId, status } = runtime;
+    if (status === 'starting' || status === 'running') {
+      changeRunning(() => keepRunning(runtime));
+      return;
+    }
+    const sessionId = running.get(forwardId)?.sessionId;
+    changeRunning(() => running.delete(forwardId));
+    // "stopped" without the user's doing: the connection is about to end, and may come back.
+    if (status === 'failed') forget((forward) => forward.forwardId === forwardId);
+    if (sessionId) void releaseQuietly(sessionId);
+  }
+
+  function keepRunning(runtime: PortForwardRuntime): void {
+    const session = sessions.list().find(({ nativeSessionId }) => nativeSessionId === runtime.sessionId);
+    if (!session) return;
+    const { forwardId } = runtime;
+    const ruleId = [...wanted].find((forward) => forward.forwardId === forwardId)?.ruleId;
+    running.set(forwardId, { ...runtime, sessionId: session.id, ...(ruleId && { ruleId }) });
+  }
+
+  /** Once on each connection, however often it is asked for. */
+  function startOn(nativeId: string, forward: WantedForward): Promise<ManagedPortForward> {
+    if (!forward.started || forward.nativeId !== nativeId) {
+      forward.nativeId = nativeId;
+      forward.started = start(nativeId, forward);
+    }
+    return forward.started;
+  }
+
+  async function start(nativeId: string, forward: WantedForward): Promise<ManagedPortForward> {
+    listen();
+    const runtime = await sshTools.startPortForward(nativeId, forward.config);
+    const { forwardId } = runtime;
+    if (sessions.get(forward.sessionId)?.nativeSessionId !== nativeId) {
+      sshTools.stopPortForward(forwardId).catch(() => {});
+      throw new Error('SSH session changed while starting port forwarding.');
+    }
+    forward.forwardId = forwardId;
+    changeRunning(() => keepRunning(runtime));
+    return running.get(forwardId) as ManagedPortForward;
+  }
+
+  async function bringBack(sessionId: string): Promise<void> {
+    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId);
+    const nativeId = sessions.get(sessionId)?.nativeSessionId;
+    if (!nativeId || lost.length === 0) return;
+    await Promise.all(
+      lost.map((forward) =>
+        startOn(nativeId, forward).catch((error) => {
+          console.warn('[PortForward] Failed to bring a forward back', translateError(error));
+          wanted.delete(forward);
+        }),
+      ),
+    );
+    await releaseQuietly(sessionId);
+  }
+
+  /** For a lost connection that won't come back by itself. */
+  function abandonPortForwards(sessionId: string): void {
+    if (forget((forward) => forward.sessionId === sessionId)) void releaseQuietly(sessionId);
+  }
+
+  function forget(matches: (forward: WantedForward) => boolean): boolean {
+    const found = [...wanted].filter(matches);
+    for (const forward of found) wanted.delete(forward);
+    return found.length > 0;
+  }
+
+  /** Ends the session when it was opened for forwards alone and nobody wants one any more. */
+  async function releasePortForwardSessionIfIdle(sessionId: string): Promise<void> {
+    const session = sessions.get(sessionId);
+    if (!session || [...wanted].some((forward) => forward.sessionId === sessionId)) return;
+    if (portForwardSessionCanBeReleased(session.purpose, snapshot, sessionId)) {
+      await manager.destroy(sessionId);
+    }
+  }
+
+  const releaseQuietly = (sessionId: string): Promise<void> =>
+    releasePortForwardSessionIfIdle(sessionId).catch((error) =>
+      console.warn('[PortForward] Failed to release idle session', translateError(error)),
+    );
+
+  function getPortForwardSession(hostId: string): ManagedSSHSession | null {
+    const found = sessions
+      .list()
+      .filter((session) => session.hostId === hostId && session.purpose === 'port-forward');
+    return found.sort((one, other) => other.updatedAt - one.updatedAt)[0] ?? null;
+  }
+
+  function reuseOrOpen(hostId: string, open: () => string): string {
+    const session = getPortForwardSession(hostId);
+    if (!session) return open();
+    if (session.status === 'failed' || session.status === 'disconnected') void manager.retry(session.id);
+    return session.id;
+  }
+
+  const options = { purpose: 'port-forward', reuseExisting: false } as const;
+
+  return {
+    getPortForwardSession,
+
+    /** The session for all forwards of a saved host. Gives its id at once. */
+    openPortForwardSession: (hostId: string): string =>
+      reuseOrOpen(hostId, () => manager.openHostSession(hostId, undefined, undefined, options)),
+
+    openZorvanePortForwardSession: (profileId: string, asset: ZorvaneAsset): string =>
+      reuseOrOpen(zorvaneAssetHostId(profileId, asset.id), () =>
+        manager.openZorvaneSession(profileId, asset, undefined, undefined, options),
+      ),
+
+    /** Runs until it is stopped: after a lost connection it comes back with the next one. */
+    async startPortForward(
+      sessionId: string,
+      config: PortForwardConfig,
+      ruleId?: string,
+    ): Promise<ManagedPortForward> {
+      const nativeId = sessions.requireConnectedSSHSession(sessionId);
+      // One that is just coming back would find its port taken by itself.
+      const returning = [...wanted].find(
+        (each) =>
+          ruleId &&
+          each.ruleId === ruleId &&
+          each.sessionId === sessionId &&
+          JSON.stringify(each.config) === JSON.stringify(config),
+      );
+      const forward = returning ?? { sessionId, config, ruleId };
+      wanted.add(forward);
+      try {
+        return await startOn(nativeId, forward);
+      } catch (error) {
+        wanted.delete(forward);
+        throw error;
+      }
+    },
+
+    /** Also ends the session that was opened for forwards alone, with its last one. */
+    async stopPortForward(forwardId: string): Promise<void> {
+      const sessionId = running.get(forwardId)?.sessionId;
+      await sshTools.stopPortForward(forwardId);
+      forget((forward) => forward.forwardId === forwardId);
+      changeRunning(() => running.delete(forwardId));
+      if (sessionId) await releasePortForwardSessionIfIdle(sessionId);
+    },
+
+    async stopPortForwardsForSession(sessionId: string): Promise<void> {
+      await sshTools.stopPortForwardsForSession(sessions.requireConnectedSSHSession(sessionId));
+      abandonPortForwards(sessionId);
+    },
+
+    releasePortForwardSessionIfIdle,
+    abandonPortForwards,
+
+    /** Takes over what the module says. */
+    async refreshPortForwards(): Promise<readonly ManagedPortForward[]> {
+      listen();
+      const runtimes = await sshTools.listPortForwards();
+      changeRunning(() => {
+        running.clear();
+        for (const runtime of runtimes) keepRunning(runtime);
+      });
+      return snapshot;
+    },
+
+    subscribePortForwardStore: runningChanged.listen,
+    /** In the order of their ids; the same list until something changes. */
+    getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
+  };
+}

@@ -1,0 +1,208 @@
+import type { Unlisten } from '../contract/listen.ts';
+import type { SFTPTransferProgress } from '../contract/ssh/sftp.ts';
+import { isCancelledError, translateError } from '../core/errors/translate-error.ts';
+import { createSignal } from '../core/signal.ts';
+import { createVelmoraId } from '../core/velmora-id.ts';
+import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
+import type { SessionStore } from './session-store.ts';
+
+/** A file on its way, or one that has ended lately. Every change makes a new record. */
+export interface SFTPTransfer {
+  readonly id: string;
+  readonly sessionId: string;
+  readonly direction: 'download' | 'upload';
+  /** For display. */
+  readonly name: string;
+  readonly localPath: string;
+  readonly remotePath: string;
+  /** Bytes. */
+  readonly transferred: number;
+  /** Bytes; 0 while unknown. */
+  readonly total: number;
+  readonly status: 'queued' | 'running' | 'cancelling' | 'completed' | 'cancelled' | 'failed';
+  /** The user's text. */
+  readonly error: string | null;
+  readonly createdAt: number;
+  readonly updatedAt: number;
+}
+
+export interface StartedTransfer {
+  id: string;
+  /** Rejects with `SFTPTransferCancelledError` when the user didn't want it any more. */
+  completion: Promise<void>;
+}
+
+export class SFTPTransferCancelledError extends Error {
+  override name = 'SFTPTransferCancelledError';
+
+  constructor() {
+    super('SFTP transfer cancelled.');
+  }
+}
+
+/** More are kept only while they run. */
+const keptTransfers = 50;
+
+/** Uploads and downloads, and the end of file browser sessions once nobody needs them. */
+export function createSFTPTransfers(
+  sessions: SessionStore,
+  destroySession: (sessionId: string) => Promise<void>,
+) {
+  /** The oldest first. */
+  const transfers = new Map<string, SFTPTransfer>();
+  /** By session, how many pieces of work hold it. */
+  const leases = new Map<string, number>();
+  /** Sessions to end as soon as they are idle. */
+  const leaving = new Set<string>();
+  const transfersChanged = createSignal();
+  let snapshot: readonly SFTPTransfer[] = [];
+  let listening: Unlisten | undefined;
+
+  function publish(): void {
+    const newestFirst = [...transfers.values()].reverse();
+    let places = keptTransfers - newestFirst.filter(isActive).length;
+    for (const transfer of newestFirst) {
+      if (!isActive(transfer) && places-- <= 0) transfers.delete(transfer.id);
+    }
+    snapshot = newestFirst.filter(({ id }) => transfers.has(id));
+    transfersChanged.emit();
+    releaseIdleSessions();
+  }
+
+  function update(id: string, changes: Partial<SFTPTransfer>): void {
+    const transfer = transfers.get(id);
+    if (!transfer) return;
+    transfers.set(id, { ...transfer, ...changes, updatedAt: Date.now() });
+    publish();
+  }
+
+  /** How a transfer ends stands in the answer to its call, not here. */
+  function handleProgress({ transferId, transferred, total }: SFTPTransferProgress): void {
+    const transfer = transfers.get(transferId);
+    if (!transfer || !isActive(transfer)) return;
+    const status = transfer.status === 'queued' ? 'running' : transfer.status;
+    update(transferId, { transferred, total, status });
+  }
+
+  function start(
+    description: Pick<SFTPTransfer, 'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath'>,
+    move: (nativeId: string, transferId: string) => Promise<void>,
+  ): StartedTransfer {
+    const nativeId = sessions.requireConnectedSSHSession(description.sessionId);
+    listening ??= subscribeSFTPTransfers(handleProgress);
+    const id = createVelmoraId();
+    const now = Date.now();
+    const progress = { transferred: 0, total: 0, status: 'queued', error: null } as const;
+    transfers.set(id, { id, ...description, ...progress, createdAt: now, updatedAt: now });
+    publish();
+    const completion = move(nativeId, id).then(
+      () => update(id, { status: 'completed', transferred: transfers.get(id)?.total ?? 0 }),
+      (error) => {
+        const isCancelled = transfers.get(id)?.status === 'cancelling' || isCancelledError(error);
+        update(id, isCancelled ? { status: 'cancelled' } : { status: 'failed', error: translateError(error) });
+        throw isCancelled ? new SFTPTransferCancelledError() : error;
+      },
+    );
+    // Whoever only looks at the list need not catch it.
+    completion.catch(() => {});
+    return { id, completion };
+  }
+
+  function clear(matches: (transfer: SFTPTransfer) => boolean): void {
+    for (const transfer of snapshot) {
+      if (!isActive(transfer) && matches(transfer)) transfers.delete(transfer.id);
+    }
+    publish();
+  }
+
+  function releaseIdleSessions(): void {
+    const isBusy = (id: string) =>
+      leases.has(id) || snapshot.some((transfer) => transfer.sessionId === id && isActive(transfer));
+    for (const id of [...leaving].filter((id) => !isBusy(id))) {
+      leaving.delete(id);
+      // It may have become a terminal meanwhile.
+      if (sessions.get(id)?.purpose !== 'sftp') continue;
+      destroySession(id).catch((error) =>
+        console.warn(`[SFTP] Failed to release session ${id}: ${translateError(error)}`),
+      );
+    }
+  }
+
+  return {
+    getSFTPTransfer: (id: string): SFTPTransfer | null => transfers.get(id) ?? null,
+
+    /** Fails at once when the session can't carry it. */
+    startSFTPDownload: (
+      sessionId: string,
+      remotePath: string,
+      localPath: string,
+      name: string,
+    ): StartedTransfer =>
+      start({ sessionId, direction: 'download', name, localPath, remotePath }, (nativeId, id) =>
+        sshTools.downloadSFTPFileWithProgress(nativeId, id, remotePath, localPath),
+      ),
+
+    startSFTPUpload: (
+      sessionId: string,
+      localPath: string,
+      remotePath: string,
+      name: string,
+    ): StartedTransfer =>
+      start({ sessionId, direction: 'upload', name, localPath, remotePath }, (nativeId, id) =>
+        sshTools.uploadSFTPFileWithProgress(nativeId, id, localPath, remotePath),
+      ),
+
+    /** False when there was nothing left to cancel. */
+    async cancelSFTPTransfer(id: string): Promise<boolean> {
+      const status = transfers.get(id)?.status;
+      if (status !== 'queued' && status !== 'running') return false;
+      update(id, { status: 'cancelling' });
+      let isCancelled = false;
+      try {
+        isCancelled = await sshTools.cancelSFTPTransfer(id);
+        return isCancelled;
+      } finally {
+        if (!isCancelled && transfers.get(id)?.status === 'cancelling') update(id, { status });
+      }
+    },
+
+    /** Of all sessions, and both directions, where none is given. */
+    clearFinishedSFTPTransfers: (sessionId?: string, direction?: SFTPTransfer['direction']): void =>
+      clear(
+        (transfer) =>
+          (!sessionId || transfer.sessionId === sessionId) && (!direction || transfer.direction === direction),
+      ),
+
+    clearFinishedSFTPTransfer: (id: string): void => clear((transfer) => transfer.id === id),
+
+    /** Holds the session over a piece of work. Call what it returns at the end. */
+    acquireSFTPWorkLease(sessionId: string): () => void {
+      leases.set(sessionId, (leases.get(sessionId) ?? 0) + 1);
+      let isHeld = true;
+      return () => {
+        if (!isHeld) return;
+        isHeld = false;
+        const others = (leases.get(sessionId) ?? 1) - 1;
+        if (others) leases.set(sessionId, others);
+        else leases.delete(sessionId);
+        releaseIdleSessions();
+      };
+    },
+
+    /** For a file browser that is left: its session ends after the last transfer. Terminals stay. */
+    releaseSFTPSessionWhenIdle(sessionId: string): void {
+      leaving.add(sessionId);
+      releaseIdleSessions();
+    },
+
+    /** The file browser is shown again. */
+    retainSFTPSession: (sessionId: string): void => void leaving.delete(sessionId),
+
+    subscribeTransferStore: transfersChanged.listen,
+    /** Newest first; the same list until something changes. */
+    getTransfersSnapshot: (): readonly SFTPTransfer[] => snapshot,
+  };
+}
+
+const isActive = ({ status }: SFTPTransfer): boolean =>
+  status === 'queued' || status === 'running' || status === 'cancelling';

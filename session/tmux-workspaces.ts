@@ -1,0 +1,135 @@
+import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '../contract/ssh/tmux.ts';
+import { AppError } from '../core/errors/app-error.ts';
+import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
+import { sshTools } from './native-client/ssh-tools.ts';
+import type { SessionStore } from './session-store.ts';
+
+type NamedTmuxSession = Pick<TmuxSession, 'id' | 'name'>;
+
+/** Every look at the list costs the server a few commands. In milliseconds. */
+const listLifetime = 3000;
+
+const shell: SessionTarget = { kind: 'shell' };
+
+/** The tmux sessions of the servers, and which of them the app's terminals show. */
+export function createTmuxWorkspaces(sessions: SessionStore) {
+  /** By native session, as each terminal has its own place in the list. */
+  const lists = new Map<string, { hostId: string; list: Promise<TmuxSessionList>; receivedAt?: number }>();
+
+  sessions.follow(({ now, before }) => {
+    if (!before?.nativeSessionId || before.nativeSessionId === now?.nativeSessionId) return;
+    lists.delete(before.nativeSessionId);
+    // The other terminals would still see this one attached.
+    if (before.target.kind === 'tmux') invalidateTmuxSessions(before.hostId);
+  });
+
+  function invalidateTmuxSessions(hostId: string): void {
+    for (const [nativeId, cached] of lists) if (cached.hostId === hostId) lists.delete(nativeId);
+  }
+
+  /** Runs a change, and fails when the connection has meanwhile become another one. */
+  async function switchTo(
+    sessionId: string,
+    target: SessionTarget,
+    change: (nativeId: string) => Promise<void>,
+    failure: string,
+  ): Promise<void> {
+    const nativeId = sessions.requireConnectedSSHSession(sessionId);
+    await change(nativeId);
+    const session = sessions.get(sessionId);
+    if (session?.nativeSessionId !== nativeId) throw new Error(failure);
+    sessions.update(sessionId, { target });
+    invalidateTmuxSessions(session.hostId);
+  }
+
+  /** For the terminals of a host that show this tmux session. */
+  function retarget(hostId: string, name: string, target: SessionTarget): void {
+    const shows = (session: ManagedSSHSession) =>
+      session.hostId === hostId &&
+      session.target.kind === 'tmux' &&
+      session.target.remoteSessionName === name;
+    for (const { id } of sessions.list().filter(shows)) sessions.update(id, { target });
+  }
+
+  const hostOf = (sessionId: string) => sessions.get(sessionId)?.hostId ?? '';
+
+  return {
+    invalidateTmuxSessions,
+
+    /** May be a few seconds old. `force` asks the server again. */
+    async listTmuxSessions(
+      sessionId: string,
+      { force = false }: { force?: boolean } = {},
+    ): Promise<TmuxSessionList> {
+      const session = sessions.get(sessionId);
+      if (!session) throw new Error('SSH session was not found.');
+      const nativeId = sessions.requireConnectedSSHSession(sessionId);
+      const cached = lists.get(nativeId);
+      const isRunning = cached && cached.receivedAt === undefined;
+      const isFresh = cached?.receivedAt !== undefined && Date.now() - cached.receivedAt < listLifetime;
+      if (cached && (isRunning || (isFresh && !force))) return cached.list;
+
+      const asked: NonNullable<typeof cached> = {
+        hostId: session.hostId,
+        list: sshTools.listTmuxSessions(nativeId),
+      };
+      lists.set(nativeId, asked);
+      try {
+        const list = await asked.list;
+        asked.receivedAt = Date.now();
+        return list;
+      } catch (error) {
+        if (lists.get(nativeId) === asked) lists.delete(nativeId);
+        throw error;
+      }
+    },
+
+    /** The terminal shows the tmux session; its shell waits behind it. */
+    attachTmuxSession: (sessionId: string, { id, name }: NamedTmuxSession): Promise<void> =>
+      switchTo(
+        sessionId,
+        { kind: 'tmux', remoteSessionName: name },
+        (nativeId) => sshTools.attachTmuxSession(nativeId, id),
+        'SSH session changed while switching tmux workspace.',
+      ),
+
+    /** Back to the shell. Does nothing while there is no connection. */
+    async exitTmuxSession(sessionId: string): Promise<void> {
+      if (!sessions.get(sessionId)?.nativeSessionId) return;
+      const failure = 'SSH session changed while leaving tmux workspace.';
+      await switchTo(sessionId, shell, sshTools.detachTmuxSession, failure);
+    },
+
+    /** Doesn't attach. */
+    async createTmuxSession(sessionId: string, name: string): Promise<void> {
+      const hostId = hostOf(sessionId);
+      await sshTools.createTmuxSession(sessions.requireConnectedSSHSession(sessionId), checkedName(name));
+      invalidateTmuxSessions(hostId);
+    },
+
+    async renameTmuxSession(
+      sessionId: string,
+      { id, name }: NamedTmuxSession,
+      newName: string,
+    ): Promise<void> {
+      const hostId = hostOf(sessionId);
+      const checked = checkedName(newName);
+      await sshTools.renameTmuxSession(sessions.requireConnectedSSHSession(sessionId), id, checked);
+      invalidateTmuxSessions(hostId);
+      retarget(hostId, name, { kind: 'tmux', remoteSessionName: checked });
+    },
+
+    async killTmuxSession(sessionId: string, { id, name }: NamedTmuxSession): Promise<void> {
+      const hostId = hostOf(sessionId);
+      await sshTools.killTmuxSession(sessions.requireConnectedSSHSession(sessionId), id);
+      invalidateTmuxSessions(hostId);
+      retarget(hostId, name, shell);
+    },
+  };
+}
+
+function checkedName(text: string): string {
+  const name = text.trim();
+  if (!tmuxSessionName.test(name)) throw new AppError('errors:ssh.sessionName');
+  return name;
+}

@@ -1,12 +1,15 @@
-import type { SSHServer } from '../contract/ssh/connection.ts';
 import type { LoginErrorCode } from '../contract/ssh/session.ts';
 import { i18n } from '../core/localization/i18n.ts';
 import type { TextKey } from '../core/localization/text-key.ts';
 import type { AuthenticationPrompt } from './managed-session.ts';
 import type { AuthenticationPromptEvent } from './native-client/ssh-client.ts';
+import type { LoginServer } from './session-login.ts';
 
 /** What to ask the user after the server refused the login; null when no answer would help. */
-export function promptForRefusedLogin(code: LoginErrorCode, server: SSHServer): AuthenticationPrompt | null {
+export function promptForRefusedLogin(
+  code: LoginErrorCode,
+  server: LoginServer,
+): AuthenticationPrompt | null {
   if (code === 'ssh_auth_failed' && server.authMethod !== 'password') return null;
   const question = questions[code];
   if (!question) return null;

@@ -1,6 +1,8 @@
 import type { ManagedSSHSession } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
+export const usualReconnectDelays: readonly number[] = [3000, 8000, 15_000, 25_000, 25_000];
+
 export interface AutoReconnectOptions {
   sessions: SessionStore;
   connect: (sessionId: string) => Promise<void>;
@@ -9,7 +11,7 @@ export interface AutoReconnectOptions {
   /** Nothing brings the lost connection back any more, unless the user does. */
   gaveUp: (sessionId: string) => void;
   /** Milliseconds before each attempt, counted from the end of the one before. */
-  delays?: readonly number[];
+  delays: readonly number[];
 }
 
 interface Series {
@@ -17,15 +19,13 @@ interface Series {
   timer?: ReturnType<typeof setTimeout> | undefined;
 }
 
-const usualDelays = [3000, 8000, 15_000, 25_000, 25_000];
-
 /** Brings connections back that broke off. Whatever the user does with the session meanwhile comes first. */
 export function startAutoReconnect({
   sessions,
   connect,
   isWanted,
   gaveUp,
-  delays = usualDelays,
+  delays,
 }: AutoReconnectOptions): void {
   /** By session, from the loss until there is a connection again or no more attempt. */
   const running = new Map<string, Series>();
@@ -65,7 +65,8 @@ export function startAutoReconnect({
 
   /** False also when the session has gone another way while the setting was read. */
   async function isStillWanted(id: string, series: Series): Promise<boolean> {
-    const wanted = await isWanted();
+    // A setting that can't be read keeps nobody from his server.
+    const wanted = await isWanted().catch(() => true);
     if (running.get(id) !== series) return false;
     if (!wanted) giveUp(id);
     return wanted;

@@ -1,6 +1,7 @@
 import type { SessionPurpose } from '../contract/ssh/connection.ts';
 import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '../contract/ssh/session.ts';
 import type { Host } from '../core/hosts/host.ts';
+import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { SSHHostKeyDetails } from './native-client/connect-errors.ts';
 
 /** One connection that the app keeps. Every change makes a new record, so readers compare identities. */
@@ -8,7 +9,10 @@ export interface ManagedSSHSession {
   readonly id: string;
   readonly purpose: SessionPurpose;
   readonly protocol: 'ssh' | 'telnet';
+  /** Of a saved host, or the text that names a bastion's asset. */
   readonly hostId: string;
+  /** Only for such an asset. */
+  readonly zorvaneTarget?: { readonly profileId: string; readonly asset: ZorvaneAsset };
   /** Null until the first attempt has loaded it. */
   readonly host: Host | null;
   /** While a native session is open. */

@@ -1,4 +1,3 @@
-import type { Unlisten } from '../contract/listen.ts';
 import type { PortForwardConfig, PortForwardRuntime } from '../contract/ssh/port-forwards.ts';
 import { translateError } from '../core/errors/translate-error.ts';
 import { createSignal } from '../core/signal.ts';
@@ -22,6 +21,8 @@ interface WantedForward {
   nativeId?: string;
   started?: Promise<ManagedPortForward>;
   forwardId?: string;
+  /** Where it listened last. */
+  port?: number;
 }
 
 type SessionOperations = Pick<
@@ -35,37 +36,43 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   const running = new Map<string, ManagedPortForward>();
   const runningChanged = createSignal();
   let snapshot: readonly ManagedPortForward[] = [];
-  let listening: Unlisten | undefined;
+  let isListening = false;
 
   sessions.follow(({ now, before }) => {
     const id = (now ?? before)?.id ?? '';
-    if (now?.nativeSessionId === before?.nativeSessionId && now) return;
+    if (now && now.nativeSessionId === before?.nativeSessionId) return;
     // The connection took them along.
-    changeRunning(() => {
-      for (const { forwardId, sessionId } of snapshot) if (sessionId === id) running.delete(forwardId);
-    });
+    removeRunning((forward) => forward.sessionId === id);
     if (now?.nativeSessionId) void bringBack(id);
-    else if (now?.closeReason !== 'transport-error') abandonPortForwards(id);
+    else if (!now || (now.closeReason && now.closeReason !== 'transport-error')) abandonPortForwards(id);
   });
 
-  function changeRunning(change: () => void): void {
-    change();
+  function publish(): void {
     snapshot = [...running.values()].sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1));
     runningChanged.emit();
   }
 
+  function removeRunning(matches: (forward: ManagedPortForward) => boolean): void {
+    const ended = snapshot.filter(matches);
+    for (const { forwardId } of ended) running.delete(forwardId);
+    if (ended.length > 0) publish();
+  }
+
+  /** Not before the first use: the platform may come later than this. */
   function listen(): void {
-    listening ??= subscribePortForwards(handlePortForwardEvent);
+    if (!isListening) subscribePortForwards(handlePortForwardEvent);
+    isListening = true;
   }
 
   function handlePortForwardEvent(runtime: PortForwardRuntime): void {
     const { forwardId, status } = runtime;
     if (status === 'starting' || status === 'running') {
-      changeRunning(() => keepRunning(runtime));
+      keepRunning(runtime);
+      publish();
       return;
     }
     const sessionId = running.get(forwardId)?.sessionId;
-    changeRunning(() => running.delete(forwardId));
+    removeRunning((forward) => forward.forwardId === forwardId);
     // "stopped" without the user's doing: the connection is about to end, and may come back.
     if (status === 'failed') forget((forward) => forward.forwardId === forwardId);
     if (sessionId) void releaseQuietly(sessionId);
@@ -90,26 +97,29 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   async function start(nativeId: string, forward: WantedForward): Promise<ManagedPortForward> {
     listen();
-    const runtime = await sshTools.startPortForward(nativeId, forward.config);
+    const runtime = await listenAgain(nativeId, forward);
     const { forwardId } = runtime;
     if (sessions.get(forward.sessionId)?.nativeSessionId !== nativeId) {
       sshTools.stopPortForward(forwardId).catch(() => {});
       throw new Error('SSH session changed while starting port forwarding.');
     }
     forward.forwardId = forwardId;
-    changeRunning(() => keepRunning(runtime));
+    forward.port = runtime.listenPort;
+    keepRunning(runtime);
+    publish();
     return running.get(forwardId) as ManagedPortForward;
   }
 
   async function bringBack(sessionId: string): Promise<void> {
-    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId);
+    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId && forward.forwardId);
     const nativeId = sessions.get(sessionId)?.nativeSessionId;
     if (!nativeId || lost.length === 0) return;
     await Promise.all(
       lost.map((forward) =>
         startOn(nativeId, forward).catch((error) => {
           console.warn('[PortForward] Failed to bring a forward back', translateError(error));
-          wanted.delete(forward);
+          // Lost once more, it has another chance.
+          if (forward.nativeId === nativeId) wanted.delete(forward);
         }),
       ),
     );
@@ -199,7 +209,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       const sessionId = running.get(forwardId)?.sessionId;
       await sshTools.stopPortForward(forwardId);
       forget((forward) => forward.forwardId === forwardId);
-      changeRunning(() => running.delete(forwardId));
+      removeRunning((forward) => forward.forwardId === forwardId);
       if (sessionId) await releasePortForwardSessionIfIdle(sessionId);
     },
 
@@ -215,10 +225,9 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     async refreshPortForwards(): Promise<readonly ManagedPortForward[]> {
       listen();
       const runtimes = await sshTools.listPortForwards();
-      changeRunning(() => {
-        running.clear();
-        for (const runtime of runtimes) keepRunning(runtime);
-      });
+      running.clear();
+      for (const runtime of runtimes) keepRunning(runtime);
+      publish();
       return snapshot;
     },
 
@@ -226,4 +235,16 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     /** In the order of their ids; the same list until something changes. */
     getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
   };
+}
+
+/** Where any port would do, the user knows the one that it had. */
+async function listenAgain(nativeId: string, { config, port }: WantedForward): Promise<PortForwardRuntime> {
+  if (port && config.listenPort === 0) {
+    try {
+      return await sshTools.startPortForward(nativeId, { ...config, listenPort: port });
+    } catch {
+      // Someone else has it now.
+    }
+  }
+  return sshTools.startPortForward(nativeId, config);
 }

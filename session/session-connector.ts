@@ -1,21 +1,17 @@
-import type { SSHHostConnection, SSHServer, TelnetConnection } from '../contract/ssh/connection.ts';
+import type { SSHConnectionConfig } from '../contract/ssh/connection.ts';
 import type { SessionClosed, SessionLatency } from '../contract/ssh/session.ts';
 import type { TerminalSize } from '../contract/terminal-size.ts';
 import { translateError } from '../core/errors/translate-error.ts';
-import type { Host } from '../core/hosts/host.ts';
-import { getHost } from '../core/hosts/host-store.ts';
 import { i18n } from '../core/localization/i18n.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
-import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
+import { findSessionServer } from './find-session-server.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './native-client/connect-errors.ts';
 import type { NativeSessionEvent } from './native-client/session-events.ts';
 import type { AuthenticationPromptEvent, NativeSSHClient } from './native-client/ssh-client.ts';
-import { SessionLogin } from './session-login.ts';
+import { type LoginServer, SessionLogin } from './session-login.ts';
 import type { SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';
-
-type HostConnection = SSHHostConnection | TelnetConnection;
 
 /** What a record says of a connection while there is none. */
 export const noConnection = {
@@ -62,11 +58,10 @@ export class SessionConnector {
     // Before anything is waited for: whoever opens the session must not take it for an ended one.
     this.store.update(id, { ...noConnection, status: 'connecting', target: { kind: 'shell' } });
     this.outputs.clear(id);
-    let config: HostConnection | null = null;
+    let config: SSHConnectionConfig | null = null;
     try {
       await this.endNative(before);
-      const host = await this.findHost(before);
-      const saved = await buildHostTerminalConnectionConfig(host);
+      const { host, config: saved } = await findSessionServer(before);
       const session = this.store.get(id);
       if (!session || !isCurrent()) return;
       const { cols, rows, purpose } = session;
@@ -119,16 +114,7 @@ export class SessionConnector {
     void this.outputs.append(id, `\r\n${text.replaceAll('\n', '\r\n')}\r\n`);
   }
 
-  private async findHost({ hostId, purpose, target }: ManagedSSHSession): Promise<Host> {
-    const host = await getHost(hostId);
-    if (!host) throw new Error('Host was not found.');
-    if (!restrictedShellAllowsConnection(host.restrictedShell, purpose, target.kind)) {
-      throw new Error('Restricted shell sessions only support terminal connections.');
-    }
-    return host;
-  }
-
-  private connected(id: string, nativeId: string, config: HostConnection): void {
+  private connected(id: string, nativeId: string, config: SSHConnectionConfig): void {
     this.loginOf(id).connected();
     this.store.update(id, {
       ...noConnection,
@@ -146,7 +132,7 @@ export class SessionConnector {
     }
   }
 
-  private failed(id: string, error: unknown, config: HostConnection | null): void {
+  private failed(id: string, error: unknown, config: SSHConnectionConfig | null): void {
     if (error instanceof SSHHostKeyError) {
       this.store.update(id, { status: 'failed', pendingHostKey: error.details });
       return;
@@ -171,9 +157,9 @@ export class SessionConnector {
   private askForLogin(
     id: string,
     { details, debugLog }: SSHAuthenticationError,
-    config: SSHHostConnection,
+    config: Extract<SSHConnectionConfig, { protocol: 'ssh' }>,
   ): boolean {
-    const servers: SSHServer[] = [config, ...(config.jumpHosts ?? [])];
+    const servers: LoginServer[] = [config, ...(('jumpHosts' in config && config.jumpHosts) || [])];
     const server = servers.find((each) => each.hostId === details.hostId);
     if (!server) return false;
     if (this.loginOf(id).canAnswerAgain(details.code, server)) {
@@ -197,7 +183,7 @@ export class SessionConnector {
       this.client.cancelChallenge(event.challengeId).catch(() => {});
       return;
     }
-    const retry = this.loginOf(session.id).wasAnswered(event.questions);
+    const retry = this.loginOf(session.id).isAskedAgain(event.questions);
     this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
   }
 

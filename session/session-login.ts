@@ -1,5 +1,14 @@
-import type { SSHHostConnection, SSHServer } from '../contract/ssh/connection.ts';
+import type {
+  BastionConnection,
+  Login,
+  OneTimePassword,
+  SSHAddress,
+  SSHHostConnection,
+} from '../contract/ssh/connection.ts';
 import type { LoginErrorCode } from '../contract/ssh/session.ts';
+
+/** Of a login: a saved host, a jump host or a bastion's gateway, which knows no one-time passwords of the host's. */
+export type LoginServer = SSHAddress & Login & Partial<OneTimePassword>;
 
 /** What the user typed for one server; an absent part is taken from the saved host. */
 export interface TransientAuthentication {
@@ -14,6 +23,7 @@ export class SessionLogin {
   private readonly typed = new Map<string, TransientAuthentication>();
   /** Servers whose one-time passwords the user answers, because the automatic answer has failed. */
   private readonly manualOTP = new Set<string>();
+  private otpWasRefused = false;
   private answered: { questions: string; triedAgain: boolean } | null = null;
 
   typedFor(hostId: string): TransientAuthentication {
@@ -28,17 +38,20 @@ export class SessionLogin {
     this.answered = { questions: questions.join('\n'), triedAgain: false };
   }
 
-  /** Questions that come again have been answered wrongly. */
-  wasAnswered(questions: readonly string[]): boolean {
-    return this.answered?.questions === questions.join('\n');
+  /** Whether the questions come again because the answer was wrong, the user's or the automatic one. */
+  isAskedAgain(questions: readonly string[]): boolean {
+    const isAgain = this.otpWasRefused || this.answered?.questions === questions.join('\n');
+    this.otpWasRefused = false;
+    return isAgain;
   }
 
   /** Whether another connection would let the user answer, for the first time or better. */
-  canAnswerAgain(code: LoginErrorCode, server: SSHServer): boolean {
+  canAnswerAgain(code: LoginErrorCode, server: LoginServer): boolean {
     const failed = code === 'ssh_keyboard_interactive_failed';
     if (!failed && code !== 'ssh_keyboard_interactive_required') return false;
     if (server.otpEnabled) {
       this.manualOTP.add(server.hostId);
+      this.otpWasRefused = failed;
       return true;
     }
     if (!failed || !this.answered || this.answered.triedAgain) return false;
@@ -50,24 +63,25 @@ export class SessionLogin {
   connected(): void {
     this.manualOTP.clear();
     this.answered = null;
+    this.otpWasRefused = false;
   }
 
-  applyTo(config: SSHHostConnection): SSHHostConnection {
-    const { jumpHosts } = config;
+  applyTo<Connection extends SSHHostConnection | BastionConnection>(config: Connection): Connection {
+    const jumpHosts = 'jumpHosts' in config && config.jumpHosts;
     return {
       ...this.applyToServer(config),
       ...(jumpHosts && { jumpHosts: jumpHosts.map((server) => this.applyToServer(server)) }),
     };
   }
 
-  private applyToServer<Server extends SSHServer>(server: Server): Server {
+  private applyToServer<Server extends LoginServer>(server: Server): Server {
     const login = applyTransientAuthentication(server, this.typedFor(server.hostId));
     if (!this.manualOTP.has(server.hostId)) return login;
     return { ...login, otpEnabled: false, otpSecret: null, otpPrompt: null };
   }
 }
 
-function applyTransientAuthentication<Server extends SSHServer>(
+function applyTransientAuthentication<Server extends LoginServer>(
   server: Server,
   login: TransientAuthentication,
 ): Server {

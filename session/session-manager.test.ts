@@ -1,77 +1,38 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { ModuleRegistry } from '../contract/platform.ts';
 import { outputCredit } from '../contract/ssh/session.ts';
 import { saveCredential } from '../core/credentials/credential-store.ts';
-import type { HostInput } from '../core/hosts/host.ts';
-import { saveHost } from '../core/hosts/host-store.ts';
-import { i18n } from '../core/localization/i18n.ts';
-import { startTestDatabase, type TestDatabase } from '../host/database/test-database.ts';
-import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
-import { createVelmoraSSH, type VelmoraSSHEngine } from '../modules/velmora-ssh/velmora-ssh.ts';
+import { getHost } from '../core/hosts/host-store.ts';
+import { labWorksHere } from '../lab/lab.ts';
+import { type LabSessions, startLabSessions } from '../lab/lab-sessions.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
-import { sshSessionManager as manager } from './session-manager.ts';
+import { getVelmoraNativeModule } from './native-client/native-module.ts';
+import { listSessionHistories } from './recent-connections.ts';
 
 describe.runIf(labWorksHere)('sessions on a real server', () => {
-  let lab: Lab;
-  let data: TestDatabase;
-  let module: VelmoraSSHEngine;
-  let port: number;
+  let sessions: LabSessions;
+  let manager: LabSessions['manager'];
+  const isConnected = ({ status }: ManagedSSHSession) => status === 'connected';
 
   beforeAll(async () => {
     for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-    lab = await openLab();
-    port = Number(await lab.start('sshd'));
-    // Reads no key files yet.
-    const keys = { privateKeyTypeForSave: async () => 'ed25519' };
-    module = { ...keys, ...createVelmoraSSH({ folder: lab.folder }) };
-    const modules = { find: () => module } as unknown as ModuleRegistry;
-    data = await startTestDatabase(undefined, { modules });
-    await i18n.changeLanguage('en-US');
+    sessions = await startLabSessions();
+    manager = sessions.manager;
   });
-  afterEach(async () => {
-    await Promise.all(manager.getSessionsSnapshot().map(({ id }) => manager.destroy(id)));
-  });
-  afterAll(async () => {
-    await module.close();
-    await data.remove();
-    await lab.close();
-  });
-
-  const addHost = (changes: Partial<HostInput> = {}) =>
-    saveHost({ name: 'lab', address: '127.0.0.1', port, authMode: 'manual', username: 'tester', ...changes });
-
-  /** Resolves with the record once it fulfils this. */
-  const session = (id: string, fulfils: (session: ManagedSSHSession) => unknown) =>
-    new Promise<ManagedSSHSession>((resolve) => {
-      const check = () => {
-        const now = manager.getSession(id);
-        if (!now || !fulfils(now)) return;
-        unlisten();
-        resolve(now);
-      };
-      const unlisten = manager.subscribeStore(check);
-      check();
-    });
-  const isConnected = ({ status }: ManagedSSHSession) => status === 'connected';
-
-  /** Opens a shell, trusting the server. */
-  async function connect(changes: Partial<HostInput> = {}) {
-    const host = await addHost({ password: 'pw-1', ...changes });
-    const id = manager.openHostSession(host.id);
-    await session(id, (each) => each.pendingHostKey || isConnected(each));
-    await manager.acceptHostKey(id);
-    await session(id, isConnected);
-    return id;
-  }
+  afterEach(() => sessions.destroyAll());
+  afterAll(() => sessions.close());
 
   test('asks for trust, then for the password until it is right, and reconnects with it', async () => {
-    const host = await addHost();
+    const host = await sessions.addHost();
     const id = manager.openHostSession(host.id);
     expect(manager.getSession(id)?.status).toBe('connecting');
-    const { pendingHostKey } = await session(id, (each) => each.pendingHostKey);
-    expect(pendingHostKey).toMatchObject({ code: 'ssh_host_key_unknown', host: '127.0.0.1', port });
+    const { pendingHostKey } = await sessions.until(id, (each) => each.pendingHostKey);
+    expect(pendingHostKey).toMatchObject({
+      code: 'ssh_host_key_unknown',
+      host: '127.0.0.1',
+      port: sessions.port,
+    });
 
     await manager.acceptHostKey(id);
     expect(manager.getSession(id)).toMatchObject({
@@ -86,11 +47,11 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     await manager.disconnect(id);
     expect(manager.getSession(id)).toMatchObject({ status: 'disconnected', closeReason: 'user-disconnect' });
     expect(manager.openHostSession(host.id)).toBe(id);
-    await session(id, isConnected);
+    await sessions.until(id, isConnected);
   });
 
   test('asks for the passphrase of a key', async () => {
-    const privateKey = await readFile(join(lab.folder, 'keys', 'locked'), 'utf8');
+    const privateKey = await readFile(join(sessions.lab.folder, 'keys', 'locked'), 'utf8');
     const credential = await saveCredential({
       id: 'locked',
       name: 'locked',
@@ -98,9 +59,9 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
       authType: 'privateKey',
       privateKey,
     });
-    const host = await addHost({ authMode: 'credential', credentialId: credential.id });
+    const host = await sessions.addHost({ authMode: 'credential', credentialId: credential.id });
     const id = manager.openHostSession(host.id);
-    await session(id, (each) => each.pendingAuthentication?.type === 'private-key-passphrase');
+    await sessions.until(id, (each) => each.pendingAuthentication?.type === 'private-key-passphrase');
     await manager.submitPrivateKeyPassphrase(id, 'wrong');
     expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ retry: true });
     await manager.submitPrivateKeyPassphrase(id, 'secret pass');
@@ -108,12 +69,12 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
   });
 
   test('reports a server whose key has changed, and replaces the key', async () => {
-    const other = Number(await lab.start('sshd.b'));
-    const id = await connect({ port: other });
+    const other = Number(await sessions.lab.start('sshd.b'));
+    const id = await sessions.connect({ port: other });
     const trusted = manager.getSession(id);
-    await lab.stop('sshd.b');
-    await session(id, ({ status }) => status === 'disconnected');
-    await lab.start('sshd.c', { port: other });
+    await sessions.lab.stop('sshd.b');
+    await sessions.until(id, ({ status }) => status === 'disconnected');
+    await sessions.lab.start('sshd.c', { port: other });
     await manager.retry(id);
     const { pendingHostKey } = manager.getSession(id) as ManagedSSHSession;
     expect(pendingHostKey?.code).toBe('ssh_host_key_changed');
@@ -124,7 +85,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
   });
 
   test('drops an attempt that the user has given up', async () => {
-    const host = await addHost({ password: 'pw-1' });
+    const host = await sessions.addHost({ password: 'pw-1' });
     const id = manager.openHostSession(host.id);
     const connecting = manager.retry(id);
     await manager.destroy(id);
@@ -132,9 +93,41 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     expect(manager.getSessionsSnapshot()).toEqual([]);
   });
 
+  test('remembers a host to which a terminal was opened, with its system and logo', async () => {
+    const id = await sessions.connect({ name: 'seen' });
+    const { hostId } = await sessions.until(id, ({ host }) => host?.logo);
+    expect(await getHost(hostId)).toMatchObject({ detectedOS: expect.stringContaining('Linux') });
+    expect((await listSessionHistories())[0]).toMatchObject({ hostId, title: 'seen' });
+    await sessions.connect({ name: 'files' }, { purpose: 'sftp' });
+    expect((await listSessionHistories())[0]).toMatchObject({ title: 'seen' });
+  });
+
+  test('shares a connection between those who may, and finds the terminal to return to', async () => {
+    const forwards = await sessions.connect(
+      { startupCommand: 'echo "started"-up' },
+      { purpose: 'port-forward' },
+    );
+    const { hostId } = manager.getSession(forwards) as ManagedSSHSession;
+    expect(manager.openHostSession(hostId, { cols: 100, rows: 30 })).toBe(forwards);
+    expect(manager.getSession(forwards)).toMatchObject({
+      purpose: 'terminal',
+      status: 'connected',
+      cols: 100,
+    });
+    await vi.waitFor(() => expect(manager.getRecentOutput(forwards, 5)).toContain('started-up'));
+
+    const elsewhere = await sessions.connect();
+    const second = manager.openHostSession(hostId, undefined, undefined, { reuseExisting: false });
+    expect(second).not.toBe(forwards);
+    manager.markFocused(elsewhere);
+    expect(manager.getPreferredReturnSession(second)?.id).toBe(forwards);
+    await manager.disconnect(forwards);
+    expect(manager.getPreferredReturnSession(second)?.id).toBe(elsewhere);
+  });
+
   test('lets the server wait until output is drawn, and keeps the newest of it for later listeners', async () => {
-    const id = await connect();
-    const acknowledge = vi.spyOn(module, 'acknowledgeOutput');
+    const id = await sessions.connect();
+    const acknowledge = vi.spyOn(getVelmoraNativeModule(), 'acknowledgeOutput');
     const drawn: (() => void)[] = [];
     let isDrawing = false;
     let received = '';

@@ -3,14 +3,26 @@ import type { SessionPurpose } from '../contract/ssh/connection.ts';
 import { initialTerminalSize, smallestTerminalSize, type TerminalSize } from '../contract/terminal-size.ts';
 import { translateError } from '../core/errors/translate-error.ts';
 import { saveKnownHost } from '../core/hosts/known-host-store.ts';
+import type { SFTPFavoriteScope } from '../core/hosts/sftp-favorites.ts';
 import { i18n } from '../core/localization/i18n.ts';
 import { createVelmoraId } from '../core/velmora-id.ts';
+import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
+import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
+import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
+import { terminalOutputToPlainText } from './keyword-highlight/terminal-output-text.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
+import { cancelTerminalReconnect } from './native-client/native-module.ts';
 import { type NativeSSHClient, sshClient } from './native-client/ssh-client.ts';
+import { createPortForwards } from './port-forwards.ts';
+import { rememberConnections } from './remember-connections.ts';
+import { createServerTools } from './server-tools.ts';
 import { noConnection, SessionConnector } from './session-connector.ts';
 import type { TransientAuthentication } from './session-login.ts';
 import { type OutputListener, SessionOutputs } from './session-outputs.ts';
 import { SessionStore } from './session-store.ts';
+import { createSFTPTransfers } from './sftp-transfers.ts';
+import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
+import { createTmuxWorkspaces } from './tmux-workspaces.ts';
 
 export interface OpenSessionOptions {
   purpose?: SessionPurpose;
@@ -19,16 +31,17 @@ export interface OpenSessionOptions {
   reuseExisting?: boolean;
 }
 
-/** Opens, drives and closes every session of the app. An id that no longer names a session is never an error. */
+/** Opens, drives and closes sessions. An id that no longer names a session is never an error. */
 export class SSHSessionManager {
   private readonly client: NativeSSHClient;
-  private readonly store = new SessionStore();
+  private readonly store: SessionStore;
   private readonly outputs = new SessionOutputs();
   private readonly connector: SessionConnector;
 
-  constructor(client: NativeSSHClient) {
+  constructor(client: NativeSSHClient, store: SessionStore) {
     this.client = client;
-    this.connector = new SessionConnector(client, this.store, this.outputs);
+    this.store = store;
+    this.connector = new SessionConnector(client, store, this.outputs);
   }
 
   readonly subscribeStore = (listener: () => void): Unlisten => this.store.subscribe(listener);
@@ -64,43 +77,62 @@ export class SSHSessionManager {
     );
   }
 
+  /** Where the screen goes when this session is closed: to another terminal, a shell of the same host first. */
+  getPreferredReturnSession(id: string): ManagedSSHSession | null {
+    const closed = this.store.get(id);
+    if (!closed) return null;
+    const isOpen = (each: ManagedSSHSession) =>
+      each.id !== id && each.purpose === 'terminal' && each.status !== 'disconnected';
+    const isSameHost = (each: ManagedSSHSession) => isOpen(each) && each.hostId === closed.hostId;
+    return (
+      this.mostRecent((each) => isSameHost(each) && each.target.kind === 'shell') ??
+      this.mostRecent(isSameHost) ??
+      this.mostRecent(isOpen)
+    );
+  }
+
+  /** Null for a saved host. */
+  getZorvaneProfileId(id: string): string | null {
+    return this.store.get(id)?.zorvaneTarget?.profileId ?? null;
+  }
+
+  /** What its marked folders are kept under. */
+  getSFTPFavoriteScope(id: string): SFTPFavoriteScope | undefined {
+    const session = this.store.get(id);
+    if (!session) return undefined;
+    if (!session.zorvaneTarget) return `host:${session.hostId}`;
+    const { profileId, asset } = session.zorvaneTarget;
+    return `zorvane:${encodeURIComponent(profileId)}/${encodeURIComponent(asset.id)}`;
+  }
+
   /** Gives the session's id at once; how its connection gets on stands in the record. */
   openHostSession(
     hostId: string,
     size: TerminalSize = initialTerminalSize,
     target: SessionTarget = { kind: 'shell' },
-    { purpose = 'terminal', protocol = 'ssh', reuseExisting = true }: OpenSessionOptions = {},
+    { protocol = 'ssh', ...options }: OpenSessionOptions = {},
   ): string {
-    const existing =
-      reuseExisting &&
-      this.mostRecent(
-        (each) =>
-          each.hostId === hostId && each.protocol === protocol && reuseKey(each.target) === reuseKey(target),
-      );
-    if (existing) {
-      void this.reuse(existing, purpose, size);
-      return existing.id;
-    }
-    const id = createVelmoraId();
-    const now = Date.now();
-    this.outputs.open(id);
-    this.store.add({
-      ...noConnection,
-      id,
-      purpose,
-      protocol,
-      hostId,
-      host: null,
-      status: 'connecting',
-      cols: size.cols,
-      rows: size.rows,
-      createdAt: now,
-      updatedAt: now,
-      lastFocusedAt: null,
-      target,
-    });
-    void this.connector.connect(id);
-    return id;
+    return this.open({ hostId, protocol, target, ...size }, options);
+  }
+
+  /** The same for an asset behind a bastion. The user may have to approve the access in the browser. */
+  openZorvaneSession(
+    profileId: string,
+    asset: ZorvaneAsset,
+    size: TerminalSize = initialTerminalSize,
+    target: SessionTarget = { kind: 'shell' },
+    options: Omit<OpenSessionOptions, 'protocol'> = {},
+  ): string {
+    const hostId = zorvaneAssetHostId(profileId, asset.id);
+    const host = zorvaneAssetHost(profileId, asset);
+    const zorvaneTarget = { profileId, asset };
+    return this.open({ hostId, protocol: 'ssh', target, ...size, host, zorvaneTarget }, options);
+  }
+
+  /** The newest lines as plain text. */
+  getRecentOutput(id: string, lines: number): string {
+    if (lines < 1) return '';
+    return terminalOutputToPlainText(this.outputs.read(id)).split('\n').slice(-Math.trunc(lines)).join('\n');
   }
 
   /** Calls back at once with the recent output, when there is any. */
@@ -200,6 +232,41 @@ export class SSHSessionManager {
     this.connector.forgetLogin(id);
   }
 
+  private open(
+    wanted: Pick<ManagedSSHSession, 'hostId' | 'protocol' | 'target' | 'cols' | 'rows'> &
+      Partial<Pick<ManagedSSHSession, 'host' | 'zorvaneTarget'>>,
+    { purpose = 'terminal', reuseExisting = true }: OpenSessionOptions,
+  ): string {
+    const existing =
+      reuseExisting &&
+      this.mostRecent(
+        (each) =>
+          each.hostId === wanted.hostId &&
+          each.protocol === wanted.protocol &&
+          reuseKey(each.target) === reuseKey(wanted.target),
+      );
+    if (existing) {
+      void this.reuse(existing, purpose, wanted);
+      return existing.id;
+    }
+    const id = createVelmoraId();
+    const now = Date.now();
+    this.outputs.open(id);
+    this.store.add({
+      ...noConnection,
+      id,
+      purpose,
+      host: null,
+      status: 'connecting',
+      createdAt: now,
+      updatedAt: now,
+      lastFocusedAt: null,
+      ...wanted,
+    });
+    void this.connector.connect(id);
+    return id;
+  }
+
   private async reuse(
     session: ManagedSSHSession,
     purpose: SessionPurpose,
@@ -242,7 +309,31 @@ export class SSHSessionManager {
   }
 }
 
-export const sshSessionManager = new SSHSessionManager(sshClient);
+export function createSessionManager(client: NativeSSHClient, reconnectDelays = usualReconnectDelays) {
+  const store = new SessionStore();
+  const manager = new SSHSessionManager(client, store);
+  const { abandonPortForwards, ...portForwards } = createPortForwards(store, manager);
+  startAutoReconnect({
+    sessions: store,
+    connect: (id) => manager.retry(id),
+    isWanted: async () => (await getTerminalPreferences()).autoReconnect,
+    gaveUp(id) {
+      cancelTerminalReconnect();
+      abandonPortForwards(id);
+    },
+    delays: reconnectDelays,
+  });
+  rememberConnections(store, client);
+  return Object.assign(manager, {
+    ...createServerTools(store),
+    ...createTmuxWorkspaces(store),
+    ...createSFTPTransfers(store, (id) => manager.destroy(id)),
+    ...portForwards,
+  });
+}
+
+/** Every session of the app, and all that runs over them. */
+export const sshSessionManager = createSessionManager(sshClient);
 
 const reuseKey = (target: SessionTarget) =>
   target.kind === 'tmux' ? `tmux:${target.remoteSessionName}` : target.kind;

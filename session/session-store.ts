@@ -3,8 +3,7 @@ import type { ManagedSSHSession } from './managed-session.ts';
 
 /** `before` is null for a new session, `now` for one that is gone. */
 type SessionChange =
-  | { now: ManagedSSHSession; before: ManagedSSHSession | null }
-  | { now: null; before: ManagedSSHSession };
+  { now: ManagedSSHSession; before: ManagedSSHSession | null } | { now: null; before: ManagedSSHSession };
 
 /** The records of all sessions, for the life of the app. */
 export class SessionStore {

@@ -1,4 +1,3 @@
-import type { Unlisten } from '../contract/listen.ts';
 import type { SFTPTransferProgress } from '../contract/ssh/sftp.ts';
 import { isCancelledError, translateError } from '../core/errors/translate-error.ts';
 import { createSignal } from '../core/signal.ts';
@@ -56,7 +55,7 @@ export function createSFTPTransfers(
   const leaving = new Set<string>();
   const transfersChanged = createSignal();
   let snapshot: readonly SFTPTransfer[] = [];
-  let listening: Unlisten | undefined;
+  let isListening = false;
 
   function publish(): void {
     const newestFirst = [...transfers.values()].reverse();
@@ -89,17 +88,24 @@ export function createSFTPTransfers(
     move: (nativeId: string, transferId: string) => Promise<void>,
   ): StartedTransfer {
     const nativeId = sessions.requireConnectedSSHSession(description.sessionId);
-    listening ??= subscribeSFTPTransfers(handleProgress);
+    if (!isListening) subscribeSFTPTransfers(handleProgress);
+    isListening = true;
     const id = createVelmoraId();
     const now = Date.now();
     const progress = { transferred: 0, total: 0, status: 'queued', error: null } as const;
     transfers.set(id, { id, ...description, ...progress, createdAt: now, updatedAt: now });
     publish();
     const completion = move(nativeId, id).then(
-      () => update(id, { status: 'completed', transferred: transfers.get(id)?.total ?? 0 }),
+      () => {
+        const { transferred = 0, total = 0 } = transfers.get(id) ?? {};
+        update(id, { status: 'completed', transferred: total || transferred });
+      },
       (error) => {
         const isCancelled = transfers.get(id)?.status === 'cancelling' || isCancelledError(error);
-        update(id, isCancelled ? { status: 'cancelled' } : { status: 'failed', error: translateError(error) });
+        update(
+          id,
+          isCancelled ? { status: 'cancelled' } : { status: 'failed', error: translateError(error) },
+        );
         throw isCancelled ? new SFTPTransferCancelledError() : error;
       },
     );
@@ -170,7 +176,8 @@ export function createSFTPTransfers(
     clearFinishedSFTPTransfers: (sessionId?: string, direction?: SFTPTransfer['direction']): void =>
       clear(
         (transfer) =>
-          (!sessionId || transfer.sessionId === sessionId) && (!direction || transfer.direction === direction),
+          (!sessionId || transfer.sessionId === sessionId) &&
+          (!direction || transfer.direction === direction),
       ),
 
     clearFinishedSFTPTransfer: (id: string): void => clear((transfer) => transfer.id === id),

@@ -3,17 +3,19 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';
 import { smallestTerminalSize } from '../../contract/terminal-size.ts';
-import type {
-  TerminalViewCommands,
-  TerminalViewEvents,
-  TerminalViewProperties,
+import {
+  type TerminalViewCommands,
+  type TerminalViewEvents,
+  type TerminalViewProperties,
+  terminalFontSize,
 } from '../../contract/terminal-view.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
-import { loadTerminalFont, terminalFontFamily } from './terminal-font.ts';
+import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';
+import { followSoftKeyboard } from './soft-keyboard.ts';
 import { drawWithGPU, prepareGPU } from './terminal-gpu.ts';
+import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
-import { scrollByTouch } from './touch-scrolling.ts';
-import { onUserInput, writeAtOnce } from './xterm-internals.ts';
+import { onUserInput, setVisible, writeAtOnce } from './xterm-internals.ts';
 
 /** Changes of size within this time count as one, in milliseconds: a keyboard slides in over many frames. */
 const resizeDelay = 80;
@@ -33,6 +35,8 @@ export class TerminalView implements TerminalViewCommands {
   private replaying = false;
   private applicationCursorKeys = false;
   private stopGPU: (() => void) | null = null;
+  /** Of a pinch, until the owner has set another size. */
+  private pinchedFontSize: number | null = null;
 
   /** Fills the container, which must be positioned. */
   constructor(
@@ -68,6 +72,7 @@ export class TerminalView implements TerminalViewCommands {
     this.events = events;
     if (properties === this.properties) return;
     const fontChanged = properties.fontFamily !== this.properties.fontFamily;
+    if (properties.fontSize !== this.properties.fontSize) this.pinchedFontSize = null;
     this.properties = properties;
     if (!this.ready) return;
     if (fontChanged) void loadTerminalFont(properties.fontFamily).then(() => this.apply());
@@ -121,6 +126,10 @@ export class TerminalView implements TerminalViewCommands {
     this.pasteText(await navigator.clipboard.readText());
   }
 
+  async clearSelection(): Promise<void> {
+    this.terminal.clearSelection();
+  }
+
   async setControlModifier(on: boolean): Promise<void> {
     this.modifiers.control = on;
   }
@@ -148,7 +157,15 @@ export class TerminalView implements TerminalViewCommands {
     if (signal.aborted) return;
     this.terminal.open(this.element);
     this.element.addEventListener('paste', (event) => this.handlePaste(event), { signal, capture: true });
-    signal.addEventListener('abort', scrollByTouch(this.element, this.terminal));
+    // Letters that were drawn before their font was there.
+    document.fonts.addEventListener('loadingdone', () => this.terminal.clearTextureAtlas(), { signal });
+    const touch = this.followFingers();
+    signal.addEventListener('abort', () => touch.dispose());
+    const { textarea } = this.terminal;
+    if (textarea) {
+      const unfollow = followSoftKeyboard(this.element, textarea, (text) => this.terminal.input(text));
+      signal.addEventListener('abort', unfollow);
+    }
     let waiting: ReturnType<typeof setTimeout> | undefined;
     const observer = new ResizeObserver(() => {
       clearTimeout(waiting);
@@ -166,7 +183,9 @@ export class TerminalView implements TerminalViewCommands {
   private apply(): void {
     if (this.end.signal.aborted) return;
     const { shown, editable } = this.properties;
-    this.terminal.options = optionsOf(this.properties);
+    this.element.classList.toggle(styles.hidden ?? '', !shown);
+    setVisible(this.terminal, shown);
+    this.terminal.options = { ...optionsOf(this.properties), fontSize: this.fontSize };
     if (this.terminal.textarea) this.terminal.textarea.readOnly = !editable;
     if (shown) this.stopGPU ??= drawWithGPU(this.terminal, () => this.fit());
     else this.stopDrawingWithGPU();
@@ -176,6 +195,32 @@ export class TerminalView implements TerminalViewCommands {
   private stopDrawingWithGPU(): void {
     this.stopGPU?.();
     this.stopGPU = null;
+  }
+
+  private get fontSize(): number {
+    return this.pinchedFontSize ?? this.properties.fontSize;
+  }
+
+  private followFingers(): TerminalTouch {
+    let sizeBefore: number | null = null;
+    return new TerminalTouch(this.terminal, this.element, {
+      events: () => this.events,
+      isEditable: () => this.properties.editable,
+      zoom: (factor) => {
+        sizeBefore ??= this.fontSize;
+        const { min, max } = terminalFontSize;
+        const fontSize = Math.min(Math.max(Math.round(sizeBefore * factor), min), max);
+        if (fontSize === this.fontSize) return;
+        this.pinchedFontSize = fontSize;
+        this.events.onFontSizeChange?.({ phase: 'changed', fontSize });
+        this.terminal.options.fontSize = fontSize;
+        this.fit();
+      },
+      endZoom: () => {
+        sizeBefore = null;
+        this.events.onFontSizeChange?.({ phase: 'ended', fontSize: this.fontSize });
+      },
+    });
   }
 
   private fit(): void {

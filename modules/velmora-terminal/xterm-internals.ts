@@ -4,6 +4,7 @@ import type { IDisposable, Terminal } from '@xterm/xterm';
 interface Internals {
   coreService: { onUserInput(listener: () => void): IDisposable };
   _writeBuffer: { handleUserInput(): void };
+  _renderService: { _handleIntersectionChange(entry: { isIntersecting: boolean }): void };
 }
 
 const internals = (terminal: Terminal) => (terminal as unknown as { _core: Internals })._core;
@@ -19,4 +20,9 @@ export function onUserInput(terminal: Terminal, listener: () => void): void {
  */
 export function writeAtOnce(terminal: Terminal): void {
   internals(terminal)._writeBuffer.handleUserInput();
+}
+
+/** xterm.js finds out by itself whether it can be seen, but a frame too late for a switch. */
+export function setVisible(terminal: Terminal, isIntersecting: boolean): void {
+  internals(terminal)._renderService._handleIntersectionChange({ isIntersecting });
 }

@@ -2,11 +2,10 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BastionAnswers } from '../../contract/ssh/bastion.ts';
 import { initialTerminalSize } from '../../contract/terminal-size.ts';
 import { saveCredential } from '../../core/credentials/credential-store.ts';
-import { saveKnownHost } from '../../core/hosts/known-host-store.ts';
 import { createHostCore, type OpenHostCore } from '../../host/create-host-core.ts';
 import { connectDirectly } from '../../host/direct-connection.ts';
 import { activeBastion, installBastions } from '../../hosts/bastion.ts';
@@ -16,6 +15,9 @@ import { createPlatform } from '../../platform/host-platform.ts';
 import { withoutPage } from '../../platform/no-page.ts';
 import { installPlatform } from '../../platform/platform.ts';
 import { getVelmoraNativeModule } from '../native-client/native-module.ts';
+import { NativeSSHClient } from '../native-client/ssh-client.ts';
+import { listSessionHistories } from '../recent-connections.ts';
+import { createSessionManager } from '../session-manager.ts';
 import { activeBastionFinder } from './active-bastion.ts';
 import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.ts';
 import { consumeZorvaneAuthorization } from './zorvane-authorizations.ts';
@@ -211,18 +213,14 @@ async function managedKey() {
 }
 
 test.runIf(labWorksHere)('an asset opens through the instance, with a login for this once', async () => {
-  const asset = await shop();
-  const connect = async () => {
-    const { config } = await buildZorvaneSSHConnection('p', asset, initialTerminalSize);
-    const marks = {
-      notificationLabel: '',
-      notificationPurpose: 'terminal',
-      connectionRequestId: 's:1',
-    } as const;
-    return getVelmoraNativeModule().connect({ ...config, ...marks });
-  };
-  const refused = await connect();
-  if (refused.ok || refused.error.code !== 'ssh_host_key_unknown') throw new Error('No host key.');
-  await saveKnownHost(refused.error.details);
-  expect(await connect()).toMatchObject({ ok: true });
+  const manager = createSessionManager(new NativeSSHClient());
+  const id = manager.openZorvaneSession('p', await shop());
+  expect(manager.getSession(id)).toMatchObject({ hostId: 'zorvane:p:shop', host: { address: 'shop.test' } });
+  await vi.waitFor(() => expect(manager.getSession(id)?.pendingHostKey).toBeTruthy(), 10_000);
+  await manager.acceptHostKey(id);
+  expect(manager.getSession(id)?.status).toBe('connected');
+  expect(manager.openZorvaneSession('p', await shop())).toBe(id);
+  expect(manager.getSFTPFavoriteScope(id)).toBe('zorvane:p/shop');
+  expect(await listSessionHistories()).toEqual([]);
+  await manager.destroy(id);
 });

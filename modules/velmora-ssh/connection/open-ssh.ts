@@ -7,6 +7,7 @@ import { createHostKeyCheck, hostKeyAlgorithms } from './host-key.ts';
 import { createLogin } from './login.ts';
 import { reach } from './reach.ts';
 import { ignoreFurtherHostKeys, onNotice, prepareKeys } from './ssh2-internals.ts';
+import { takeTurns } from './take-turns.ts';
 
 /** A page that the user shall open to log in: that takes longer than any time-out. */
 const timeForLink = 5 * 60_000;
@@ -50,6 +51,7 @@ function logIn(
     .on('error', fail)
     .on('close', () => fail(plainFailure('connection closed by the server before the login was complete')))
     .on('banner', show)
+    .once('handshake', () => takeTurns(stream))
     .on('handshake', ({ kex, cs }) => {
       prepareKeys(client);
       attempt.log(`encrypted with ${kex}, ${cs.cipher}`);

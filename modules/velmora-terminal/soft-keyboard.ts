@@ -1,0 +1,67 @@
+import type { Unlisten } from '../../contract/listen.ts';
+
+const backspace = '\x7f';
+
+/** Only an on-screen keyboard hides which key was pressed, and where. */
+const isSoftKey = ({ keyCode, code }: KeyboardEvent) => keyCode === 229 && !code;
+
+/**
+ * Types what on-screen keyboards write into the terminal's text field. They compose whole words and change them later, but
+ * a program wants each letter at once: so each change is typed as it comes, after as many Backspaces as it needs.
+ * `element` holds the field. Other keyboards and their input methods are left to xterm.js.
+ */
+export function followSoftKeyboard(
+  element: HTMLElement,
+  field: HTMLTextAreaElement,
+  type: (text: string) => void,
+): Unlisten {
+  const end = new AbortController();
+  const { signal } = end;
+  /** Before the first key, the device tells. */
+  let isSoft = matchMedia('(pointer: coarse)').matches;
+  let before = '';
+  const forget = () => {
+    if (isSoft && !field.readOnly) field.value = '';
+  };
+
+  const listen = <Name extends keyof HTMLElementEventMap>(
+    name: Name,
+    handle: (event: HTMLElementEventMap[Name]) => void,
+  ) => element.addEventListener(name, handle, { signal, capture: true });
+  const takeOver = (event: Event) => {
+    if (isSoft) event.stopPropagation();
+  };
+
+  listen('keydown', (event) => {
+    isSoft = isSoftKey(event);
+    takeOver(event);
+  });
+  listen('keyup', (event) => isSoftKey(event) && event.stopPropagation());
+  listen('compositionstart', takeOver);
+  listen('compositionupdate', takeOver);
+  listen('compositionend', takeOver);
+  listen('beforeinput', () => {
+    before = field.value;
+  });
+  listen('input', (event) => {
+    takeOver(event);
+    if (!isSoft) return;
+    const text = correction(before, field.value);
+    before = field.value;
+    if (text) type(text);
+    // The next line has nothing to do with this one.
+    if (text.endsWith('\r')) forget();
+  });
+  // Other keys of the app change the line too, and the field would not know.
+  document.addEventListener('pointerdown', forget, { signal, capture: true });
+
+  return () => end.abort();
+}
+
+/** What has to be typed behind one text to make it the other. */
+function correction(before: string, after: string): string {
+  const [earlier, later] = [[...before], [...after]];
+  let same = 0;
+  while (same < earlier.length && earlier[same] === later[same]) same++;
+  return backspace.repeat(earlier.length - same) + later.slice(same).join('').replaceAll('\n', '\r');
+}

@@ -1,0 +1,52 @@
+import type { Terminal } from '@xterm/xterm';
+
+interface Point {
+  clientX: number;
+  clientY: number;
+}
+
+/** A place in screen and scrollback as one number: lines times columns, and the column. */
+export type CellIndex = number;
+
+/** The cell below a point, or the nearest one. */
+export function cellAt(terminal: Terminal, { clientX, clientY }: Point): CellIndex {
+  const { left, top, width, height } = screenBox(terminal);
+  const { cols, rows } = terminal;
+  const column = Math.floor(((clientX - left) * cols) / width);
+  const row = Math.floor(((clientY - top) * rows) / height);
+  return (terminal.buffer.active.viewportY + clamp(row, rows)) * cols + clamp(column, cols);
+}
+
+/** Start and end of the word, path or address there; empty when there is none. It may go on in the next line. */
+export function wordAt(terminal: Terminal, cell: CellIndex): [start: CellIndex, end: CellIndex] {
+  const { cols, buffer } = terminal;
+  const isWord = (at: CellIndex) => {
+    const there = buffer.active.getLine(Math.floor(at / cols))?.getCell(at % cols);
+    // The second half of a wide character has no width.
+    return there !== undefined && (there.getWidth() === 0 || /^[^\s"'`()[\]{}<>|;,]/.test(there.getChars()));
+  };
+  const isLineStart = (at: CellIndex) =>
+    at % cols === 0 && !buffer.active.getLine(Math.floor(at / cols))?.isWrapped;
+  if (!isWord(cell)) return [cell, cell];
+  let start = cell;
+  while (start > 0 && !isLineStart(start) && isWord(start - 1)) start--;
+  let end = cell + 1;
+  while (!isLineStart(end) && isWord(end)) end++;
+  return [start, end];
+}
+
+/** Where a cell begins, in pixels of the page. */
+export function pointOf(terminal: Terminal, column: number, row: number): { x: number; y: number } {
+  const { left, top, width, height } = screenBox(terminal);
+  const { cols, rows, buffer } = terminal;
+  return {
+    x: left + (column * width) / cols,
+    y: top + ((row - buffer.active.viewportY) * height) / rows,
+  };
+}
+
+function screenBox({ element }: Terminal): DOMRect {
+  return element?.querySelector('.xterm-screen')?.getBoundingClientRect() ?? new DOMRect(0, 0, 1, 1);
+}
+
+const clamp = (value: number, count: number) => Math.min(Math.max(value, 0), count - 1);

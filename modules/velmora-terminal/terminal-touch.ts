@@ -1,0 +1,93 @@
+import type { Terminal } from '@xterm/xterm';
+import type { TerminalViewEvents } from '../../contract/terminal-view.ts';
+import { DirectionKeys } from './direction-keys.ts';
+import { FingerScrolling } from './finger-scrolling.ts';
+import { followTouches, type TouchActions } from './touch-gestures.ts';
+import { TouchSelection } from './touch-selection.ts';
+
+interface Touched {
+  events(): Partial<TerminalViewEvents>;
+  isEditable(): boolean;
+  /** How much larger than at the beginning of the pinch. */
+  zoom(factor: number): void;
+  endZoom(): void;
+}
+
+const arrows = { up: 'A', down: 'B', right: 'C', left: 'D' };
+
+/**
+ * One finger scrolls. After a long press, which selects a word, it moves the cursor instead, and the selection is gone. Two
+ * fingers change the size.
+ */
+export class TerminalTouch implements TouchActions {
+  private readonly terminal: Terminal;
+  private readonly touched: Touched;
+  private readonly scrolling: FingerScrolling;
+  private readonly selection: TouchSelection;
+  private readonly unlisten: () => void;
+  private keys: DirectionKeys | null = null;
+
+  constructor(terminal: Terminal, view: HTMLElement, touched: Touched) {
+    this.terminal = terminal;
+    this.touched = touched;
+    this.scrolling = new FingerScrolling(terminal);
+    this.selection = new TouchSelection(terminal, view, (selection) =>
+      touched.events().onTouchSelection?.(selection),
+    );
+    this.unlisten = followTouches(view, this);
+  }
+
+  dispose(): void {
+    this.unlisten();
+    this.scrolling.stop();
+    this.keys?.end('cancelled');
+    this.selection.dispose();
+  }
+
+  touch(): void {
+    this.scrolling.stop();
+    if (!this.terminal.hasSelection()) this.selection.hide();
+  }
+
+  drag(at: PointerEvent): void {
+    this.scrolling.drag(at);
+  }
+
+  release(at: PointerEvent): void {
+    this.scrolling.release(at);
+  }
+
+  hold(at: PointerEvent): void {
+    navigator.vibrate?.(10);
+    this.selection.hide();
+    this.selection.selectWord(at);
+    if (!this.touched.isEditable()) return;
+    this.keys = new DirectionKeys(
+      at,
+      (direction) => {
+        const { applicationCursorKeysMode } = this.terminal.modes;
+        this.terminal.input(`\x1b${applicationCursorKeysMode ? 'O' : '['}${arrows[direction]}`);
+      },
+      (gesture) => this.touched.events().onDirectionGesture?.(gesture),
+    );
+  }
+
+  dragHeld(at: PointerEvent): void {
+    this.keys?.point(at);
+  }
+
+  releaseHeld(at: PointerEvent, cancelled: boolean): void {
+    const { keys } = this;
+    this.keys = null;
+    keys?.end(keys.isUsed && !cancelled ? 'ended' : 'cancelled');
+    if (!keys?.isUsed) this.selection.offer(at);
+  }
+
+  pinch(factor: number): void {
+    this.touched.zoom(factor);
+  }
+
+  releasePinch(): void {
+    this.touched.endZoom();
+  }
+}

@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
+import type { ManagedSSHSession } from './managed-session.ts';
+import { noConnection } from './session-connector.ts';
+import { SessionStore } from './session-store.ts';
+
+let sessions: SessionStore;
+/** When it was tried, in seconds after the loss. */
+let attempts: number[];
+let isWanted: () => Promise<boolean>;
+const gaveUp = vi.fn();
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  gaveUp.mockClear();
+  attempts = [];
+  isWanted = async () => true;
+  sessions = new SessionStore();
+  startAutoReconnect({
+    sessions,
+    async connect() {
+      attempts.push(Date.now() / 1000);
+      update({ status: 'connecting', closeReason: null });
+      update({ status: 'failed' });
+    },
+    isWanted: () => isWanted(),
+    gaveUp,
+    delays: usualReconnectDelays,
+  });
+  sessions.add({ id: 's', ...noConnection, status: 'connected' } as ManagedSSHSession);
+});
+afterEach(() => void vi.useRealTimers());
+
+const update = (changes: Partial<ManagedSSHSession>) => sessions.update('s', changes);
+const lose = () => update({ status: 'disconnected', closeReason: 'transport-error' });
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
+const question = { type: 'password' } as NonNullable<ManagedSSHSession['pendingAuthentication']>;
+
+test('tries five times, each time waiting longer, and begins anew after a success', async () => {
+  lose();
+  await seconds(200);
+  expect(attempts).toEqual([3, 11, 26, 51, 76]);
+  expect(gaveUp).toHaveBeenCalledOnce();
+  update({ status: 'connected' });
+  lose();
+  await seconds(4);
+  expect(attempts.at(-1)).toBe(203);
+});
+
+test.each<[string, () => unknown, attempts: number]>([
+  ['the user disconnects', () => update({ closeReason: 'user-disconnect' }), 0],
+  ['the session is destroyed', () => sessions.remove('s'), 0],
+  ['a question waits for the user', () => update({ status: 'failed', pendingAuthentication: question }), 0],
+  ['the setting is switched off', () => (isWanted = async () => false), 0],
+  ['the user connects', () => update({ status: 'connected', closeReason: null }), 0],
+  ['the user tries in vain', () => [update({ status: 'connecting' }), update({ status: 'failed' })], 5],
+])('while it waits, %s', async (_, change, count) => {
+  lose();
+  await seconds(1);
+  change();
+  await seconds(200);
+  expect(attempts).toHaveLength(count);
+  expect(gaveUp).toHaveBeenCalledTimes(sessions.get('s')?.status === 'connected' ? 0 : 1);
+});
+
+test('what the user does while the setting is read stays done', async () => {
+  const setting = Promise.withResolvers<boolean>();
+  isWanted = () => setting.promise;
+  lose();
+  await seconds(0);
+  update({ closeReason: 'user-disconnect' });
+  await seconds(0);
+  setting.resolve(true);
+  await seconds(200);
+  expect(attempts).toEqual([]);
+});
+
+test('a connection that the server ended stays ended', async () => {
+  update({ status: 'disconnected', closeReason: 'remote-exit' });
+  await seconds(200);
+  expect(attempts).toEqual([]);
+  expect(gaveUp).not.toHaveBeenCalled();
+});

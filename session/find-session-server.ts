@@ -1,0 +1,28 @@
+import type { SSHConnectionConfig } from '../contract/ssh/connection.ts';
+import type { Host } from '../core/hosts/host.ts';
+import { getHost } from '../core/hosts/host-store.ts';
+import { buildZorvaneSSHConnection, zorvaneAssetHost } from './bastion/zorvane-connections.ts';
+import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
+import type { ManagedSSHSession } from './managed-session.ts';
+
+/** The session's host as it is saved now, and the way there. */
+export async function findSessionServer(
+  session: ManagedSSHSession,
+): Promise<{ host: Host; config: SSHConnectionConfig }> {
+  const { zorvaneTarget } = session;
+  if (zorvaneTarget) {
+    const { profileId, asset } = zorvaneTarget;
+    requireAllowed(zorvaneAssetHost(profileId, asset), session);
+    return buildZorvaneSSHConnection(profileId, asset, session);
+  }
+  const host = await getHost(session.hostId);
+  if (!host) throw new Error('Host was not found.');
+  requireAllowed(host, session);
+  return { host, config: await buildHostTerminalConnectionConfig(host) };
+}
+
+function requireAllowed({ restrictedShell }: Host, { purpose, target }: ManagedSSHSession): void {
+  if (!restrictedShellAllowsConnection(restrictedShell, purpose, target.kind)) {
+    throw new Error('Restricted shell sessions only support terminal connections.');
+  }
+}

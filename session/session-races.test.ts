@@ -1,0 +1,152 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ModuleRegistry } from '../contract/platform.ts';
+import type { SSHHostConnection } from '../contract/ssh/connection.ts';
+import type { ConnectError, ConnectResult, SessionEvents } from '../contract/ssh/session.ts';
+import { saveHost } from '../core/hosts/host-store.ts';
+import { i18n } from '../core/localization/i18n.ts';
+import { startTestDatabase, type TestDatabase } from '../host/database/test-database.ts';
+import { createEventChannels } from '../modules/velmora-ssh/event-channels.ts';
+import { NativeSSHClient } from './native-client/ssh-client.ts';
+import { createSessionManager } from './session-manager.ts';
+
+let data: TestDatabase;
+const events = createEventChannels<SessionEvents>();
+/** The module's part: each call waits until the test answers it. */
+const module = {
+  listen: events.listen,
+  connect: vi.fn<(config: SSHHostConnection & { connectionRequestId: string }) => Promise<ConnectResult>>(),
+  disconnect: vi.fn(async () => {}),
+  cancelChallenge: vi.fn(async () => {}),
+  detectOS: async () => '',
+  attachTmuxSession: vi.fn<() => Promise<void>>(),
+  startPortForward: vi.fn<() => Promise<string>>(),
+  stopPortForward: vi.fn(async () => {}),
+};
+const manager = createSessionManager(new NativeSSHClient());
+
+beforeAll(async () => {
+  for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  data = await startTestDatabase(undefined, { modules: { find: () => module } as unknown as ModuleRegistry });
+  await i18n.changeLanguage('en-US');
+  const common = { address: '127.0.0.1', port: 22, authMode: 'manual', username: 'tester' } as const;
+  await saveHost({ ...common, id: 'jump', name: 'jump', address: '127.0.0.2' });
+  await saveHost({
+    ...common,
+    id: 'host',
+    name: 'host',
+    connectMode: 'jump',
+    jumpHostIds: ['jump'],
+    otpEnabled: true,
+    otpSecret: 'GEZDGNBV',
+  });
+});
+beforeEach(() => {
+  vi.clearAllMocks();
+  module.connect.mockReset();
+});
+afterEach(() => Promise.all(manager.getSessionsSnapshot().map(({ id }) => manager.destroy(id))));
+afterAll(() => data.remove());
+
+const connected = (id: string): ConnectResult => ({ ok: true, session: { id } });
+const refused = (code: ConnectError['code'], hostId: string) =>
+  ({ ok: false, error: { code, message: '', details: { hostId, host: '', port: 22 } } }) as ConnectResult;
+
+/** Waits for the nth attempt, and answers it when the test says so. */
+async function heldAttempt() {
+  const answer = Promise.withResolvers<ConnectResult>();
+  module.connect.mockReturnValueOnce(answer.promise);
+  const id = manager.openHostSession('host', undefined, undefined, { reuseExisting: false });
+  await vi.waitFor(() => expect(module.connect).toHaveBeenCalledOnce());
+  const requestId = module.connect.mock.lastCall?.[0].connectionRequestId ?? '';
+  return { id, requestId, answer: answer.resolve };
+}
+
+test.each<[string, (id: string) => Promise<void>, status: string | undefined]>([
+  ['destroyed', (id) => manager.destroy(id), undefined],
+  ['disconnected', (id) => manager.disconnect(id), 'disconnected'],
+  ['connected anew', (id) => manager.retry(id), 'connected'],
+])('what an attempt brings after the session was %s is sent back', async (_, change, status) => {
+  const { id, requestId, answer } = await heldAttempt();
+  module.connect.mockResolvedValueOnce(connected('newer'));
+  await change(id);
+  const payload = { name: '', instruction: '', questions: ['Code: '], echos: [false] };
+  events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'late', payload });
+  expect(module.cancelChallenge).toHaveBeenCalledWith('late');
+  answer(connected('older'));
+  await vi.waitFor(() => expect(module.disconnect).toHaveBeenCalledWith('older'));
+  expect(manager.getSession(id)?.status).toBe(status);
+  expect(manager.getSession(id)?.pendingAuthentication ?? null).toBeNull();
+});
+
+test('a session that ends before its connection is answered does not pass for connected', async () => {
+  const { id, answer } = await heldAttempt();
+  const ended = { stream: 'status', data: 'Connection closed.', closeReason: 'remote-exit' } as const;
+  events.emit('onData', { sessionId: 'short', stream: 'output', data: 'bye' });
+  events.emit('onClose', { sessionId: 'short', ...ended });
+  answer(connected('short'));
+  await vi.waitFor(() => expect(manager.getSession(id)?.closeReason).toBe('remote-exit'));
+  expect(manager.getRecentOutput(id, 9)).toBe('bye\nConnection closed');
+});
+
+test.each<[string, (id: string) => Promise<unknown>, (held: Promise<never>) => void]>([
+  [
+    'switching tmux workspace',
+    (id) => manager.attachTmuxSession(id, { id: '$1', name: 'work' }),
+    (held) => module.attachTmuxSession.mockReturnValueOnce(held),
+  ],
+  [
+    'starting port forwarding',
+    (id) => manager.startPortForward(id, { mode: 'dynamic', listenPort: 0, proxyProtocol: 'socks5' }),
+    (held) => module.startPortForward.mockReturnValueOnce(held),
+  ],
+])('a connection that is replaced while %s ends that', async (work, begin, hold) => {
+  const { id, answer } = await heldAttempt();
+  answer(connected('first'));
+  await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
+  const held = Promise.withResolvers<string>();
+  hold(held.promise as Promise<never>);
+  const working = expect(begin(id)).rejects.toThrow(`SSH session changed while ${work}.`);
+  module.connect.mockResolvedValueOnce(connected('second'));
+  await manager.retry(id);
+  held.resolve(
+    JSON.stringify({ forwardId: 'stray', sessionId: 'first', mode: 'dynamic', status: 'running' }),
+  );
+  await working;
+  expect(manager.getSession(id)?.target).toEqual({ kind: 'shell' });
+  expect(manager.getPortForwardsSnapshot()).toEqual([]);
+  if (work.includes('port')) expect(module.stopPortForward).toHaveBeenCalledWith('stray');
+});
+
+test('what the user types goes to the server that asked, and stays for the next connection', async () => {
+  const { id, answer } = await heldAttempt();
+  answer(refused('ssh_password_required', 'jump'));
+  await vi.waitFor(() => expect(manager.getSession(id)?.pendingAuthentication?.type).toBe('password'));
+  module.connect.mockResolvedValueOnce(connected('one')).mockResolvedValueOnce(connected('two'));
+  await manager.submitPassword(id, ' ', 'pw');
+  expect(module.connect).toHaveBeenCalledOnce();
+  await manager.submitPassword(id, 'other', 'pw');
+  await manager.retry(id);
+  for (const [config] of module.connect.mock.calls.slice(1)) {
+    expect(config).toMatchObject({ username: 'tester', password: null });
+    expect(config.jumpHosts).toMatchObject([{ username: 'other', password: 'pw' }]);
+  }
+});
+
+test.each<['ssh_keyboard_interactive_failed' | 'ssh_keyboard_interactive_required', retry: boolean]>([
+  ['ssh_keyboard_interactive_failed', true],
+  ['ssh_keyboard_interactive_required', false],
+])('after %s the user answers in place of the one-time password', async (code, retry) => {
+  const { id, answer } = await heldAttempt();
+  const second = Promise.withResolvers<ConnectResult>();
+  module.connect.mockReturnValueOnce(second.promise);
+  answer(refused(code, 'host'));
+  await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
+  const config = module.connect.mock.lastCall?.[0];
+  expect(config).toMatchObject({ otpEnabled: false, otpSecret: null });
+  const payload = { name: '', instruction: '', questions: ['Code: '], echos: [false] };
+  const requestId = config?.connectionRequestId ?? '';
+  events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
+  expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ challengeId: 'c', retry });
+  second.resolve(connected('native'));
+  await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
+});

@@ -1,0 +1,84 @@
+import { readFile, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { labWorksHere } from '../lab/lab.ts';
+import { type LabSessions, startLabSessions } from '../lab/lab-sessions.ts';
+import { platform } from '../platform/platform.ts';
+import { SFTPTransferCancelledError } from './sftp-transfers.ts';
+
+describe.runIf(labWorksHere)('transfers with a real server', () => {
+  let sessions: LabSessions;
+  let manager: LabSessions['manager'];
+  let local: string;
+
+  beforeAll(async () => {
+    for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+    sessions = await startLabSessions();
+    manager = sessions.manager;
+    local = `${platform().files.cacheDirectory}/copy`;
+    await writeFile(join(sessions.lab.folder, 'home/note'), 'some text');
+    await writeFile(join(sessions.lab.folder, 'home/large'), '');
+    await truncate(join(sessions.lab.folder, 'home/large'), 2 ** 32);
+  });
+  afterEach(() => sessions.destroyAll());
+  afterAll(() => sessions.close());
+
+  const openSession = () => sessions.connect({}, { purpose: 'sftp' });
+
+  test('a transfer is followed to its end, whatever that is', async () => {
+    const id = await openSession();
+    const download = manager.startSFTPDownload(id, '~/note', local, 'note');
+    expect(manager.getSFTPTransfer(download.id)).toMatchObject({ status: 'queued', sessionId: id });
+    await download.completion;
+    expect(await readFile(fileURLToPath(local), 'utf8')).toBe('some text');
+    expect(manager.getTransfersSnapshot()).toMatchObject([{ status: 'completed', transferred: 9, total: 9 }]);
+
+    const missing = manager.startSFTPDownload(id, '~/missing', local, 'missing');
+    await expect(missing.completion).rejects.toThrow('no such file');
+    const large = manager.startSFTPDownload(id, '~/large', local, 'large');
+    await vi.waitFor(() => expect(manager.getSFTPTransfer(large.id)?.transferred).toBeGreaterThan(0));
+    expect(await manager.cancelSFTPTransfer(large.id)).toBe(true);
+    await expect(large.completion).rejects.toThrow(SFTPTransferCancelledError);
+    expect(await manager.cancelSFTPTransfer(large.id)).toBe(false);
+    const statuses = () => manager.getTransfersSnapshot().map(({ status }) => status);
+    expect(statuses()).toEqual(['cancelled', 'failed', 'completed']);
+    manager.clearFinishedSFTPTransfer(missing.id);
+    expect(statuses()).toEqual(['cancelled', 'completed']);
+    manager.clearFinishedSFTPTransfers(id);
+    expect(statuses()).toEqual([]);
+  });
+
+  test('a session that the file browser has left ends after its work, unless it has become a terminal', async () => {
+    const id = await openSession();
+    const release = manager.acquireSFTPWorkLease(id);
+    const { completion } = manager.startSFTPDownload(id, '~/note', local, 'note');
+    manager.releaseSFTPSessionWhenIdle(id);
+    await completion;
+    expect(manager.getSession(id)).not.toBeNull();
+    manager.retainSFTPSession(id);
+    release();
+    expect(manager.getSession(id)).not.toBeNull();
+    manager.releaseSFTPSessionWhenIdle(id);
+    expect(manager.getSession(id)).toBeNull();
+
+    const reused = await openSession();
+    const finish = manager.acquireSFTPWorkLease(reused);
+    manager.releaseSFTPSessionWhenIdle(reused);
+    expect(manager.openHostSession(manager.getSession(reused)?.hostId ?? '')).toBe(reused);
+    finish();
+    manager.releaseSFTPSessionWhenIdle(reused);
+    expect(manager.getSession(reused)).toMatchObject({ purpose: 'terminal', status: 'connected' });
+  });
+
+  test('a restricted shell gives its files and no tools', async () => {
+    const terminal = await sessions.connect({ restrictedShell: true });
+    await expect(manager.getProcessOverview(terminal, 'cpu', 'desc', '')).rejects.toThrow('Restricted shell');
+    const files = await sessions.connect({ restrictedShell: true }, { purpose: 'sftp' });
+    expect((await manager.listSFTPDirectory(files, '~')).entries).toContainEqual(
+      expect.objectContaining({ name: 'note' }),
+    );
+    await manager.disconnect(files);
+    await expect(manager.listSFTPDirectory(files, '~')).rejects.toThrow('SSH session is not connected.');
+  });
+});

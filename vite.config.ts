@@ -5,6 +5,8 @@ export default defineConfig({
   plugins: [react()],
   build: {
     target: 'es2023',
+    // They know light-dark(). What the build would put in its place ignores a dark part of a light page.
+    cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
     // Nothing is inlined: the host allows no data addresses for scripts, and files are near.
     assetsInlineLimit: 0,
   },

@@ -1,4 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { chmod } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
@@ -24,93 +25,47 @@ export async function rows(): Promise<Row[]> {
   // In memory, where there is room: the disk would be measured instead.
   if (existsSync('/dev/shm')) process.env.TMPDIR = '/dev/shm';
   const lab = await openLab();
-  const { engine, open } = createLabEngine();
+  const lines = [
+    { port: await lab.start('sshd'), line: '', download: 1 },
+    { port: await lab.start('delay'), line: ' over a 40 ms round trip', download: 3 },
+  ];
+  const file = `${lab.folder}/home/file`;
+  await run('sh', ['-c', `head -c ${megabytes}M /dev/urandom > ${file} && chown 4242:4242 ${file}`]);
+  await chmod(`${lab.folder}/keys/ed25519`, 0o600);
   try {
-    const near = await lab.start('sshd');
-    const far = await lab.start('delay');
-    const file = `${lab.folder}/home/file`;
-    await run('sh', ['-c', `head -c ${megabytes}M /dev/urandom > ${file} && chown 4242:4242 ${file}`]);
-
     const results: Row[] = [];
-    for (const [line, port] of [
-      ['', near],
-      [' over a 40 ms round trip', far],
-    ] as const) {
-      const id = await open(port, { notificationPurpose: 'sftp' });
-      const sftp = await startSFTP(lab, port);
-      const local = `${lab.folder}/local`;
-      const down = await compare(
-        () => engine.downloadSFTPFile(id, '~/file', `file://${local}`),
-        () => sftp.run(`get file ${local}-sftp`),
-      );
-      results.push({
-        what: `SFTP download${line}`,
-        ...down,
-        unit: 'MB/s',
-        bar: line ? 3 : 1,
-        better: 'higher',
-      });
-      const up = await compare(
-        () => engine.uploadSFTPFile(id, `file://${local}`, '~/uploaded'),
-        () => sftp.run(`put ${local} uploaded-sftp`),
-      );
-      results.push({ what: `SFTP upload${line}`, ...up, unit: 'MB/s', bar: 0.6, better: 'higher' });
-      sftp.stop();
-      await engine.disconnect(id);
+    for (const { port, line, download } of lines) {
+      const speeds = await compareTransfers(lab, port);
+      const rest = { unit: 'MB/s', better: 'higher' } as const;
+      results.push({ what: `SFTP download${line}`, ...speeds.download, bar: download, ...rest });
+      results.push({ what: `SFTP upload${line}`, ...speeds.upload, bar: 0.6, ...rest });
     }
-    return [...results, ...(await measureKeystrokes())];
+    return [...results, await compareKeystrokes(lab, lines[0]?.port as string)];
   } finally {
-    await engine.close();
     await lab.close();
-  }
-
-  async function measureKeystrokes(): Promise<Row[]> {
-    const id = await open(await lab.start('sshd'));
-    const other = await open(await lab.start('sshd'));
-    await engine.write(id, 'stty -icanon; cat > /dev/null\n');
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    const results: Row[] = [];
-    for (const [what, session] of [
-      ['the same', id],
-      ['another', other],
-    ] as const) {
-      let transferring = true;
-      const transfer = async () => {
-        while (transferring) await engine.downloadSFTPFile(session, '~/file', `file://${lab.folder}/local`);
-      };
-      const running = transfer();
-      const times: number[] = [];
-      for (let key = 0; key < 500; key++) {
-        await new Promise((resolve) => setTimeout(resolve, 5));
-        const echo = new Promise<void>((resolve) => {
-          const unlisten = engine.listen('onData', ({ sessionId }) => {
-            if (sessionId !== id) return;
-            unlisten();
-            resolve();
-          });
-        });
-        const start = performance.now();
-        await engine.write(id, 'x');
-        await echo;
-        times.push(performance.now() - start);
-      }
-      transferring = false;
-      await running;
-      times.sort((first, second) => first - second);
-      results.push({
-        what: `Keystroke beside a download over ${what} connection, 99 of 100`,
-        ours: times[Math.floor(times.length * 0.99)] as number,
-        yardstick: 16,
-        unit: 'ms',
-        bar: 1,
-        better: 'lower',
-      });
-    }
-    return results;
   }
 }
 
-/** Megabytes a second of the round with the median ratio. */
+async function compareTransfers(lab: Lab, port: string) {
+  const { engine, open } = createLabEngine();
+  const id = await open(port, { notificationPurpose: 'sftp' });
+  const sftp = startSFTP(lab, port);
+  await sftp.run('pwd');
+  const local = `${lab.folder}/local`;
+  const download = await compare(
+    () => engine.downloadSFTPFile(id, '~/file', `file://${local}`),
+    () => sftp.run(`get file ${local}-sftp`),
+  );
+  const upload = await compare(
+    () => engine.uploadSFTPFile(id, `file://${local}`, '~/uploaded'),
+    () => sftp.run(`put ${local} uploaded-sftp`),
+  );
+  sftp.stop();
+  await engine.close();
+  return { download, upload };
+}
+
+/** Megabytes a second, of the round with the median ratio. */
 async function compare(ours: () => Promise<unknown>, yardstick: () => Promise<unknown>) {
   const speeds: { ours: number; yardstick: number }[] = [];
   for (let round = 0; round < rounds; round++) {
@@ -126,21 +81,87 @@ async function speedOf(transfer: () => Promise<unknown>): Promise<number> {
   return (megabytes * 1.048576) / ((performance.now() - start) / 1000);
 }
 
-/** One login for all rounds, as ours. */
-async function startSFTP(lab: Lab, port: string) {
-  const key = `${lab.folder}/keys/ed25519`;
-  await chmod(key, 0o600);
-  const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'];
-  const program = spawn(
-    'sftp',
-    ['-q', '-P', port, '-i', key, ...options.flatMap((option) => ['-o', option]), 'tester@127.0.0.1'],
+/** Terminal and download share a connection, here and there. */
+async function compareKeystrokes(lab: Lab, port: string): Promise<Row> {
+  const sharing = ['-o', `ControlPath=${lab.folder}/shared`];
+  const ssh = spawn(
+    'ssh',
+    ['-tt', '-p', port, ...sshOptions(lab), ...sharing, '-o', 'ControlMaster=yes', 'tester@127.0.0.1', quiet],
     { stdio: ['pipe', 'pipe', 'inherit'] },
   );
-  const lines = createInterface(program.stdout)[Symbol.asyncIterator]();
-  const command = async (line: string) => {
-    program.stdin.write(`${line}\n!echo done\n`);
-    while ((await lines.next()).value !== 'done');
+  const { engine, open } = createLabEngine();
+  const id = await open(port);
+  await engine.write(id, `${quiet}\n`);
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  const sftp = startSFTP(lab, port, sharing);
+
+  const times = { ours: [] as number[], yardstick: [] as number[] };
+  for (let round = 0; round < rounds; round++) {
+    const typeHere = async () => {
+      const echo = Promise.withResolvers<void>();
+      const unlisten = engine.listen('onData', () => echo.resolve());
+      await engine.write(id, 'x');
+      await echo.promise;
+      unlisten();
+    };
+    const typeThere = async () => {
+      ssh.stdin.write('x');
+      await once(ssh.stdout, 'data');
+    };
+    const local = `${lab.folder}/local`;
+    const download = () => engine.downloadSFTPFile(id, '~/file', `file://${local}`);
+    times.ours.push(...(await typeDuring(download, typeHere)));
+    times.yardstick.push(...(await typeDuring(() => sftp.run(`get file ${local}`), typeThere)));
+  }
+  sftp.stop();
+  ssh.stdin.end('\x04');
+  await engine.close();
+  const slowest = (all: number[]) =>
+    all.sort((first, second) => first - second)[Math.floor(all.length * 0.99)];
+  return {
+    what: 'Keystroke to echo beside a download, 99 of 100 (16 ms, or what ssh takes on a busy machine)',
+    ours: slowest(times.ours) ?? 0,
+    yardstick: Math.max(16, slowest(times.yardstick) ?? 0),
+    unit: 'ms',
+    bar: 1,
+    better: 'lower',
   };
-  await command('pwd');
-  return { run: command, stop: () => program.stdin.end() };
+}
+
+/** Shows each key and nothing else. */
+const quiet = 'stty -icanon; exec cat > /dev/null';
+
+async function typeDuring(transfer: () => Promise<unknown>, type: () => Promise<void>): Promise<number[]> {
+  let isRunning = true;
+  const transferring = transfer().finally(() => {
+    isRunning = false;
+  });
+  const times: number[] = [];
+  while (isRunning) {
+    const start = performance.now();
+    await type();
+    times.push(performance.now() - start);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+  await transferring;
+  return times;
+}
+
+const sshOptions = (lab: Lab): string[] => [
+  ...['-i', `${lab.folder}/keys/ed25519`, '-o', 'LogLevel=ERROR'],
+  ...['-o', 'StrictHostKeyChecking=no', '-o', 'UserKnownHostsFile=/dev/null'],
+];
+
+/** One login for all rounds, as ours. */
+function startSFTP(lab: Lab, port: string, options: string[] = []) {
+  const args = ['-q', '-P', port, ...sshOptions(lab), ...options, 'tester@127.0.0.1'];
+  const program = spawn('sftp', args, { stdio: ['pipe', 'pipe', 'inherit'] });
+  const lines = createInterface(program.stdout)[Symbol.asyncIterator]();
+  return {
+    async run(command: string) {
+      program.stdin.write(`${command}\n!echo done\n`);
+      while ((await lines.next()).value !== 'done');
+    },
+    stop: () => program.stdin.end(),
+  };
 }

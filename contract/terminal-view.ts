@@ -2,7 +2,7 @@ import type { TerminalSize } from './terminal-size.ts';
 
 /** Any property may change while the view lives, without loss of screen or scrollback. */
 export interface TerminalViewProperties {
-  /** Hidden views keep their grid and go on drawing, but leave the GPU to the shown one. */
+  /** Hidden views keep their grid and take in all output, but nothing is painted and the GPU is left to the shown one. */
   shown: boolean;
   /** True only for the shown view of a connected session. */
   editable: boolean;
@@ -70,6 +70,18 @@ export interface TerminalViewEvents {
   onDirectionGesture(gesture: DirectionGesture): void;
   /** "changed" comes before the `onResize` that it causes, and "ended" always comes last. */
   onFontSizeChange(change: { phase: 'changed' | 'ended'; fontSize: number }): void;
+  /** After a long press. Null: it is over. The system's own menu serves the mouse. */
+  onTouchSelection(selection: TerminalSelection | null): void;
+}
+
+/** In pixels of the view, which may end before the selection does. */
+export interface TerminalSelection {
+  /** Empty where there was nothing to select. */
+  text: string;
+  /** The middle. */
+  x: number;
+  top: number;
+  bottom: number;
 }
 
 /** A drag that sends cursor keys. Always finishes with "ended" or "cancelled". */
@@ -94,6 +106,7 @@ export interface TerminalViewCommands {
   refreshLayout(): Promise<void>;
   /** Reads the clipboard and hands its text to `onInput`. */
   paste(): Promise<void>;
+  clearSelection(): Promise<void>;
   /** Each modifier applies to the next typed key only. */
   setControlModifier(on: boolean): Promise<void>;
   setShiftModifier(on: boolean): Promise<void>;

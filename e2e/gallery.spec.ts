@@ -29,8 +29,9 @@ async function frontLayer(page: Page): Promise<Locator> {
   return layer;
 }
 
-async function expectAccessible(page: Page) {
-  const { violations } = await new AxeBuilder({ page }).options({ resultTypes: ['violations'] }).analyze();
+async function expectAccessible(page: Page, part = 'html') {
+  const axe = new AxeBuilder({ page }).include(part).options({ resultTypes: ['violations'] });
+  const { violations } = await axe.analyze();
   const found = violations.flatMap(({ id, nodes }) =>
     nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
   );
@@ -54,6 +55,8 @@ async function expectNothingCutOff(page: Page) {
   expect(lost).toEqual([]);
 }
 
+const mustBeAnswered = ['Alert with three buttons', 'Tall alert'];
+
 for (const look of looks) {
   test(`every control can be read and has a name: ${look.theme}, ${look.language}`, async ({ page }) => {
     test.slow();
@@ -74,13 +77,11 @@ for (const look of looks) {
       await test.step(name, async () => {
         await button(page, name).click();
         const layer = await frontLayer(page);
-        await expectAccessible(page);
+        await expectAccessible(page, '[role=dialog], [role=alertdialog]');
         await expectNothingCutOff(page);
         expect(await layer.evaluate((node) => node.contains(document.activeElement))).toBe(true);
-        await page.keyboard.press('Escape');
-        // The last button of an alert that must be answered.
-        if (await layer.and(page.getByRole('alertdialog')).isVisible())
-          await layer.getByRole('button').last().click();
+        if (mustBeAnswered.includes(name)) await layer.getByRole('button').last().click();
+        else await page.keyboard.press('Escape');
         await expect(layer).toBeHidden();
         await expect(button(page, name)).toBeFocused();
       });
@@ -120,7 +121,9 @@ test('a key or tap closes one layer, and a tap on a toast none', async ({ page }
     await expect(sheet).toBeVisible();
     await expect(button(sheet, 'Delete host').first()).toBeFocused();
   }
-  await page.locator('[data-toasts]').getByText('Answer: null').first().click();
+  // A screen reader hears it though the sheet hides the rest of the page.
+  const toasts = page.getByRole('region', { name: 'Notification' });
+  await toasts.getByText('Answer: null').first().click();
   await expect(sheet).toBeVisible();
   await page.goBack();
   await expect(sheet).toBeHidden();

@@ -27,7 +27,7 @@ test('the page waits for a lost host, and begins anew with a restarted one', asy
   const host = await startApp(dataFolder);
   const page = await context.newPage();
   await page.goto(host.address);
-  await page.getByRole('button', { name: 'Add host' }).first().click();
+  await page.getByRole('button', { name: 'Add host', exact: true }).first().click();
   await field(page, 'Name').fill('kept');
   await host.stop();
   await expect(page.getByText('Reconnecting…')).toBeVisible();
@@ -44,7 +44,7 @@ test('the page waits for a lost host, and begins anew with a restarted one', asy
 test('the page asks before it is left while a session lives', async ({ page }) => {
   const silent = createServer().listen(0, '127.0.0.1');
   await once(silent, 'listening');
-  await page.getByRole('button', { name: 'Add host' }).first().click();
+  await page.getByRole('button', { name: 'Add host', exact: true }).first().click();
   await field(page, 'Name').fill('silent');
   await field(page, 'Host').fill('127.0.0.1');
   await field(page, 'Port').fill(String((silent.address() as AddressInfo).port));

@@ -1,45 +1,115 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
 import { expect, test } from './app.ts';
+import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
-// The way that every user goes first: from an empty library to a command on a real server.
+// The way that every user goes first: from an empty library to a command on a real server, and what may stand in it.
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 
+// One after the other: they share the servers.
+test.describe.configure({ mode: 'default' });
+
 let lab: Lab;
+/** Of the server that always runs. */
 let port: string;
+/** Of one that its test ends and replaces. */
+let mortalPort: string;
 
 // Starting a server takes its time on a loaded machine.
-test.setTimeout(90_000);
+test.setTimeout(120_000);
 test.beforeAll(async () => {
   lab = await openLab();
   port = await lab.start('sshd');
+  mortalPort = await lab.start('sshd.mortal');
 });
 test.afterAll(() => lab.close());
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 
-async function addHost(page: Page, { at = port, password = 'pw-1' } = {}) {
-  await button(page, 'Add host').first().click();
-  await field(page, 'Name').fill('Lab');
-  await field(page, 'Host').fill('127.0.0.1');
-  await field(page, 'Port').fill(at);
-  await field(page, 'Username').fill('tester');
-  await field(page, 'Password').fill(password);
-  await button(page, 'Save').click();
+/** Types a sum and waits for the shell's answer, which no echo can be taken for. */
+async function expectShell(page: Page, sum: number) {
+  const rows = shownRows(page);
+  await expect(rows).toHaveText(/\$\s*$/, { timeout: 20_000 });
+  await page.keyboard.type(`echo sum=$((${sum}+1))\n`);
+  await expect(rows).toContainText(`sum=${sum + 1}`);
 }
 
-const terminalText = (page: Page) => page.locator('.xterm-accessibility, .xterm-rows').first();
+test('a saved host gives a live shell, which a reload asks for and brings back', async ({ page }) => {
+  await addHost(page, port);
+  await openHost(page);
+  await trustServer(page);
+  await expectShell(page, 41);
 
-test('a saved host gives a live shell, also after a reload', async ({ page }) => {
-  page.on('dialog', (dialog) => dialog.accept());
-  await addHost(page);
-  await page.getByText('Lab', { exact: true }).click();
-  await page.screenshot({ path: `/tmp/lead/${test.info().project.name}-hostkey.png` });
-  await button(page, 'Trust the server fingerprint and connect').click();
-  await page.waitForTimeout(2000);
-  await page.keyboard.type('echo $((6*7))-done\n');
-  await page.waitForTimeout(1000);
-  await page.screenshot({ path: `/tmp/lead/${test.info().project.name}-shell.png` });
-  await expect(terminalText(page)).toContainText('42-done');
+  const question = page.waitForEvent('dialog');
+  const reloaded = page.reload();
+  await (await question).accept();
+  await reloaded;
+  await expectShell(page, 76);
+
+  await page.keyboard.type('exit\n');
+  await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible();
+});
+
+test('a wrong password is asked for again', async ({ page }) => {
+  await addHost(page, port, 'wrong');
+  await openHost(page);
+  await trustServer(page);
+  const login = page.getByRole('dialog', { name: 'Enter SSH password' });
+  await expect(login.getByRole('alert')).toContainText('was not accepted');
+  await login.getByLabel('Password', { exact: true }).fill('pw-1');
+  await login.getByRole('button', { name: 'Submit authentication information and connect' }).click();
+  await expectShell(page, 10);
+});
+
+test('a lost server is told and reached again, and another key in its place asks first', async ({ page }) => {
+  await addHost(page, mortalPort);
+  await openHost(page);
+  await trustServer(page);
+  await expectShell(page, 10);
+
+  await lab.stop('sshd.mortal');
+  await expect(page.getByText('Connection closed', { exact: true })).toBeVisible();
+  await lab.start('sshd.mortal', { port: Number(mortalPort) });
+  await expectShell(page, 20);
+
+  await lab.stop('sshd.mortal');
+  await lab.start('sshd.other', { port: Number(mortalPort) });
+  const warning = page.getByRole('dialog', { name: 'Server fingerprint changed' });
+  await expect(warning).toContainText('Previous SHA256 fingerprint', { timeout: 30_000 });
+  await warning
+    .getByRole('button', { name: 'I verified it; replace the server fingerprint and reconnect' })
+    .click();
+  await expectShell(page, 30);
+});
+
+test('the Sessions tab leads back to a terminal, ends it and remembers its host', async ({ page }) => {
+  const isWide = test.info().project.name === 'wide';
+  await openShell(page, port);
+  await page.keyboard.type('echo left $((40+2))\n');
+  await expect(shownRows(page)).toContainText('left 42');
+  await button(page, 'Back').click();
+  await page.getByRole('navigation').getByRole('button', { name: 'Sessions' }).click();
+
+  await button(page, isWide ? 'Open active terminal' : 'Open session Lab').click();
+  await expect(shownRows(page)).toContainText('left 42');
+  await button(page, 'Back').click();
+
+  await button(page, 'Disconnect from Lab').click();
+  await expect(page.getByText('Active sessions')).toBeHidden();
+  await button(page, isWide ? 'Reconnect' : 'Reconnect to Lab').click();
+  await expectShell(page, 50);
+  await page.keyboard.type('exit\n');
+
+  await button(page, 'Clear recent connections').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Clear' }).click();
+  await expect(page.getByText('No sessions yet')).toBeVisible();
+});
+
+test('a refused port is explained', async ({ page }) => {
+  await addHost(page, 1);
+  await openHost(page);
+  const failure = page.getByRole('alert').filter({ hasText: 'Connection failed' });
+  await expect(failure).toContainText('The server refused the connection.');
+  await failure.getByRole('button', { name: 'Back to hosts' }).click();
+  await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible();
 });

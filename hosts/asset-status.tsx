@@ -1,13 +1,28 @@
+import { Spinner } from '../ui/controls/spinner.tsx';
 import { Text } from '../ui/controls/text.tsx';
 import { useTranslation } from '../ui/language/use-translation.ts';
 import styles from './asset-status.module.css';
 
-/** Stands above a list that could not be loaded again and shows what was there before. */
-export function AssetStatus({ onRetry }: { onRetry: () => void }) {
+interface AssetStatusProps {
+  /** It loads once more; else that has failed. */
+  isUpdating?: boolean;
+  onRetry: () => void;
+}
+
+/** Stands above a list that shows what was there before. */
+export function AssetStatus({ isUpdating = false, onRetry }: AssetStatusProps) {
   const { t } = useTranslation('hosts');
+  if (isUpdating) {
+    return (
+      <div className={styles.status} role="status">
+        <Spinner size={14} />
+        <Text className={styles.text}>{t('status.updating')}</Text>
+      </div>
+    );
+  }
   return (
     <div className={styles.status} role="status">
-      <Text className={styles.text}>{t('status.updateFailed')}</Text>
+      <Text className={`${styles.text} ${styles.failed}`}>{t('status.updateFailed')}</Text>
       <button type="button" className={styles.retry} onClick={onRetry}>
         {t('status.retry')}
       </button>

@@ -10,7 +10,7 @@ export const exampleHosts = (count: number, credentials: SyncedCredential[] = []
     return {
       id: `host-${index}`,
       name: `web-${index}.example`,
-      address: `10.0.${index >> 8}.${index & 255}`,
+      address: `127.0.${index >> 8}.${index & 255}`,
       port: 22,
       protocol: 'ssh',
       username: 'root',

@@ -15,9 +15,13 @@ export function createModuleRegistry(
       ...hostCalls(connection, name, offered as never[]),
       ...Object.fromEntries(Object.entries(atOnce).filter(([operation]) => offered.includes(operation))),
       ...(name === 'VelmoraSSH' && { listen: connection.listen.bind(connection, name) }),
-      // Only the page has the system's share sheet.
       ...(name === 'VelmoraFiles' && {
+        // Only the page has the system's share sheet.
         shareDownload: (uri: string, title: string) => device.share.file(title, uri, ''),
+        // A host without a screen has no apps; the page's system may have one that takes the file.
+        ...(!(offered as string[]).includes('openFile') && {
+          openFile: (uri: string, mimeType = '') => device.share.file(fileName(uri), uri, mimeType),
+        }),
       }),
     };
   };
@@ -28,6 +32,8 @@ export function createModuleRegistry(
   } as unknown as NativeModules;
   return { find: (name) => handles[name] };
 }
+
+const fileName = (uri: string): string => decodeURIComponent(uri.slice(uri.lastIndexOf('/') + 1));
 
 /** The app doesn't await these, so nothing can wait for the host here. */
 function callsAnsweredAtOnce(connection: HostConnection) {

@@ -4,7 +4,7 @@ import { useManagedSSHSessions } from '../terminal/use-managed-sessions.ts';
 import { PageLoadingState } from '../ui/controls/page-loading-state.tsx';
 import { Screen } from '../ui/controls/screen.tsx';
 import { useTranslation } from '../ui/language/use-translation.ts';
-import { canOpen, navigation } from '../ui/navigation/navigation.ts';
+import { navigation } from '../ui/navigation/navigation.ts';
 
 /** Where a link to the app's terminal arrives; it leads on at once. */
 export default function ActiveTerminalScreen() {
@@ -13,7 +13,7 @@ export default function ActiveTerminalScreen() {
 
   useEffect(() => {
     if (session) navigation.dismissTo('/terminal', { sessionId: session.id, hostId: session.hostId });
-    else navigation.dismissTo(canOpen('/sessions') ? '/sessions' : '/');
+    else navigation.dismissTo('/sessions');
   }, [session]);
 
   return (

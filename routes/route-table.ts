@@ -5,21 +5,24 @@ import type { Route } from '../ui/navigation/routes.ts';
 /** Every screen of the app. One that is still planned gets its file here, and with it the ways that lead there. */
 export const routeTable: Record<Path, Route> = {
   '/': { load: () => import('./(tabs)/index.tsx') },
-  '/sessions': planned('navigation:tabs.sessions'),
-  '/more': planned('navigation:tabs.more'),
+  '/sessions': { load: () => import('./(tabs)/sessions.tsx') },
+  '/more': {
+    load: () => import('./(tabs)/more.tsx'),
+    leadsTo: ['/account', '/credentials', '/snippets', '/network-proxies', '/port-forwarding', '/settings'],
+  },
 
   '/terminal': { load: () => import('./terminal.tsx') },
   '/host-form': { load: () => import('./host-form.tsx') },
 
-  '/host-groups': planned('hosts:groupManagement.title'),
-  '/host-group-form': planned('hosts:groupManagement.createTitle'),
-  '/credentials': planned('credentials:title'),
-  '/credential-form': planned('credentials:title'),
-  '/network-proxies': planned('networkProxies:title'),
-  '/snippets': planned('snippets:title'),
-  '/snippet-form': planned('snippets:form.addTitle'),
-  '/snippet-groups': planned('snippets:groupManagement.title'),
-  '/snippet-group-form': planned('snippets:groupManagement.createTitle'),
+  '/host-groups': { load: () => import('./host-groups.tsx') },
+  '/host-group-form': { load: () => import('./host-group-form.tsx') },
+  '/credentials': { load: () => import('./credentials.tsx') },
+  '/credential-form': { load: () => import('./credential-form.tsx') },
+  '/network-proxies': { load: () => import('./network-proxies.tsx') },
+  '/snippets': { load: () => import('./snippets.tsx') },
+  '/snippet-form': { load: () => import('./snippet-form.tsx') },
+  '/snippet-groups': { load: () => import('./snippet-groups.tsx') },
+  '/snippet-group-form': { load: () => import('./snippet-group-form.tsx') },
 
   '/sftp': planned('hosts:actions.sftp'),
   '/port-forwarding': planned('tools:portForwarding.title'),

@@ -1,73 +1,48 @@
-import { Unplug } from 'lucide-react';
-import { useEffect, useRef } from 'react';
-import { sshSessionManager } from '../session/session-manager.ts';
-import { IconButton } from '../ui/controls/icon-button.tsx';
+import { useRef } from 'react';
 import { useKeyboardOverlap } from '../ui/controls/keyboard-overlap.ts';
-import { NavigationBar } from '../ui/controls/navigation-bar.tsx';
 import { Screen } from '../ui/controls/screen.tsx';
 import { confirmExternalLink } from '../ui/external-pages/confirm-external-link.ts';
-import { useTranslation } from '../ui/language/use-translation.ts';
-import { navigation } from '../ui/navigation/navigation.ts';
 import { useIsFocused, useParameters } from '../ui/navigation/screen.tsx';
-import { TerminalConnectionOverlay } from './terminal-connection-overlay.tsx';
-import { TerminalConnectionStatus } from './terminal-connection-status.tsx';
-import { TerminalKeyRow } from './terminal-key-row.tsx';
-import type { TerminalViewHandle } from './terminal-native-view.tsx';
+import { TerminalConnectionOverlay } from './connection/terminal-connection-overlay.tsx';
+import { TerminalLatencyIndicator } from './connection/terminal-latency-indicator.tsx';
+import { useTerminalSession } from './connection/use-terminal-session.ts';
+import { TerminalDock } from './dock/terminal-dock.tsx';
+import { useTerminalInteractions } from './interaction/use-terminal-interactions.ts';
+import { TerminalSessionStack } from './surface/terminal-session-stack.tsx';
+import { terminalColors } from './terminal-colors.ts';
 import styles from './terminal-screen.module.css';
-import { TerminalSessionSurface } from './terminal-session-surface.tsx';
-import { useTerminalKeys } from './use-terminal-keys.ts';
-import { useTerminalSession } from './use-terminal-session.ts';
+import { useTerminalThemeSettings } from './use-terminal-preferences.ts';
+import { useResolvedTerminalTheme } from './use-terminal-theme.ts';
 
-/** One session, in the colours of the terminal. It goes on running when the screen is left. */
+/** One session at a time, in the colours of the terminal. All of them go on running when the screen is left. */
 export function TerminalScreen() {
-  const { t } = useTranslation('sessions');
-  const isFocused = useIsFocused();
-  const controller = useTerminalSession(useParameters<'/terminal'>());
-  const { session, connectionState, title } = controller;
-  const isConnected = connectionState === 'connected';
+  const session = useTerminalSession(useParameters<'/terminal'>());
+  const interactions = useTerminalInteractions(session);
+  const { showLatency } = useTerminalThemeSettings().preferences;
+  const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
-  const terminal = useRef<TerminalViewHandle>(null);
-  const { keys, ...keyEvents } = useTerminalKeys(session?.id, terminal);
-
-  // At the beginning too: a sheet that asks for the login gives the focus back to where it was before.
-  const isAlive = isConnected || connectionState === 'connecting';
-  const focusedState = isFocused && session && isAlive ? connectionState : null;
-  useEffect(() => {
-    if (focusedState) void terminal.current?.view.focus();
-  }, [focusedState]);
+  const { connectionState, managedSession } = session;
+  const isConnected = connectionState === 'connected';
 
   return (
-    <Screen ref={page} className={styles.screen} style={{ paddingBottom: useKeyboardOverlap(page) }}>
-      <NavigationBar
-        title={title}
-        titleAccessory={session && <TerminalConnectionStatus session={session} />}
-        onBack={navigation.back}
-        action={
-          session &&
-          isConnected && (
-            <IconButton
-              icon={Unplug}
-              appearance="plain"
-              accessibilityLabel={t('actions.closeConnectionTo', { name: title })}
-              onClick={() => sshSessionManager.disconnect(session.id)}
-            />
-          )
-        }
-      />
+    <Screen ref={page} style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}>
       <div className={styles.terminal}>
-        {session && (
-          <TerminalSessionSurface
-            key={session.id}
-            ref={terminal}
-            session={session}
-            active={isFocused}
-            onOpenLink={({ link }) => confirmExternalLink(link)}
-            {...keyEvents}
-          />
-        )}
-        <TerminalConnectionOverlay {...controller} />
+        <TerminalSessionStack
+          activeSessionId={session.sessionId}
+          screenFocused={useIsFocused()}
+          onInput={(id, text) => interactions.handleTerminalInput(id, text)}
+          onCursorKeyMode={(id, mode) => interactions.handleCursorKeyMode(id, mode)}
+          onOpenLink={(_, link) => confirmExternalLink(link)}
+          onRegisterHandle={(id, handle) => interactions.registerTerminalHandle(id, handle)}
+        />
+        <TerminalConnectionOverlay session={session} colors={colors} />
+        <TerminalLatencyIndicator
+          latency={isConnected && showLatency ? (managedSession?.latency ?? null) : null}
+        />
       </div>
-      {isConnected && <TerminalKeyRow {...keys} />}
+      {(isConnected || connectionState === 'disconnected') && (
+        <TerminalDock session={session} interactions={interactions} />
+      )}
     </Screen>
   );
 }

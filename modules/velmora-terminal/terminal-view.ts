@@ -13,9 +13,10 @@ import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encod
 import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';
 import { followSoftKeyboard } from './soft-keyboard.ts';
 import { drawWithGPU, prepareGPU } from './terminal-gpu.ts';
+import { TerminalPainting } from './terminal-painting.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
-import { onUserInput, setVisible, writeAtOnce } from './xterm-internals.ts';
+import { onUserInput, writeAtOnce } from './xterm-internals.ts';
 
 /** Changes of size within this time count as one, in milliseconds: a keyboard slides in over many frames. */
 const resizeDelay = 80;
@@ -26,6 +27,7 @@ export class TerminalView implements TerminalViewCommands {
   readonly opened: Promise<void>;
   private readonly element = document.createElement('div');
   private readonly terminal: Terminal;
+  private readonly painting: TerminalPainting;
   private events: Partial<TerminalViewEvents>;
   private readonly end = new AbortController();
   private readonly modifiers: KeyModifiers = { control: false, alt: false, shift: false };
@@ -60,6 +62,7 @@ export class TerminalView implements TerminalViewCommands {
       windowOptions: {},
       linkHandler: { activate: openLink },
     });
+    this.painting = new TerminalPainting(this.terminal);
     this.terminal.loadAddon(new WebLinksAddon(openLink));
     this.terminal.loadAddon(new Unicode11Addon());
     this.terminal.unicode.activeVersion = '11';
@@ -81,6 +84,7 @@ export class TerminalView implements TerminalViewCommands {
 
   dispose(): void {
     this.end.abort();
+    this.painting.show(false);
     this.stopDrawingWithGPU();
     this.terminal.dispose();
     this.element.remove();
@@ -143,6 +147,7 @@ export class TerminalView implements TerminalViewCommands {
   }
 
   private draw(text: string, drawn: () => void): void {
+    this.painting.expect(text.length);
     writeAtOnce(this.terminal);
     this.terminal.write(text, () => {
       this.reportCursorKeyMode();
@@ -184,7 +189,7 @@ export class TerminalView implements TerminalViewCommands {
     if (this.end.signal.aborted) return;
     const { shown, editable } = this.properties;
     this.element.classList.toggle(styles.hidden ?? '', !shown);
-    setVisible(this.terminal, shown);
+    this.painting.show(shown);
     this.terminal.options = { ...optionsOf(this.properties), fontSize: this.fontSize };
     if (this.terminal.textarea) this.terminal.textarea.readOnly = !editable;
     if (shown) this.stopGPU ??= drawWithGPU(this.terminal, () => this.fit());

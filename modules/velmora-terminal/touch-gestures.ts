@@ -74,6 +74,8 @@ export function followTouches(element: HTMLElement, actions: TouchActions): Unli
         const moved = Math.hypot(event.clientX - began.clientX, event.clientY - began.clientY);
         if (moved < tapSlop) return;
         begin('drag');
+        // The text stays below the finger.
+        actions.drag(began);
       }
       if (gesture === 'drag') actions.drag(event);
       else if (gesture === 'hold') actions.dragHeld(event);

@@ -44,7 +44,7 @@ interface Presentation {
 }
 
 interface ModalFrameProps extends Omit<AppModalProps, 'visible' | 'dismissible' | 'onClose'>, Presentation {
-  finalFocus: () => HTMLElement | true;
+  finalFocus: () => HTMLElement | boolean;
 }
 
 /** Mounted only while the layer can be seen. */

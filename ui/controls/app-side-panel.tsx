@@ -48,7 +48,7 @@ export function AppSidePanel({
     return () => {
       release();
       const opener = findOpener();
-      if (opener !== true) opener.focus({ preventScroll: true });
+      if (typeof opener !== 'boolean') opener.focus({ preventScroll: true });
     };
   }, [visible]);
 

@@ -1,6 +1,5 @@
 import { posix } from 'node:path';
 import { type Failure, failureWords } from '../../../contract/failure.ts';
-import { isDirectory } from './attributes.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
@@ -53,17 +52,13 @@ function codeNamedIn(message: string): FileFailureCode | undefined {
 }
 
 async function findCause(sftp: SFTPClient, path: string, isNew: boolean): Promise<FileFailureCode | null> {
-  const folder = posix.dirname(path);
-  const [file, parent, disk] = await Promise.allSettled([
-    sftp.lstat(path),
-    sftp.stat(folder),
-    sftp.inspectDisk(folder),
+  const [file, disk] = await Promise.all([
+    sftp.lstat(path).catch(() => null),
+    sftp.inspectDisk(posix.dirname(path)).catch(() => null),
   ]);
-  if (isNew && file.status === 'fulfilled') return 'EEXIST';
-  if (parent.status === 'fulfilled' && !isDirectory(parent.value)) return 'ENOTDIR';
-  if (disk.status === 'rejected' || !disk.value) return null;
-  if (disk.value.isReadOnly) return 'EROFS';
-  return disk.value.freeBytes < leastSpace ? 'ENOSPC' : null;
+  if (isNew && file) return 'EEXIST';
+  if (disk?.isReadOnly) return 'EROFS';
+  return disk && disk.freeBytes < leastSpace ? 'ENOSPC' : null;
 }
 
 /** A failure of this machine's own files, which names the file in its message. */

@@ -24,19 +24,27 @@ export async function replaceFile(
   }
 
   const draft = posix.join(posix.dirname(path), `.${randomUUID()}.velmora-draft`);
-  const file = await openDraft(sftp, path, draft, old);
-  if (!file) return overwrite(sftp, path, write);
+  let file: OpenFile | null = null;
+  let isComplete = false;
   try {
+    file = await openDraft(sftp, path, draft, old);
+    if (!file) return await overwrite(sftp, path, write);
     await explained(sftp, path, write(file));
     if (old) {
       await file.flush();
       if (old.mode !== undefined) await file.setAttributes({ mode: old.mode });
     }
     await file.close();
+    isComplete = true;
     await explained(sftp, path, putInPlace(sftp, draft, path, old !== null), { isNew: !old });
   } catch (error) {
-    await file.close().catch(() => {});
-    await sftp.remove(draft).catch(() => leftovers.add(draft));
+    await file?.close().catch(() => {});
+    // Also where opening it has failed: the answer alone may have been lost.
+    await sftp.remove(draft).catch(() => {
+      // Without a replacement in one step, the old file may be out of its place by now.
+      const isNeeded = isComplete && !sftp.replace;
+      if (!sftp.isOpen() && !isNeeded) leftovers.add(draft);
+    });
     throw error;
   }
 }
@@ -72,7 +80,7 @@ async function openDraft(
 async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken: boolean): Promise<void> {
   if (!isTaken) return sftp.rename(draft, path);
   if (sftp.replace) return sftp.replace(draft, path);
-  // Broken off here, both contents are still there, one of them under another name.
+  // Broken off in between, both contents are still there under other names.
   const old = `${draft}-old`;
   await sftp.rename(path, old);
   try {

@@ -1,0 +1,31 @@
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { WebSocketServer } from 'ws';
+import { createHostCore } from '../host/create-host-core.ts';
+import { createLinkServer } from '../host/link-server.ts';
+import { connectToHost } from '../platform/link/connect-to-host.ts';
+
+/** The host's services over a real link, in one process: what a page gets, without a page. */
+export async function openLinkedHost(dataFolder?: string) {
+  const folder = dataFolder ?? (await mkdtemp(join(tmpdir(), 'velmora-bench-')));
+  const core = await createHostCore({ dataFolder: folder });
+  const link = createLinkServer(core);
+  const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 }).on('connection', link.accept);
+  await once(sockets, 'listening');
+  const connection = await connectToHost({
+    url: `ws://127.0.0.1:${(sockets.address() as AddressInfo).port}`,
+  });
+  return {
+    connection,
+    async close() {
+      connection.close();
+      await link.close();
+      sockets.close();
+      await core.close();
+      if (!dataFolder) await rm(folder, { recursive: true });
+    },
+  };
+}

@@ -1,0 +1,36 @@
+import { expect, type Page } from '@playwright/test';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+
+/** What the terminal in front shows. */
+export const shownRows = (page: Page) => page.locator('[data-active=true] .xterm-rows');
+
+/** A server of the lab, under the name "Lab". */
+export async function addHost(page: Page, port: number | string, password = 'pw-1'): Promise<void> {
+  await button(page, 'Add host or group').click();
+  await button(page, 'Add host').last().click();
+  await field(page, 'Name').fill('Lab');
+  await field(page, 'Host').fill('127.0.0.1');
+  await field(page, 'Port').fill(String(port));
+  await field(page, 'Username').fill('tester');
+  await field(page, 'Password').fill(password);
+  await button(page, 'Save').click();
+}
+
+/** From an empty library to the prompt. */
+export async function openShell(page: Page, port: number | string): Promise<void> {
+  await addHost(page, port);
+  await openHost(page);
+  await trustServer(page);
+  await expect(shownRows(page)).toContainText('$', { timeout: 15_000 });
+}
+
+export const trustServer = (page: Page) => button(page, 'Trust the server fingerprint and connect').click();
+
+/** A session that lives is shown again. In a wide window the only host is shown beside the list. */
+export const openHost = (page: Page) =>
+  page
+    .getByRole('button', { name: /^(Open Lab session|Open SSH session|Resume session)/ })
+    .first()
+    .click();

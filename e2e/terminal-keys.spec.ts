@@ -1,0 +1,110 @@
+import type { Page } from '@playwright/test';
+import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
+import { expect, test } from './app.ts';
+import { openShell, shownRows } from './open-shell.ts';
+
+test.skip(!labWorksHere, 'Real servers need root on Linux.');
+test.describe.configure({ mode: 'default' });
+test.setTimeout(120_000);
+
+let lab: Lab;
+let port: string;
+test.beforeAll(async () => {
+  lab = await openLab();
+  port = await lab.start('sshd');
+});
+test.afterAll(() => lab.close());
+test.beforeEach(async ({ page }) => openShell(page, port));
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const isPhone = () => test.info().project.name === 'phone';
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) {
+    if (isPhone()) await button(page, key).tap();
+    else await button(page, key).click();
+  }
+}
+
+test('a file is edited with letters from the keyboard and all other keys from the screen', async ({
+  page,
+}) => {
+  // Where there is a mouse, the keys are in the panel alone.
+  if (!isPhone()) await press(page, 'Terminal tools');
+  await page.keyboard.type('vim --clean note');
+  await press(page, 'Enter');
+  await expect(shownRows(page)).toContainText('[New');
+  await page.keyboard.type('iworld');
+  await press(page, 'Home');
+  await page.keyboard.type('hello,');
+  await press(page, 'Escape');
+  await page.keyboard.type('yypx');
+  await press(page, 'Up Arrow');
+  await page.keyboard.type('x');
+  // Takes back the last change alone, then makes it again.
+  await page.keyboard.type('u');
+  await press(page, 'Control modifier');
+  await expect(button(page, 'Control modifier')).toHaveAttribute('aria-pressed', 'true');
+  await page.keyboard.type('r');
+  await expect(button(page, 'Control modifier')).toHaveAttribute('aria-pressed', 'false');
+  await page.keyboard.type(':wq');
+  await press(page, 'Enter');
+  await page.keyboard.type('clear; paste -sd+ note');
+  await press(page, 'Enter');
+  await expect(shownRows(page)).toContainText('ello,world+ello,world');
+
+  // Programs with dialogs know the arrows in this form only.
+  await page.keyboard.type("clear; stty raw -echo; printf '\\033[?1h>'; cat -v\n");
+  await expect(shownRows(page)).toHaveText(/^>/);
+  await press(page, 'Up Arrow', 'Control modifier', 'Up Arrow', 'Page Up');
+  await expect(shownRows(page)).toContainText('>^[OA^[[1;5A^[[5~');
+});
+
+test('saved password, snippet and theme come from the panels', async ({ page }) => {
+  await page.keyboard.type('read -s typed; echo typed=$typed\n');
+  await press(page, 'Terminal tools', 'Send saved password', 'Enter');
+  await expect(shownRows(page)).toContainText('typed=pw-1');
+
+  await page.getByRole('tab', { name: 'Snippets' }).click();
+  await button(page, 'Create snippet').click();
+  await button(page, 'Add snippet').click();
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Sum');
+  await page.getByPlaceholder('Full command').fill('echo sum=$((41+1))');
+  await button(page, 'Save').click();
+  await expect(button(page, 'Edit snippet Sum')).toBeVisible();
+  // While screens slide, two of them are in sight.
+  await expect(button(page, 'Back')).toHaveCount(1);
+  await button(page, 'Back').click();
+  await press(page, 'Run snippet Sum');
+  await expect(shownRows(page)).toContainText('sum=42');
+
+  await page.getByRole('tab', { name: 'Terminal themes' }).click();
+  await page.getByRole('radio', { name: 'Select theme Night Owl' }).click();
+  await expect(page.getByRole('radio', { checked: true })).toHaveAccessibleName('Select theme Night Owl');
+  await expect(page.locator('[data-active=true]')).toHaveCSS('background-color', 'rgb(1, 22, 39)');
+
+  // Back closes the panel first.
+  await page.goBack();
+  await expect(page.getByRole('tab')).toHaveCount(0);
+  await expect(shownRows(page)).toBeVisible();
+});
+
+test('terminals are switched and closed one by one', async ({ page }) => {
+  await page.keyboard.type('echo first\n');
+  await expect(shownRows(page)).toContainText('first');
+  await button(page, 'Back').click();
+  await button(page, 'More actions for Lab').click();
+  await page.getByRole('button', { name: 'Open new SSH session' }).click();
+  await expect(shownRows(page)).toContainText('$');
+  await expect(shownRows(page)).not.toContainText('first');
+
+  await button(page, 'Switch to session Lab').click();
+  await expect(shownRows(page)).toContainText('first');
+  await page.keyboard.type('echo again\n');
+  await expect(shownRows(page)).toContainText('again');
+  await button(page, 'Close current session').click();
+  await expect(shownRows(page)).not.toContainText('first');
+  await expect(button(page, 'Switch to session Lab')).toHaveCount(0);
+  await button(page, 'Close current session').click();
+  await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible();
+});

@@ -1,0 +1,129 @@
+import type { CDPSession, Page } from '@playwright/test';
+import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
+import { expect, test } from './app.ts';
+import { openHost, openShell, shownRows } from './open-shell.ts';
+import { touch } from './touch.ts';
+
+test.skip(!labWorksHere, 'Real servers need root on Linux.');
+test.describe.configure({ mode: 'default' });
+test.setTimeout(120_000);
+test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
+
+let lab: Lab;
+let port: string;
+test.beforeAll(async () => {
+  lab = await openLab();
+  port = await lab.start('sshd');
+});
+test.afterAll(() => lab.close());
+test.beforeEach(async ({ page }) => openShell(page, port));
+
+/** From now on the terminal shows each byte that it sends. */
+async function showInput(page: Page, prepare = ''): Promise<void> {
+  await page.keyboard.type(`clear; stty raw -echo; printf '${prepare}>'; cat -v\n`);
+  await expect(shownRows(page)).toHaveText(/^>/);
+}
+
+/** A key that only the input method sees, and what it makes of it. Without `code` it is one on the screen. */
+async function compose(keyboard: CDPSession, text: string, code = '') {
+  const key = code ? 'Process' : 'Unidentified';
+  await keyboard.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    windowsVirtualKeyCode: 229,
+    key,
+    code,
+  });
+  const end = text.length;
+  await keyboard.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+}
+
+test('what keyboards, input methods and the clipboard type', async ({ page }) => {
+  const keyboard = await page.context().newCDPSession(page);
+  const commit = (text: string) => keyboard.send('Input.insertText', { text });
+  await showInput(page, '\\033[?2004h');
+  const inputs: [sent: string, type: () => Promise<unknown>][] = [
+    // Each letter at once, then the suggestion.
+    [
+      'te^?he.',
+      async () => {
+        for (const text of ['t', 'te']) await compose(keyboard, text);
+        await commit('the.');
+      },
+    ],
+    [
+      'M-dM-=M- M-eM-%M-=',
+      async () => {
+        for (const text of ['n', 'ni', 'ni h', 'ni hao']) await compose(keyboard, text, 'KeyN');
+        await commit('你好');
+      },
+    ],
+    [
+      'M-CM-)',
+      async () => {
+        await compose(keyboard, '´', 'Quote');
+        await commit('é');
+      },
+    ],
+    ['^[[1;5D', () => page.keyboard.press('Control+ArrowLeft')],
+    ['^[x', () => page.keyboard.press('Alt+x')],
+    ['^[[15~', () => page.keyboard.press('F5')],
+    [
+      '^[[200~a^Mb[201~c^[[201~',
+      async () => {
+        await page.evaluate(() => navigator.clipboard.writeText('a\nb\x1b[201~c'));
+        await page.keyboard.press('Shift+Insert');
+      },
+    ],
+  ];
+  let shown = '>';
+  for (const [sent, type] of inputs) {
+    await type();
+    shown += sent;
+    await expect(shownRows(page)).toHaveText(shown);
+  }
+});
+
+test('programs get the answers that they may have, once', async ({ page }) => {
+  // The window's title, the clipboard, and where the cursor is.
+  await showInput(page, '\\033[21t\\033]52;c;?\\007\\033[6n');
+  await expect(shownRows(page)).toHaveText('>^[[1;1R');
+  await page.goBack();
+  await openHost(page);
+  await page.keyboard.type('x');
+  await expect(shownRows(page)).toHaveText('>^[[1;1Rx');
+});
+
+test('fingers select, scroll, move the cursor and zoom', async ({ page, hasTouch }) => {
+  test.skip(!hasTouch, 'No touch screen.');
+  const rows = shownRows(page);
+  await page.keyboard.type('clear; for i in $(seq 500); do echo line$i /etc/host$i; done\n');
+  await expect(rows).toContainText('line500');
+  const box = (await rows.boundingBox()) ?? { x: 0, y: 0 };
+  const [x, y] = [box.x + 120, box.y + 200];
+  const lineAt = (height: number) =>
+    rows.evaluate((element, at) => {
+      const lines = [...element.children];
+      return lines.findLast((line) => line.getBoundingClientRect().top <= at)?.textContent ?? '';
+    }, height);
+
+  const path = (await lineAt(y)).split(' ')[1];
+  await touch(page, [{ from: { x, y } }], { hold: 600 });
+  await page.getByRole('button', { name: 'Copy' }).click();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(path);
+
+  const before = await lineAt(y);
+  await touch(page, [{ from: { x, y }, to: { x, y: y + 200 } }], { restAtEnd: 200 });
+  await expect.poll(() => lineAt(y + 200)).toBe(before);
+  await page.screenshot({ path: '/tmp/tv/shot-scroll.png' });
+
+  await touch(page, [
+    { from: { x, y }, to: { x, y: y - 60 } },
+    { from: { x, y: y + 60 }, to: { x, y: y + 120 } },
+  ]);
+  await expect(page.getByText('24 sp')).toBeVisible();
+  await page.screenshot({ path: '/tmp/tv/shot-pinch.png' });
+
+  await showInput(page);
+  await touch(page, [{ from: { x, y }, to: { x: x + 20, y: y - 60 } }], { hold: 600, restAtEnd: 500 });
+  await expect(rows).toHaveText(/^>(\^\[\[A){2,}\s*$/);
+});

@@ -1,0 +1,34 @@
+import type { Page } from '@playwright/test';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** Puts fingers on the page, moves each to its end in a few steps, and lifts them. */
+export async function touch(
+  page: Page,
+  fingers: { from: Point; to?: Point }[],
+  { hold = 0, restAtEnd = 0 } = {},
+): Promise<void> {
+  const browser = await page.context().newCDPSession(page);
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', part: number) =>
+    browser.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints:
+        type === 'touchEnd'
+          ? []
+          : fingers.map(({ from, to = from }, id) => ({
+              id,
+              x: from.x + (to.x - from.x) * part,
+              y: from.y + (to.y - from.y) * part,
+            })),
+    });
+  await send('touchStart', 0);
+  await page.waitForTimeout(hold);
+  const steps = fingers.some(({ to }) => to) ? 8 : 0;
+  for (let step = 1; step <= steps; step++) await send('touchMove', step / steps);
+  await page.waitForTimeout(restAtEnd);
+  await send('touchEnd', 1);
+  await browser.detach();
+}

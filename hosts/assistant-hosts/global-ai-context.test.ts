@@ -1,0 +1,97 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BastionAssetNode } from '../../contract/ssh/bastion.ts';
+import type { BastionConnection } from '../../contract/ssh/connection.ts';
+import type { Host, HostInput } from '../../core/hosts/host.ts';
+import { createHostGroup } from '../../core/hosts/host-group-store.ts';
+import { saveHost } from '../../core/hosts/host-store.ts';
+import { i18n } from '../../core/localization/i18n.ts';
+import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
+import { type Bastion, installBastions } from '../bastion.ts';
+import { loadGlobalAIContext, loadLocalAIMentionTargets } from './global-ai-context.ts';
+
+let data: TestDatabase;
+
+beforeAll(async () => {
+  data = await startTestDatabase();
+  await i18n.changeLanguage('en-US');
+});
+afterAll(() => data.remove());
+
+const add = (name: string, more: Partial<HostInput> = {}) =>
+  saveHost({ name, address: '127.0.0.1', port: 22, authMode: 'manual', username: 'root', ...more });
+
+test('the assistant gets every SSH host ready to connect, and a text for those that are not', async () => {
+  const region = await createHostGroup('Europe');
+  const rack = await createHostGroup('Rack', region.id);
+  const idle = await createHostGroup('Switches');
+  const web = await add('web', { groupId: rack.id, password: 'pw', remark: ' Ana knows ' });
+  const lost = await add('lost', { groupId: 'gone', connectMode: 'jump', jumpHostIds: ['deleted'] });
+  await add('switch', { groupId: idle.id, protocol: 'telnet' });
+
+  const { targets, globalHosts, warnings } = await loadGlobalAIContext({ includeHostRemark: true });
+  expect(warnings).toEqual([]);
+  expect(Object.fromEntries(targets.map(({ key, detail }) => [key, detail]))).toEqual({
+    [`local:group:${region.id}`]: 'Europe · 1 hosts',
+    [`local:group:${rack.id}`]: 'Europe/Rack · 1 hosts',
+    [`local:host:${web.id}`]: 'root@127.0.0.1:22 · Ana knows',
+    [`local:host:${lost.id}`]: 'root@127.0.0.1:22',
+  });
+  expect(globalHosts.find(({ id }) => id === web.id)).toMatchObject({
+    groupIds: [region.id, rack.id],
+    searchText: 'Europe/Rack',
+    remark: 'Ana knows',
+    connection: { host: '127.0.0.1', password: 'pw', cols: 92, rows: 28 },
+  });
+  const withoutWay = globalHosts.find(({ id }) => id === lost.id);
+  expect(withoutWay).toMatchObject({ groupIds: ['gone'] });
+  expect(withoutWay).toHaveProperty('connectionError');
+  expect(withoutWay).not.toHaveProperty('searchText');
+
+  // What a screen holds to show the list has no secrets in it.
+  expect(JSON.stringify(await loadLocalAIMentionTargets())).not.toContain('"pw"');
+});
+
+test('assets of an instance join them, and its failure only adds a warning', async () => {
+  const asset = (key: string): BastionAssetNode =>
+    ({
+      key,
+      title: key,
+      isLeaf: true,
+      extra: { network: '127.0.2.1', username: 'ops', remark: '' },
+    }) as BastionAssetNode;
+  const folder = {
+    key: 'f',
+    title: 'Folder',
+    isLeaf: false,
+    children: [asset('db')],
+  } as unknown as BastionAssetNode;
+  const empty = { key: 'e', title: 'Empty', isLeaf: false, children: [] } as unknown as BastionAssetNode;
+  const bastion = {
+    id: 'p',
+    label: 'Office',
+    port: 2022,
+    loadAssets: async () => [folder, empty, asset('loose')],
+    assetHost: ({ id, title }) => ({ id: `zorvane:p:${id}`, name: title }) as Host,
+    buildConnections: async (assets) => assets.map(({ id }) => ({ zorvaneAssetId: id }) as BastionConnection),
+  } as Bastion;
+
+  installBastions(async () => bastion);
+  const { targets, globalHosts } = await loadGlobalAIContext();
+  expect(targets.filter(({ source }) => source === 'zorvane').map(({ key }) => key)).toEqual([
+    'zorvane:group:p:f',
+    'zorvane:host:p:zorvane:p:db',
+    'zorvane:host:p:zorvane:p:loose',
+  ]);
+  expect(globalHosts.find(({ name }) => name === 'db')).toMatchObject({
+    address: 'Office',
+    groupIds: ['f'],
+    searchText: 'Folder 127.0.2.1 ops',
+    connection: { zorvaneAssetId: 'db' },
+  });
+
+  installBastions(async () => ({ ...bastion, loadAssets: () => Promise.reject(new Error('down')) }));
+  const without = await loadGlobalAIContext();
+  expect(without.warnings).toEqual([expect.stringMatching(/^Zorvane：/)]);
+  expect(without.globalHosts.every(({ source }) => source === 'local')).toBe(true);
+  expect(without.globalHosts.length).toBeGreaterThan(0);
+});

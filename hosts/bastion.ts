@@ -1,0 +1,37 @@
+import type { BastionAssetNode } from '../contract/ssh/bastion.ts';
+import type { BastionConnection } from '../contract/ssh/connection.ts';
+import type { Host } from '../core/hosts/host.ts';
+import type { ZorvaneAsset } from '../session/bastion/zorvane-assets.ts';
+
+/** What the screens of hosts need of a registered Zorvane instance. */
+export interface Bastion {
+  id: string;
+  label: string;
+  /** Of its SSH gateway. */
+  port: number;
+  loadAssets(): Promise<BastionAssetNode[]>;
+  /** The asset as if it were a saved host. */
+  assetHost(asset: ZorvaneAsset): Host;
+  /** Gives the session's id at once. */
+  openSession(asset: ZorvaneAsset, options: { purpose: 'terminal' | 'sftp' }): string;
+  /** In the order of the assets. They hold secrets in clear, and nobody is asked to approve an access. */
+  buildConnections(assets: readonly ZorvaneAsset[]): Promise<BastionConnection[]>;
+}
+
+let findActive: () => Promise<Bastion | null> = async () => null;
+
+/** Called once, before the first screen. */
+export function installBastions(find: () => Promise<Bastion | null>): void {
+  findActive = find;
+}
+
+/** Null while the user has registered none. */
+export const activeBastion = (): Promise<Bastion | null> => findActive();
+
+export const zorvaneAsset = (
+  { key, title, extra }: BastionAssetNode,
+  folders: readonly string[],
+): ZorvaneAsset => ({ id: key, title, groupPath: folders.join(' / '), extra });
+
+export const isBastionFolder = ({ isLeaf, children }: BastionAssetNode): boolean =>
+  !isLeaf && children !== undefined;

@@ -1,0 +1,70 @@
+import { getCredential } from '../../core/credentials/credential-store.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { NavigationBar } from '../../ui/controls/navigation-bar.tsx';
+import { Screen } from '../../ui/controls/screen.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { useParameters } from '../../ui/navigation/screen.tsx';
+import { StoredRecordPage } from '../library/stored-record-page.tsx';
+import { isDesktopOnly } from './credential-texts.ts';
+import { GenerateKeyCredentialForm } from './generate-key-credential-form.tsx';
+import { PasswordCredentialForm } from './password-credential-form.tsx';
+import { PrivateKeyCredentialForm } from './private-key-credential-form.tsx';
+
+/** Edits the credential that the parameters name, or adds one of their kind. */
+export function CredentialFormScreen() {
+  const { t } = useTranslation('credentials');
+  const { credentialId, kind } = useParameters<'/credential-form'>();
+  if (credentialId) return <StoredCredentialForm key={credentialId} id={credentialId} />;
+  if (kind === 'password') return <PasswordCredentialForm />;
+  if (kind === 'generateKey') return <GenerateKeyCredentialForm />;
+  if (kind === 'privateKey') return <PrivateKeyCredentialForm />;
+  return (
+    <Screen>
+      <NavigationBar title={t('title')} contentMaxWidth={680} onBack={navigation.back} />
+      <NoSuchCredential />
+    </Screen>
+  );
+}
+
+function StoredCredentialForm({ id }: { id: string }) {
+  const { t } = useTranslation('credentials');
+  const { t: commonText } = useTranslation('common');
+  return (
+    <StoredRecordPage
+      title={t('title')}
+      loadingLabel={t('loading')}
+      failureTitle={commonText('states.failed')}
+      missing={<NoSuchCredential />}
+      read={() => getCredential(id)}
+    >
+      {(credential) => {
+        if (credential.authType === 'password') return <PasswordCredentialForm credential={credential} />;
+        if (!isDesktopOnly(credential)) return <PrivateKeyCredentialForm credential={credential} />;
+        return (
+          <Screen>
+            <NavigationBar title={credential.name} contentMaxWidth={680} onBack={navigation.back} />
+            <EmptyState
+              title={t('unavailable.title')}
+              description={t('unavailable.description')}
+              actionLabel={t('missing.action')}
+              onAction={navigation.back}
+            />
+          </Screen>
+        );
+      }}
+    </StoredRecordPage>
+  );
+}
+
+function NoSuchCredential() {
+  const { t } = useTranslation('credentials');
+  return (
+    <EmptyState
+      title={t('missing.title')}
+      description={t('missing.description')}
+      actionLabel={t('missing.action')}
+      onAction={navigation.back}
+    />
+  );
+}

@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react';
+import { GroupedSection } from '../../ui/controls/card.tsx';
+import { InlineField } from '../../ui/controls/inline-field.tsx';
+import { SettingsRowDivider } from '../../ui/controls/settings-row.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import type { CredentialForm } from './use-credential-form.ts';
+
+interface CredentialNameFieldsProps {
+  form: Pick<CredentialForm, 'name' | 'username' | 'setText'>;
+  namePlaceholder: string;
+  usernameRequired?: boolean;
+  /** A further field of the same group. */
+  children?: ReactNode;
+}
+
+/** What every credential has. */
+export function CredentialNameFields({
+  form,
+  namePlaceholder,
+  usernameRequired = false,
+  children,
+}: CredentialNameFieldsProps) {
+  const { t } = useTranslation('credentials');
+  return (
+    <GroupedSection>
+      <InlineField
+        label={t('fields.name')}
+        required
+        value={form.name}
+        onChangeText={(name) => form.setText({ name })}
+        placeholder={namePlaceholder}
+        autoCapitalize="sentences"
+      />
+      <SettingsRowDivider long />
+      <InlineField
+        label={t('fields.username')}
+        required={usernameRequired}
+        value={form.username}
+        onChangeText={(username) => form.setText({ username })}
+        placeholder={t(usernameRequired ? 'form.usernameExample' : 'form.optionalUsernameExample')}
+      />
+      {children && <SettingsRowDivider long />}
+      {children}
+    </GroupedSection>
+  );
+}

@@ -1,0 +1,128 @@
+import { useRef, useState } from 'react';
+import type { Credential } from '../../core/credentials/credential-records.ts';
+import { listCredentials } from '../../core/credentials/credential-store.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { useFocusEffect } from '../../ui/navigation/screen.tsx';
+import { LibraryContent } from '../library/library-content.tsx';
+import { LibraryRow } from '../library/library-row.tsx';
+import { PickerSheet } from '../library/picker-sheet.tsx';
+import { RowGroup } from '../library/row-group.tsx';
+import { useLibraryData } from '../library/use-library-data.ts';
+import { waysToAddCredential } from './credential-add-menu.tsx';
+import { credentialDetail, credentialIcon, findCredentials, isDesktopOnly } from './credential-texts.ts';
+
+interface CredentialPickerSheetProps {
+  visible: boolean;
+  /** Empty: none yet. */
+  selectedCredentialId: string;
+  onSelect: (credential: Credential) => void;
+  onClose: () => void;
+}
+
+/** More than these are searched. */
+const shortList = 6;
+
+/** Chooses what a host logs in with. One that is added on the way is chosen too. */
+export function CredentialPickerSheet({
+  visible,
+  selectedCredentialId,
+  onSelect,
+  onClose,
+}: CredentialPickerSheetProps) {
+  const { t } = useTranslation('credentials');
+  const { t: commonText } = useTranslation('common');
+  const library = useLibraryData(listUsableCredentials);
+  const [query, setQuery] = useState('');
+  const [wasVisible, setWasVisible] = useState(visible);
+  if (visible !== wasVisible) {
+    setWasVisible(visible);
+    if (visible) setQuery('');
+  }
+
+  const idsBeforeLeaving = useRef<ReadonlySet<string> | null>(null);
+  useFocusEffect(() => {
+    const known = idsBeforeLeaving.current;
+    idsBeforeLeaving.current = null;
+    if (!known) return;
+    listUsableCredentials().then(
+      (credentials) => {
+        const [added, ...others] = credentials.filter(({ id }) => !known.has(id));
+        if (added && others.length === 0) onSelect(added);
+      },
+      () => {}, // The list in the sheet tells of the failure.
+    );
+  });
+
+  // The next screen opens once the sheet has gone.
+  const afterClosing = useRef<(() => void) | null>(null);
+  const leaveTo = (open: () => void) => {
+    afterClosing.current = open;
+    onClose();
+  };
+  const leave = () => {
+    const open = afterClosing.current;
+    afterClosing.current = null;
+    if (!open) return;
+    idsBeforeLeaving.current = library.data && new Set(library.data.map(({ id }) => id));
+    open();
+  };
+  const manage = () => leaveTo(() => navigation.push('/credentials'));
+
+  const isSearched = query !== '' || (library.data?.length ?? 0) > shortList;
+  return (
+    <PickerSheet
+      visible={visible}
+      title={t('selectTitle')}
+      search={isSearched ? { text: query, placeholder: t('searchPlaceholder'), onChange: setQuery } : null}
+      action={{ label: commonText('actions.manage'), onPress: manage }}
+      onClose={onClose}
+      onClosed={leave}
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={t('loading')}
+        failureTitle={commonText('states.failed')}
+      >
+        {(credentials) => {
+          const found = findCredentials(credentials, query);
+          if (found.length > 0) return <RowGroup>{found.map(option)}</RowGroup>;
+          return query ? (
+            <EmptyState compact title={t('empty.searchTitle')} description={t('empty.searchDescription')} />
+          ) : null;
+        }}
+      </LibraryContent>
+      <RowGroup>
+        {waysToAddCredential.map(({ kind, title, icon }) => (
+          <LibraryRow
+            key={kind}
+            icon={icon}
+            title={t(title)}
+            onPress={() => leaveTo(() => navigation.push('/credential-form', { kind }))}
+          />
+        ))}
+      </RowGroup>
+    </PickerSheet>
+  );
+
+  function option(credential: Credential) {
+    return (
+      <LibraryRow
+        key={credential.id}
+        icon={credentialIcon(credential)}
+        title={credential.name}
+        detail={credentialDetail(credential)}
+        selected={credential.id === selectedCredentialId}
+        accessibilityLabel={t('actions.select', { name: credential.name })}
+        onPress={() => {
+          onSelect(credential);
+          onClose();
+        }}
+      />
+    );
+  }
+}
+
+const listUsableCredentials = async () =>
+  (await listCredentials()).filter((credential) => !isDesktopOnly(credential));

@@ -1,0 +1,105 @@
+import { useState } from 'react';
+import type { Credential } from '../../core/credentials/credential-records.ts';
+import { deleteCredential, listCredentials } from '../../core/credentials/credential-store.ts';
+import { i18n } from '../../core/localization/i18n.ts';
+import { platform } from '../../platform/platform.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { SectionHeader } from '../../ui/controls/section-header.tsx';
+import { SwipeableRow } from '../../ui/controls/swipeable-row.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { askToDelete } from '../library/ask-to-delete.ts';
+import { LibraryContent } from '../library/library-content.tsx';
+import { LibraryPage } from '../library/library-page.tsx';
+import { LibraryRow } from '../library/library-row.tsx';
+import { RowGroup } from '../library/row-group.tsx';
+import { useLibraryData } from '../library/use-library-data.ts';
+import { CredentialAddMenu } from './credential-add-menu.tsx';
+import { credentialDetail, credentialIcon, findCredentials, isDesktopOnly } from './credential-texts.ts';
+
+/** The logins that hosts refer to. */
+export function CredentialsScreen() {
+  const { t } = useTranslation('credentials');
+  const { t: commonText } = useTranslation('common');
+  const library = useLibraryData(listCredentials);
+  const [query, setQuery] = useState('');
+  return (
+    <LibraryPage
+      title={t('title')}
+      action={<CredentialAddMenu />}
+      search={{ text: query, placeholder: t('searchPlaceholder'), onChange: setQuery }}
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={t('loading')}
+        failureTitle={commonText('states.failed')}
+      >
+        {(credentials) => {
+          const found = findCredentials(credentials, query);
+          if (found.length > 0) {
+            return (
+              <section>
+                <SectionHeader title={t('sections.saved')} detail={String(found.length)} />
+                <RowGroup>
+                  {found.map((credential) => (
+                    <CredentialRow key={credential.id} credential={credential} />
+                  ))}
+                </RowGroup>
+              </section>
+            );
+          }
+          const texts = query ? 'search' : 'first';
+          return <EmptyState title={t(`empty.${texts}Title`)} description={t(`empty.${texts}Description`)} />;
+        }}
+      </LibraryContent>
+    </LibraryPage>
+  );
+}
+
+function CredentialRow({ credential }: { credential: Credential }) {
+  const { t } = useTranslation('credentials');
+  const { t: commonText } = useTranslation('common');
+  const { name } = credential;
+  const isUsable = !isDesktopOnly(credential);
+  return (
+    <SwipeableRow
+      actions={[
+        {
+          label: commonText('actions.delete'),
+          accessibilityLabel: t('actions.delete', { name }),
+          tone: 'danger',
+          onPress: () => confirmDeletion(credential),
+        },
+      ]}
+    >
+      <LibraryRow
+        icon={credentialIcon(credential)}
+        tone={isUsable ? 'accent' : 'muted'}
+        title={name}
+        detail={credentialDetail(credential)}
+        showChevron={isUsable}
+        accessibilityLabel={t('actions.edit', { name })}
+        onPress={() => {
+          if (isUsable) navigation.push('/credential-form', { credentialId: credential.id });
+          else void explainDesktopOnly();
+        }}
+      />
+    </SwipeableRow>
+  );
+}
+
+const confirmDeletion = ({ id, name }: Credential) =>
+  askToDelete({
+    title: i18n.t('credentials:confirmations.deleteTitle'),
+    message: i18n.t('credentials:confirmations.deleteDescription', { name }),
+    failureTitle: i18n.t('credentials:confirmations.deleteFailed'),
+    run: () => deleteCredential(id),
+  });
+
+const explainDesktopOnly = () =>
+  platform().alerts.show({
+    title: i18n.t('credentials:unavailable.title'),
+    message: i18n.t('credentials:unavailable.description'),
+    buttons: [{ id: 'close', label: i18n.t('common:actions.close'), role: 'cancel' }],
+    dismissible: true,
+  });

@@ -1,0 +1,97 @@
+import { useRef, useState } from 'react';
+import type { GeneratedKeyType } from '../../contract/ssh/keys.ts';
+import type { Credential } from '../../core/credentials/credential-records.ts';
+import { generateManagedSSHKey } from '../../core/credentials/ssh-key-tools.ts';
+import { FormPage } from '../../ui/controls/form-page.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { CredentialNameFields } from './credential-name-fields.tsx';
+import { SelectionCards } from './selection-cards.tsx';
+import { useCredentialForm } from './use-credential-form.ts';
+
+type KeyFamily = 'ed25519' | 'ecdsa' | 'rsa';
+
+const defaultNames: Record<GeneratedKeyType, string> = {
+  ed25519: 'Velmora ED25519',
+  'ecdsa-256': 'Velmora ECDSA P-256',
+  'ecdsa-384': 'Velmora ECDSA P-384',
+  'rsa-2048': 'Velmora RSA 2048',
+  'rsa-4096': 'Velmora RSA 4096',
+};
+
+/** Makes a key pair. Afterwards the credential itself shows, with the public key to put on servers. */
+export function GenerateKeyCredentialForm() {
+  const { t } = useTranslation('credentials');
+  const form = useCredentialForm('privateKey');
+  const [family, setFamily] = useState<KeyFamily>('ed25519');
+  const [ecdsa, setEcdsa] = useState<GeneratedKeyType>('ecdsa-256');
+  const [rsa, setRsa] = useState<GeneratedKeyType>('rsa-2048');
+  const [isNamed, setIsNamed] = useState(false);
+  const type = { ed25519: 'ed25519', ecdsa, rsa }[family] as GeneratedKeyType;
+  const name = isNamed ? form.name : defaultNames[type];
+
+  // The next try saves the key that could not be saved, not another one.
+  const generated = useRef<Partial<Record<GeneratedKeyType, string>>>({});
+  const generate = async () => {
+    generated.current[type] ??= (await generateManagedSSHKey(type)).privateKey;
+    return { name, privateKey: generated.current[type] };
+  };
+  const showSaved = ({ id }: Credential) => navigation.replace('/credential-form', { credentialId: id });
+
+  return (
+    <FormPage
+      title={t('form.generateKey')}
+      message={form.message}
+      saving={form.saving}
+      canSave={name.trim() !== ''}
+      onSave={() => form.save(showSaved, generate)}
+      onBack={navigation.back}
+    >
+      <CredentialNameFields
+        form={{
+          name,
+          username: form.username,
+          setText(change) {
+            if (change.name !== undefined) setIsNamed(true);
+            form.setText(change);
+          },
+        }}
+        namePlaceholder={defaultNames.ed25519}
+      />
+      <SelectionCards
+        label={t('form.generateKey')}
+        value={family}
+        onChange={setFamily}
+        options={[
+          { value: 'ed25519', title: 'ED25519', detail: t('form.recommended') },
+          { value: 'ecdsa', title: 'ECDSA', detail: t('form.ellipticCurve') },
+          { value: 'rsa', title: 'RSA', detail: t('form.traditional') },
+        ]}
+      />
+      {family === 'ecdsa' && (
+        <SelectionCards
+          label="ECDSA"
+          sideBySide
+          value={ecdsa}
+          onChange={setEcdsa}
+          options={[
+            { value: 'ecdsa-256', title: 'P-256', detail: t('form.bits', { count: 256 }) },
+            { value: 'ecdsa-384', title: 'P-384', detail: t('form.bits', { count: 384 }) },
+          ]}
+        />
+      )}
+      {family === 'rsa' && (
+        <SelectionCards
+          label="RSA"
+          sideBySide
+          value={rsa}
+          onChange={setRsa}
+          options={[
+            { value: 'rsa-2048', title: t('form.bits', { count: 2048 }), detail: t('form.standard') },
+            { value: 'rsa-4096', title: t('form.bits', { count: 4096 }), detail: t('form.moreSecure') },
+          ]}
+        />
+      )}
+    </FormPage>
+  );
+}

@@ -1,0 +1,77 @@
+import { useEffect, useState } from 'react';
+import type { Credential } from '../../core/credentials/credential-records.ts';
+import {
+  type CredentialInput,
+  type CredentialSecrets,
+  getCredentialSecrets,
+  saveCredential,
+} from '../../core/credentials/credential-store.ts';
+import { translateError } from '../../core/errors/translate-error.ts';
+import { createVelmoraId } from '../../core/velmora-id.ts';
+import { useSaving } from '../library/use-saving.ts';
+
+/** The texts of a credential and its way into the store. Only secrets that were edited are sent there. */
+export function useCredentialForm(authType: 'password' | 'privateKey', credential?: Credential) {
+  // Known before the first save, so that a second try never makes a second credential.
+  const [id] = useState(() => credential?.id ?? createVelmoraId());
+  const [texts, setTexts] = useState({
+    name: credential?.name ?? '',
+    username: credential?.username ?? '',
+  });
+  const [stored, setStored] = useState<CredentialSecrets | 'loading' | 'unreadable'>(
+    credential ? 'loading' : {},
+  );
+  const [edited, setEdited] = useState<CredentialSecrets>({});
+  const { saving, message, setMessage, save } = useSaving();
+
+  const storedId = credential?.id;
+  useEffect(() => {
+    if (!storedId) return;
+    getCredentialSecrets(storedId).then(setStored, (error) => {
+      setStored('unreadable');
+      setMessage(translateError(error));
+    });
+  }, [storedId, setMessage]);
+
+  const {
+    password = '',
+    privateKey = '',
+    passphrase = '',
+  } = {
+    ...(typeof stored === 'object' && stored),
+    ...edited,
+  };
+  const secret = authType === 'password' ? password : privateKey.trim();
+  const keepsSecret = typeof stored === 'string' && edited[authType] === undefined;
+  const isChanged =
+    texts.name !== credential?.name ||
+    texts.username !== (credential.username ?? '') ||
+    Object.keys(edited).length > 0;
+
+  return {
+    ...texts,
+    password,
+    privateKey,
+    passphrase,
+    loadingSecrets: stored === 'loading',
+    /** The key is the stored one. */
+    keyIsStored: Boolean(credential) && edited.privateKey === undefined,
+    /** Nothing is missing, and there is something to save. */
+    canSave: texts.name.trim() !== '' && (keepsSecret || secret !== '') && isChanged,
+    saving,
+    message,
+    setMessage,
+    setText: (change: Partial<typeof texts>) => setTexts((now) => ({ ...now, ...change })),
+    setSecret: (change: CredentialSecrets) => setEdited((now) => ({ ...now, ...change })),
+
+    /** `complete` gives what the form makes by itself. */
+    save: (onSaved: (saved: Credential) => void, complete?: () => Promise<Partial<CredentialInput>>) =>
+      save(async () => {
+        // Another key never keeps the passphrase of the one before.
+        const secrets = edited.privateKey === undefined ? edited : { ...edited, passphrase };
+        onSaved(await saveCredential({ id, ...texts, authType, ...secrets, ...(await complete?.()) }));
+      }),
+  };
+}
+
+export type CredentialForm = ReturnType<typeof useCredentialForm>;

@@ -1,0 +1,53 @@
+import { type CSSProperties, useId } from 'react';
+import { Input } from '../../ui/controls/form-input.tsx';
+import { Text } from '../../ui/controls/text.tsx';
+import { CodeArea } from '../library/code-area.tsx';
+import { FieldLabel } from './field-label.tsx';
+import styles from './labelled-column.module.css';
+
+interface FormFieldProps {
+  label: string;
+  required?: boolean;
+  hint?: string;
+  value: string;
+  onChangeText: (text: string) => void;
+  placeholder?: string;
+  /** Several lines of code, in a box of this height. */
+  codeHeight?: CSSProperties['height'];
+}
+
+/** A text with its label above: for what is too long for a row. */
+export function FormField({
+  label,
+  required = false,
+  hint,
+  value,
+  onChangeText,
+  placeholder,
+  codeHeight,
+}: FormFieldProps) {
+  const id = useId();
+  const field = {
+    'aria-labelledby': `${id}label`,
+    'aria-describedby': hint ? `${id}hint` : undefined,
+    'aria-required': required || undefined,
+    value,
+    placeholder,
+    onChange: (event: { target: { value: string } }) => onChangeText(event.target.value),
+  };
+  return (
+    <div className={styles.column}>
+      <FieldLabel id={`${id}label`} text={label} required={required} />
+      {codeHeight === undefined ? (
+        <Input inputStyle="soft" {...field} />
+      ) : (
+        <CodeArea className={styles.code} style={{ height: codeHeight }} {...field} />
+      )}
+      {hint && (
+        <Text id={`${id}hint`} className={styles.hint}>
+          {hint}
+        </Text>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,42 @@
+import { Check } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Text } from '../../ui/controls/text.tsx';
+import styles from './host-form-picker-option-row.module.css';
+
+interface HostFormPickerOptionRowProps {
+  label: string;
+  detail?: string | undefined;
+  /** Left out for a row that doesn't stand for a choice, but does something. */
+  selected?: boolean;
+  disabled?: boolean;
+  /** At the end of the row. */
+  accessory?: ReactNode;
+  onPress: () => void;
+}
+
+/** One choice of a list. */
+export function HostFormPickerOptionRow({
+  label,
+  detail,
+  selected,
+  disabled = false,
+  accessory,
+  onPress,
+}: HostFormPickerOptionRowProps) {
+  return (
+    <button
+      type="button"
+      className={styles.row}
+      aria-pressed={selected}
+      disabled={disabled}
+      onClick={onPress}
+    >
+      <span className={styles.texts}>
+        <Text className={styles.label}>{label}</Text>
+        {detail && <Text className={styles.detail}>{detail}</Text>}
+      </span>
+      {selected && <Check size={19} strokeWidth={2.4} className={styles.mark} />}
+      {accessory}
+    </button>
+  );
+}

@@ -1,0 +1,116 @@
+import { useMemo, useState } from 'react';
+import { createHostGroup, listHostGroups, updateHostGroup } from '../../core/hosts/host-group-store.ts';
+import {
+  collectHostGroupIds,
+  findHostGroup,
+  findHostGroupParentId,
+  flattenHostGroupsToArray,
+  type HostGroup,
+} from '../../core/hosts/host-group-tree.ts';
+import { GroupedSection } from '../../ui/controls/card.tsx';
+
+import { FormPage } from '../../ui/controls/form-page.tsx';
+import { InlineField } from '../../ui/controls/inline-field.tsx';
+import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';
+import { toast } from '../../ui/controls/toast.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { useParameters } from '../../ui/navigation/screen.tsx';
+import { MissingGroup } from '../library/missing-group.tsx';
+import { StoredRecordPage } from '../library/stored-record-page.tsx';
+import { useLibraryData } from '../library/use-library-data.ts';
+import { useSaving } from '../library/use-saving.ts';
+import { HostGroupPickerSheet } from './host-group-picker-sheet.tsx';
+
+/** Edits the host group that the parameters name, or adds one below the given parent. */
+export function HostGroupFormScreen() {
+  const { t } = useTranslation('hosts');
+  const { groupId, parentId = '' } = useParameters<'/host-group-form'>();
+  if (!groupId) return <HostGroupForm parentId={parentId} />;
+  return (
+    <StoredRecordPage
+      key={groupId}
+      title={t('groupManagement.editTitle')}
+      loadingLabel={t('groupManagement.loading')}
+      failureTitle={t('groupManagement.loadFailed')}
+      missing={<MissingGroup message={t('groupManagement.errors.groupNotFound')} />}
+      read={async () => {
+        const tree = await listHostGroups();
+        const group = findHostGroup(tree, groupId);
+        return group && { group, parentId: findHostGroupParentId(tree, groupId) ?? '' };
+      }}
+    >
+      {(stored) => <HostGroupForm {...stored} />}
+    </StoredRecordPage>
+  );
+}
+
+interface HostGroupFormProps {
+  group?: HostGroup;
+  parentId: string;
+}
+
+function HostGroupForm({ group, parentId: firstParentId }: HostGroupFormProps) {
+  const { t } = useTranslation('hosts');
+  const { t: commonText } = useTranslation('common');
+  const { data, error } = useLibraryData(listHostGroups);
+  const groups = data ?? [];
+  const [name, setName] = useState(group?.name ?? '');
+  const [parentId, setParentId] = useState(firstParentId);
+  const [isChoosing, setIsChoosing] = useState(false);
+  const { saving, message, save } = useSaving();
+  const excluded = useMemo(() => new Set(group ? collectHostGroupIds(group) : []), [group]);
+  const parent = flattenHostGroupsToArray(groups).find((entry) => entry.group.id === parentId);
+
+  const store = async () => {
+    if (group) await updateHostGroup(group.id, { name, parentId });
+    else await createHostGroup(name, parentId);
+    toast.success(t(group ? 'groupManagement.updated' : 'groupManagement.created'));
+    navigation.back();
+  };
+  return (
+    <>
+      <FormPage
+        title={t(group ? 'groupManagement.editTitle' : 'groupManagement.createTitle')}
+        message={message ?? error}
+        saveLabel={commonText(group ? 'actions.save' : 'actions.create')}
+        saving={saving}
+        canSave={name.trim() !== ''}
+        onSave={() => save(store)}
+        onBack={navigation.back}
+      >
+        <GroupedSection>
+          <InlineField
+            label={t('groupManagement.name')}
+            required
+            value={name}
+            onChangeText={setName}
+            placeholder={t('groupManagement.namePlaceholder')}
+            autoCapitalize="sentences"
+            returnKeyType="done"
+          />
+        </GroupedSection>
+        <GroupedSection>
+          <SelectionFieldRow
+            label={t('groupManagement.parent')}
+            value={parentId ? (parent?.path ?? (data ? t('groups.unnamed') : '')) : t('groupManagement.root')}
+            onPress={() => setIsChoosing(true)}
+          />
+        </GroupedSection>
+      </FormPage>
+      <HostGroupPickerSheet
+        visible={isChoosing}
+        title={t('groupManagement.parent')}
+        rootLabel={t('groupManagement.root')}
+        groups={groups}
+        selectedGroupId={parentId}
+        excludedGroupIds={excluded}
+        onSelect={(id) => {
+          setParentId(id);
+          setIsChoosing(false);
+        }}
+        onClose={() => setIsChoosing(false)}
+      />
+    </>
+  );
+}

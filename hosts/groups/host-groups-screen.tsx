@@ -1,0 +1,160 @@
+import { FolderInput, FolderPlus, Pencil, Plus, Trash2 } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { deleteHostGroup, listHostGroups } from '../../core/hosts/host-group-store.ts';
+import {
+  collectHostGroupIds,
+  flattenHostGroupsToArray,
+  type HostGroup,
+  type HostGroupPathEntry,
+} from '../../core/hosts/host-group-tree.ts';
+import { listHosts } from '../../core/hosts/host-store.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { SectionHeader } from '../../ui/controls/section-header.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { askToDelete } from '../library/ask-to-delete.ts';
+import { GroupRow } from '../library/group-row.tsx';
+import { LibraryContent } from '../library/library-content.tsx';
+import { LibraryPage } from '../library/library-page.tsx';
+import { RowGroup } from '../library/row-group.tsx';
+import { useLibraryData } from '../library/use-library-data.ts';
+import { HostGroupPickerSheet } from './host-group-picker-sheet.tsx';
+import { subtreeHostCounts } from './subtree-host-counts.ts';
+
+const listGroupsWithCounts = async () => {
+  const [groups, hosts] = await Promise.all([listHostGroups(), listHosts()]);
+  return { groups, counts: subtreeHostCounts(groups, hosts) };
+};
+
+/** The tree of host groups. */
+export function HostGroupsScreen() {
+  const { t } = useTranslation('hosts');
+  const { t: commonText } = useTranslation('common');
+  const library = useLibraryData(listGroupsWithCounts);
+  const [groupToDelete, setGroupToDelete] = useState<HostGroup | null>(null);
+  const [isChoosing, setIsChoosing] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const excluded = useMemo(
+    () => new Set(groupToDelete ? collectHostGroupIds(groupToDelete) : []),
+    [groupToDelete],
+  );
+  const addGroup = () => navigation.push('/host-group-form');
+
+  return (
+    <LibraryPage
+      title={t('groupManagement.title')}
+      action={
+        <IconButton
+          icon={Plus}
+          appearance="plain"
+          accessibilityLabel={t('groupManagement.actions.add')}
+          onClick={addGroup}
+        />
+      }
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={t('groupManagement.loading')}
+        failureTitle={t('groupManagement.loadFailed')}
+      >
+        {({ groups, counts }) => {
+          const entries = flattenHostGroupsToArray(groups);
+          if (entries.length === 0) {
+            return (
+              <EmptyState
+                title={t('groupManagement.emptyTitle')}
+                description={t('groupManagement.emptyDescription')}
+                actionLabel={t('groupManagement.actions.add')}
+                onAction={addGroup}
+              />
+            );
+          }
+          return (
+            <section>
+              <SectionHeader title={t('groupManagement.sections.groups')} detail={String(entries.length)} />
+              <RowGroup>{entries.map((entry) => row(entry, counts.get(entry.group.id) ?? 0))}</RowGroup>
+            </section>
+          );
+        }}
+      </LibraryContent>
+      <HostGroupPickerSheet
+        visible={isChoosing}
+        title={t('groupManagement.moveHostsTo')}
+        rootLabel={t('groups.ungrouped')}
+        groups={library.data?.groups ?? []}
+        selectedGroupId=""
+        excludedGroupIds={excluded}
+        onSelect={(destinationId) => {
+          setIsChoosing(false);
+          if (groupToDelete) void confirmDeletion(groupToDelete, destinationId);
+        }}
+        onClose={() => setIsChoosing(false)}
+      />
+    </LibraryPage>
+  );
+
+  function row({ group, path, depth }: HostGroupPathEntry, count: number) {
+    const edit = () => navigation.push('/host-group-form', { groupId: group.id });
+    return (
+      <GroupRow
+        key={group.id}
+        name={group.name.trim() || t('groups.unnamed')}
+        path={path}
+        depth={depth}
+        count={commonText('counts.host', { count })}
+        accessibilityLabel={t('groupManagement.manageAccessibility', { name: path })}
+        busy={busy}
+        onPress={edit}
+        actions={[
+          {
+            id: 'addChild',
+            title: t('groupManagement.actions.addChild'),
+            icon: FolderPlus,
+            onPress: () => navigation.push('/host-group-form', { parentId: group.id }),
+          },
+          { id: 'rename', title: t('groupManagement.actions.rename'), icon: Pencil, onPress: edit },
+          {
+            id: 'changeParent',
+            title: t('groupManagement.actions.changeParent'),
+            icon: FolderInput,
+            onPress: edit,
+          },
+          {
+            id: 'delete',
+            title: t('groupManagement.actions.delete'),
+            icon: Trash2,
+            destructive: true,
+            onPress: () => {
+              setGroupToDelete(group);
+              setIsChoosing(true);
+            },
+          },
+        ]}
+      />
+    );
+  }
+
+  async function confirmDeletion(group: HostGroup, destinationId: string) {
+    const destination = flattenHostGroupsToArray(library.data?.groups ?? []).find(
+      (entry) => entry.group.id === destinationId,
+    );
+    await askToDelete({
+      title: t('groupManagement.deleteTitle'),
+      message: t('groupManagement.deleteDescription', {
+        name: group.name,
+        count: library.data?.counts.get(group.id) ?? 0,
+        destination: destinationId ? (destination?.path ?? t('groups.unnamed')) : t('groups.ungrouped'),
+      }),
+      failureTitle: t('groupManagement.operationFailed'),
+      async run() {
+        setBusy(true);
+        try {
+          await deleteHostGroup(group.id, destinationId);
+        } finally {
+          setBusy(false);
+        }
+      },
+    });
+  }
+}

@@ -1,0 +1,173 @@
+import { InlineField } from '../../ui/controls/inline-field.tsx';
+import { InlineNumberField } from '../../ui/controls/inline-number-field.tsx';
+import { SettingsToggleRow } from '../../ui/controls/settings-toggle-row.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { canOpen } from '../../ui/navigation/navigation.ts';
+import { FormField } from '../form/form-field.tsx';
+import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
+import { OptionField } from '../form/option-field.tsx';
+import { withRestrictedShell } from './host-form-draft.ts';
+import type { HostForm } from './use-host-form.ts';
+
+/** What few hosts need. */
+export function HostAdvancedSettings({ form }: { form: HostForm }) {
+  const { t } = useTranslation('hosts');
+  const { draft, change } = form;
+  const followsGlobal = { value: 'default', label: t('form.modes.followGlobal') };
+  return (
+    <>
+      <HostFormCard>
+        <InlineField
+          label={t('form.customId')}
+          hint={t('form.customIdHint')}
+          value={draft.customId}
+          onChangeText={(customId) => change({ customId })}
+          placeholder="prod-web-01"
+        />
+      </HostFormCard>
+      <HostFormCard>
+        <OptionField
+          label={t('form.backspace')}
+          options={[
+            { value: 'default', label: t('form.modes.default') },
+            { value: 'ctrl_h', label: 'Ctrl-H' },
+          ]}
+          value={draft.backspaceMode}
+          onChange={(backspaceMode) => change({ backspaceMode })}
+        />
+        {draft.protocol !== 'serial' && (
+          <>
+            <HostFormCardDivider />
+            <OptionField
+              label={t('form.encoding')}
+              options={[
+                { value: 'utf-8', label: 'UTF-8' },
+                { value: 'gbk', label: 'GBK' },
+              ]}
+              value={draft.encoding}
+              onChange={(encoding) => change({ encoding })}
+            />
+          </>
+        )}
+      </HostFormCard>
+      {draft.protocol === 'ssh' && (
+        <>
+          <HostFormCard>
+            <InlineNumberField
+              label={t('form.timeout')}
+              required
+              min={1}
+              integer
+              value={draft.connectTimeout}
+              onValueChange={(connectTimeout) => change({ connectTimeout })}
+              suffix={t('form.seconds')}
+            />
+          </HostFormCard>
+          <OneTimePasswordCard form={form} />
+          <HostFormCard>
+            <SettingsToggleRow
+              title={t('form.restrictedShell')}
+              subtitle={t('form.restrictedShellDesc')}
+              value={draft.restrictedShell}
+              onValueChange={(isRestricted) => change(withRestrictedShell(draft, isRestricted))}
+            />
+            <HostFormCardDivider />
+            <SettingsToggleRow
+              title={t('form.sshKeepAlive')}
+              value={draft.sshKeepAlive}
+              disabled={draft.restrictedShell}
+              onValueChange={(sshKeepAlive) => change({ sshKeepAlive })}
+            />
+          </HostFormCard>
+          <FormField
+            label={t('form.startupCommand')}
+            value={draft.startupCommand}
+            onChangeText={(startupCommand) => change({ startupCommand })}
+            placeholder={t('form.startupPlaceholder')}
+            codeHeight={112}
+          />
+          {canOpen('/assistant') && (
+            <FormField
+              label={t('form.environment')}
+              hint={t('form.environmentHint')}
+              value={draft.environmentText}
+              onChangeText={(environmentText) => change({ environmentText })}
+              placeholder={'LANG=en_US.UTF-8\nLC_CTYPE=en_US.UTF-8'}
+              codeHeight={132}
+            />
+          )}
+          {canOpen('/sftp') && (
+            <>
+              <FormField
+                label={t('form.sftpDefaultDirectory')}
+                value={draft.sftpDefaultDirectory}
+                onChangeText={(sftpDefaultDirectory) => change({ sftpDefaultDirectory })}
+                placeholder={t('form.sftpDefaultDirectoryPlaceholder')}
+              />
+              <HostFormCard>
+                <OptionField
+                  label={t('form.sftpShowHiddenFiles')}
+                  options={[
+                    followsGlobal,
+                    { value: 'enabled', label: t('form.modes.showHiddenFiles') },
+                    { value: 'disabled', label: t('form.modes.hideHiddenFiles') },
+                  ]}
+                  value={draft.sftpShowHiddenFilesMode}
+                  onChange={(sftpShowHiddenFilesMode) => change({ sftpShowHiddenFilesMode })}
+                />
+              </HostFormCard>
+            </>
+          )}
+          {canOpen('/assistant') && (
+            <HostFormCard>
+              <OptionField
+                label={t('form.aiPolicy')}
+                options={[
+                  followsGlobal,
+                  { value: 'always', label: t('form.modes.always') },
+                  { value: 'balanced', label: t('form.modes.balanced') },
+                  { value: 'auto_review', label: t('form.modes.autoReview') },
+                  { value: 'auto', label: t('form.modes.auto') },
+                ]}
+                value={draft.aiCommandPolicy}
+                onChange={(aiCommandPolicy) => change({ aiCommandPolicy })}
+              />
+            </HostFormCard>
+          )}
+        </>
+      )}
+    </>
+  );
+}
+
+function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form: HostForm }) {
+  const { t } = useTranslation('hosts');
+  return (
+    <HostFormCard>
+      <SettingsToggleRow
+        title={t('form.otpEnabled')}
+        value={draft.otpEnabled}
+        onValueChange={(otpEnabled) => change({ otpEnabled })}
+      />
+      <HostFormCardDivider />
+      <InlineField
+        label={t('form.otpSecret')}
+        required
+        secureTextEntry
+        editable={draft.otpEnabled}
+        value={draft.otpSecret ?? storedSecrets.otpSecret ?? ''}
+        onChangeText={(otpSecret) => change({ otpSecret })}
+        placeholder={t('form.otpSecretPlaceholder')}
+      />
+      <HostFormCardDivider />
+      <InlineField
+        label={t('form.otpPrompt')}
+        required
+        editable={draft.otpEnabled}
+        value={draft.otpPrompt}
+        onChangeText={(otpPrompt) => change({ otpPrompt })}
+        placeholder={t('form.otpPromptPlaceholder')}
+      />
+    </HostFormCard>
+  );
+}

@@ -1,0 +1,106 @@
+import { useRef } from 'react';
+import type { ListedNetworkProxy } from '../../core/network-proxies/network-proxy-store.ts';
+import { CompactSegmentedControl } from '../../ui/controls/compact-segmented-control.tsx';
+import { FormMessage } from '../../ui/controls/form-message.tsx';
+import { FormSheet } from '../../ui/controls/form-sheet.tsx';
+import { PageScroll } from '../../ui/controls/page-scroll.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { HostFormOptionGroup } from '../form/host-form-option-group.tsx';
+import { NoteBox } from '../form/note-box.tsx';
+import type { HostConnectionDraft } from './host-form-draft.ts';
+import { isRoute } from './host-input.ts';
+import { JumpHostSettings } from './jump-host-settings.tsx';
+import { ProxyChoice } from './proxy-choice.tsx';
+import type { JumpHosts } from './use-jump-hosts.ts';
+
+interface HostConnectionSettingsSheetProps {
+  visible: boolean;
+  value: HostConnectionDraft;
+  proxies: readonly ListedNetworkProxy[];
+  jumpHosts: JumpHosts;
+  onChange: (value: HostConnectionDraft) => void;
+  onManageProxies: () => void;
+  onSave: () => void;
+  onClose: () => void;
+}
+
+/** How a host is reached: directly, through a proxy, or over other hosts. */
+export function HostConnectionSettingsSheet({
+  visible,
+  value,
+  proxies,
+  jumpHosts,
+  onChange,
+  onManageProxies,
+  onSave,
+  onClose,
+}: HostConnectionSettingsSheetProps) {
+  const { t } = useTranslation('hosts');
+  const { t: common } = useTranslation('common');
+  const { t: proxyText } = useTranslation('networkProxies');
+  const scroller = useRef<HTMLDivElement>(null);
+  const { connectMode, proxyId, jumpHostIds } = value;
+  const change = (changes: Partial<HostConnectionDraft>) => onChange({ ...value, ...changes });
+  const problem = findProblem();
+
+  return (
+    <FormSheet
+      visible={visible}
+      title={t('form.picker.connection')}
+      saveLabel={common('actions.done')}
+      saveActionVariant="done"
+      canSave={!problem && (connectMode !== 'jump' || jumpHosts.hosts !== null)}
+      onSave={onSave}
+      onClose={onClose}
+      scrollable={false}
+    >
+      <PageScroll
+        ref={scroller}
+        contentContainerStyle={{ gap: 20, maxWidth: 672, paddingInline: 16, paddingTop: 18 }}
+      >
+        <HostFormOptionGroup label={t('form.connection')}>
+          <CompactSegmentedControl
+            accessibilityLabel={t('form.connection')}
+            fullWidth
+            value={connectMode}
+            onChange={(mode) => change({ connectMode: mode })}
+            options={[
+              { value: 'direct', label: t('form.modes.direct') },
+              { value: 'jump', label: t('form.modes.jump') },
+              { value: 'proxy', label: t('form.modes.proxy') },
+            ]}
+          />
+          <FormMessage message={problem} />
+        </HostFormOptionGroup>
+        {connectMode === 'direct' && <NoteBox>{t('form.directDescription')}</NoteBox>}
+        {connectMode === 'proxy' && (
+          <ProxyChoice
+            proxies={proxies}
+            proxyId={proxyId}
+            onChange={(id) => change({ proxyId: id })}
+            onManage={onManageProxies}
+          />
+        )}
+        {connectMode === 'jump' && (
+          <JumpHostSettings
+            scroller={scroller}
+            jumpHosts={jumpHosts}
+            route={jumpHostIds}
+            onChange={(route) => change({ jumpHostIds: route })}
+          />
+        )}
+      </PageScroll>
+    </FormSheet>
+  );
+
+  function findProblem(): string | null {
+    if (connectMode === 'proxy') {
+      return proxies.some(({ id }) => id === proxyId) ? null : proxyText('required');
+    }
+    if (connectMode === 'direct') return null;
+    const { error, allowedIds } = jumpHosts;
+    if (error || !allowedIds) return error;
+    if (isRoute(jumpHostIds, allowedIds)) return null;
+    return t(allowedIds.size > 0 ? 'form.validation.jumpRequired' : 'form.validation.noJumpHosts');
+  }
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import type { Host } from '../../core/hosts/host.ts';
+import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
+import { canSaveHost, type HostReferences, hostInput } from './host-input.ts';
+
+const stored = {
+  id: 'h',
+  name: 'web',
+  address: 'a',
+  port: 2222,
+  protocol: 'ssh',
+  groupId: 'g',
+  authMode: 'manual',
+  environment: { LANG: ' C\nx' },
+} as unknown as Host;
+const draft = hostFormDraft(stored);
+const nothing: HostReferences = {
+  credentials: null,
+  proxies: null,
+  jumpHostIds: null,
+  hasStoredOtpSecret: false,
+};
+const canSave = (changes: Partial<HostFormDraft>, references: Partial<HostReferences> = {}) =>
+  canSaveHost({ ...draft, ...changes }, { ...nothing, ...references });
+
+test('a stored secret is only touched when the user has typed one', () => {
+  expect(hostInput(draft, stored)).toMatchObject({
+    id: 'h',
+    groupId: 'g',
+    port: 2222,
+    password: undefined,
+    otpSecret: undefined,
+  });
+  expect(hostInput({ ...draft, password: ' new ' }, stored).password).toBe(' new ');
+  expect(hostInput({ ...draft, password: '' }, stored).password).toBe('');
+  // Typed before the user chose a saved credential instead.
+  expect(hostInput({ ...draft, password: '', authMode: 'credential' }, stored).password).toBeUndefined();
+});
+
+test.each([
+  ['22', true],
+  [' 2222 ', true],
+  ['65535', true],
+  ['65536', false],
+  ['0', false],
+  ['', false],
+  ['22.5', false],
+  ['ssh', false],
+])('a host with the port "%s" can be saved: %s', (port, expected) => {
+  expect(canSave({ port })).toBe(expected);
+});
+
+test.each<[string, Partial<HostFormDraft>, Partial<HostReferences>]>([
+  ['a credential', { authMode: 'credential', credentialId: 'c' }, { credentials: [{ id: 'c' }] }],
+  ['a proxy', { connectMode: 'proxy', proxyId: 'p' }, { proxies: [{ id: 'p' }] }],
+  ['its jump hosts', { connectMode: 'jump', jumpHostIds: ['j', 'k'] }, { jumpHostIds: new Set('jk') }],
+  ['a one-time secret', { otpEnabled: true, otpPrompt: 'Code' }, { hasStoredOtpSecret: true }],
+])('a host can only be saved with %s when there is one', (_, changes, references) => {
+  expect(canSave(changes)).toBe(false);
+  expect(canSave(changes, references)).toBe(true);
+});
+
+test('a serial host is not held up by fields that it does not show', () => {
+  const serial = { ...stored, protocol: 'serial', serialPort: '/dev/ttyUSB0', port: 0 } as Host;
+  const unchanged = hostFormDraft(serial);
+  expect(canSaveHost(unchanged, nothing)).toBe(true);
+  expect(hostInput(unchanged, serial)).toMatchObject({ port: 0, encoding: 'utf-8', connectMode: 'direct' });
+});
+
+test('the environment is read line by line, and left alone when nobody has touched it', () => {
+  expect(hostInput(draft, stored).environment).toBeUndefined();
+  const environmentText = 'A=1\r\n B = x=y \n\n=none\nnone\n =none\n__proto__=p\nA=2';
+  const { environment = {} } = hostInput({ ...draft, environmentText }, stored);
+  expect(Object.entries(environment)).toEqual([
+    ['A', '2'],
+    ['B', 'x=y'],
+    ['__proto__', 'p'],
+  ]);
+});

@@ -1,0 +1,119 @@
+import type { Host, HostInput } from '../../core/hosts/host.ts';
+import { environmentText, type HostFormDraft } from './host-form-draft.ts';
+
+/** What a host may refer to. Missing while it still loads. */
+export interface HostReferences {
+  credentials: readonly { id: string }[] | null;
+  proxies: readonly { id: string }[] | null;
+  /** Hosts that lead to this one without a circle. */
+  jumpHostIds: ReadonlySet<string> | null;
+  hasStoredOtpSecret: boolean;
+}
+
+export function isPort(text: string): boolean {
+  const port = Number(text);
+  return Number.isInteger(port) && port >= 1 && port <= 65535;
+}
+
+/** Looks only at what the form shows for the protocol: a hidden field could not be corrected. */
+export function canSaveHost(draft: HostFormDraft, references: HostReferences): boolean {
+  if (!draft.name.trim()) return false;
+  if (draft.protocol === 'serial') return draft.serialPort.trim() !== '';
+  if (!draft.address.trim() || !isPort(draft.port)) return false;
+  if (draft.connectMode === 'proxy' && !holds(references.proxies, draft.proxyId)) return false;
+  if (draft.connectMode === 'jump' && !isRoute(draft.jumpHostIds, references.jumpHostIds)) return false;
+  if (draft.protocol === 'telnet') return true;
+  const otpSecret = draft.otpSecret?.trim() ?? references.hasStoredOtpSecret;
+  if (draft.otpEnabled && !(otpSecret && draft.otpPrompt.trim())) return false;
+  return draft.authMode !== 'credential' || holds(references.credentials, draft.credentialId);
+}
+
+export const isRoute = (ids: readonly string[], allowed: ReadonlySet<string> | null): boolean =>
+  ids.length > 0 && ids.every((id) => allowed?.has(id));
+
+/** Fields that are left out stay as they are stored; an empty text removes one. */
+export function hostInput(draft: HostFormDraft, host: Host | null): HostInput {
+  const { name, address, protocol, port, remark, customId, logo, groupId, backspaceMode } = draft;
+  return {
+    id: host?.id,
+    name: name.trim(),
+    customId,
+    logo,
+    remark,
+    protocol,
+    address: address.trim(),
+    port: isPort(port) ? Number(port) : (host?.port ?? 22),
+    groupId,
+    backspaceMode: backspaceMode as Host['backspaceMode'],
+    ...(protocol === 'serial' ? serialInput(draft) : connectionInput(draft)),
+    ...(protocol === 'ssh' ? sshInput(draft, host) : withoutSSH),
+  };
+}
+
+const serialInput = (draft: HostFormDraft): Partial<HostInput> => ({
+  serialPort: draft.serialPort,
+  serialBaudRate: draft.serialBaudRate,
+  serialDataBits: Number(draft.serialDataBits),
+  serialParity: draft.serialParity as Host['serialParity'],
+  serialStopBits: draft.serialStopBits as Host['serialStopBits'],
+  encoding: 'utf-8',
+  connectMode: 'direct',
+});
+
+const connectionInput = (draft: HostFormDraft): Partial<HostInput> => ({
+  encoding: draft.encoding as Host['encoding'],
+  connectMode: draft.connectMode,
+  proxyId: draft.connectMode === 'proxy' ? draft.proxyId : undefined,
+  jumpHostIds: draft.connectMode === 'jump' ? [...draft.jumpHostIds] : undefined,
+});
+
+const sshInput = (draft: HostFormDraft, host: Host | null) =>
+  ({
+    username: draft.username.trim(),
+    authMode: draft.authMode,
+    password: draft.authMode === 'manual' ? (draft.password ?? undefined) : undefined,
+    credentialId: draft.authMode === 'credential' ? draft.credentialId : undefined,
+    otpEnabled: draft.otpEnabled,
+    otpSecret: draft.otpSecret ?? undefined,
+    otpPrompt: draft.otpPrompt,
+    sshKeepAlive: draft.sshKeepAlive,
+    aiCommandPolicy: draft.aiCommandPolicy as Host['aiCommandPolicy'],
+    connectTimeout: draft.connectTimeout,
+    startupCommand: draft.startupCommand,
+    restrictedShell: draft.restrictedShell,
+    // Written back unread, values with blanks or line feeds at their ends would lose them.
+    environment:
+      draft.environmentText === environmentText(host?.environment)
+        ? undefined
+        : parseEnvironment(draft.environmentText),
+    sftpDefaultDirectory: draft.sftpDefaultDirectory,
+    sftpShowHiddenFilesMode: draft.sftpShowHiddenFilesMode as Host['sftpShowHiddenFilesMode'],
+  }) satisfies Partial<HostInput>;
+
+const withoutSSH = {
+  authMode: 'manual',
+  password: '',
+  otpEnabled: false,
+  otpSecret: '',
+  otpPrompt: '',
+  sshKeepAlive: false,
+  aiCommandPolicy: 'default',
+  startupCommand: '',
+  restrictedShell: false,
+  environment: {},
+  sftpDefaultDirectory: '',
+  sftpShowHiddenFilesMode: 'default',
+} as const satisfies Partial<HostInput>;
+
+/** Lines that give no name are left out; of two with the same name the later one counts. */
+function parseEnvironment(text: string): Record<string, string> {
+  const lines = text.split(/\r?\n/).map((line) => /^([^=]+)=(.*)$/.exec(line));
+  const entries = lines.flatMap((match): [string, string][] => {
+    const name = match?.[1]?.trim();
+    return name ? [[name, match?.[2]?.trim() ?? '']] : [];
+  });
+  return Object.fromEntries(entries);
+}
+
+const holds = (records: readonly { id: string }[] | null, id: string) =>
+  records?.some((record) => record.id === id) ?? false;

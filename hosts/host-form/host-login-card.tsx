@@ -1,0 +1,66 @@
+import { useState } from 'react';
+import { InlineField } from '../../ui/controls/inline-field.tsx';
+import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { CredentialPickerSheet } from '../credentials/credential-picker-sheet.tsx';
+import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
+import { ChoiceRow } from './choice-row.tsx';
+import type { HostForm } from './use-host-form.ts';
+
+/** How the user signs in to an SSH server. */
+export function HostLoginCard({ form }: { form: HostForm }) {
+  const { t } = useTranslation('hosts');
+  const { draft, change, credentials, storedSecrets } = form;
+  const [isChoosing, setIsChoosing] = useState(false);
+  const credential = credentials.find(({ id }) => id === draft.credentialId);
+  return (
+    <HostFormCard>
+      <ChoiceRow
+        label={t('form.auth')}
+        value={draft.authMode}
+        onChange={(authMode) => change({ authMode })}
+        options={[
+          { value: 'manual', label: t('form.manual') },
+          { value: 'credential', label: t('form.credential') },
+          { value: 'passwordless', label: t('form.passwordless') },
+        ]}
+      />
+      <HostFormCardDivider />
+      <InlineField
+        label={t('form.username')}
+        value={draft.username}
+        onChangeText={(username) => change({ username })}
+        placeholder={t('form.usernamePlaceholder')}
+      />
+      {draft.authMode === 'manual' && (
+        <>
+          <HostFormCardDivider />
+          <InlineField
+            label={t('form.password')}
+            secureTextEntry
+            value={draft.password ?? storedSecrets.password ?? ''}
+            onChangeText={(password) => change({ password })}
+            placeholder={t('form.optional')}
+          />
+        </>
+      )}
+      {draft.authMode === 'credential' && (
+        <>
+          <HostFormCardDivider />
+          <SelectionFieldRow
+            label={t('form.credentialField')}
+            required
+            value={credential?.name ?? t('form.noSelection')}
+            onPress={() => setIsChoosing(true)}
+          />
+        </>
+      )}
+      <CredentialPickerSheet
+        visible={isChoosing}
+        selectedCredentialId={draft.credentialId}
+        onSelect={form.takeCredential}
+        onClose={() => setIsChoosing(false)}
+      />
+    </HostFormCard>
+  );
+}

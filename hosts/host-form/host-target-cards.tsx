@@ -1,0 +1,114 @@
+import type { Host } from '../../core/hosts/host.ts';
+import { InlineField } from '../../ui/controls/inline-field.tsx';
+import { InlineNumberField } from '../../ui/controls/inline-number-field.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
+import { OptionField } from '../form/option-field.tsx';
+import { ChoiceRow } from './choice-row.tsx';
+import { withAddress, withProtocol } from './host-form-draft.ts';
+import { isPort } from './host-input.ts';
+import type { HostForm } from './use-host-form.ts';
+
+interface HostTargetCardsProps {
+  form: HostForm;
+  storedProtocol: Host['protocol'] | undefined;
+}
+
+/** What is connected to. */
+export function HostTargetCards({ form: { draft, change }, storedProtocol }: HostTargetCardsProps) {
+  const { t } = useTranslation('hosts');
+  const { t: toolText } = useTranslation('tools');
+  const protocol = (
+    <ChoiceRow
+      inline
+      label={t('form.protocol')}
+      value={draft.protocol}
+      onChange={(next) => change(withProtocol(draft, next))}
+      options={selectableHostProtocols(storedProtocol).map((value) => ({
+        value,
+        label: value === 'serial' ? t('form.serial') : value.toUpperCase(),
+      }))}
+    />
+  );
+  if (draft.protocol === 'serial') {
+    return (
+      <>
+        <HostFormCard>
+          {protocol}
+          <HostFormCardDivider />
+          <InlineField
+            label={t('form.serialPort')}
+            required
+            value={draft.serialPort}
+            onChangeText={(port) => change(withAddress(draft, 'serialPort', port))}
+            placeholder={t('form.serialPortPlaceholder')}
+          />
+          <HostFormCardDivider />
+          <InlineNumberField
+            label={t('form.serialBaudRate')}
+            required
+            min={1}
+            integer
+            value={draft.serialBaudRate}
+            onValueChange={(serialBaudRate) => change({ serialBaudRate })}
+          />
+        </HostFormCard>
+        <HostFormCard>
+          <OptionField
+            label={t('form.serialDataBits')}
+            options={asOptions('5', '6', '7', '8')}
+            value={draft.serialDataBits}
+            onChange={(serialDataBits) => change({ serialDataBits })}
+          />
+          <HostFormCardDivider />
+          <OptionField
+            label={t('form.serialParity')}
+            options={(['none', 'odd', 'even', 'mark', 'space'] as const).map((value) => ({
+              value,
+              label: t(`form.serialParityOptions.${value}`),
+            }))}
+            value={draft.serialParity}
+            onChange={(serialParity) => change({ serialParity })}
+          />
+          <HostFormCardDivider />
+          <OptionField
+            label={t('form.serialStopBits')}
+            options={asOptions('1', '1.5', '2')}
+            value={draft.serialStopBits}
+            onChange={(serialStopBits) => change({ serialStopBits })}
+          />
+        </HostFormCard>
+      </>
+    );
+  }
+  return (
+    <HostFormCard>
+      {protocol}
+      <HostFormCardDivider />
+      <InlineField
+        label={t('form.host')}
+        required
+        value={draft.address}
+        onChangeText={(address) => change(withAddress(draft, 'address', address))}
+        placeholder={t('form.hostPlaceholder')}
+        inputMode="url"
+      />
+      <HostFormCardDivider />
+      <InlineField
+        label={t('form.port')}
+        required
+        value={draft.port}
+        onChangeText={(port) => change({ port })}
+        error={draft.port.trim() && !isPort(draft.port) ? toolText('portForwarding.invalidPort') : undefined}
+        placeholder={draft.protocol === 'telnet' ? '23' : '22'}
+        inputMode="numeric"
+      />
+    </HostFormCard>
+  );
+}
+
+/** Serial hosts come from other devices: none can be made here. */
+const selectableHostProtocols = (stored: Host['protocol'] | undefined): Host['protocol'][] =>
+  stored === 'serial' ? ['ssh', 'telnet', 'serial'] : ['ssh', 'telnet'];
+
+const asOptions = (...values: string[]) => values.map((value) => ({ value, label: value }));

@@ -1,0 +1,41 @@
+import { Fragment } from 'react';
+import type { ListedNetworkProxy } from '../../core/network-proxies/network-proxy-store.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
+import { HostFormPickerOptionRow } from '../form/host-form-picker-option-row.tsx';
+import { NoteBox } from '../form/note-box.tsx';
+
+interface ProxyChoiceProps {
+  proxies: readonly ListedNetworkProxy[];
+  proxyId: string;
+  onChange: (proxyId: string) => void;
+  onManage: () => void;
+}
+
+export function ProxyChoice({ proxies, proxyId, onChange, onManage }: ProxyChoiceProps) {
+  const { t } = useTranslation('networkProxies');
+  const { t: common } = useTranslation('common');
+  return (
+    <>
+      {proxies.length > 0 ? (
+        <HostFormCard>
+          {proxies.map(({ id, name, type, address, port }, index) => (
+            <Fragment key={id}>
+              {index > 0 && <HostFormCardDivider />}
+              <HostFormPickerOptionRow
+                label={name}
+                detail={`${type.toUpperCase()} · ${address}:${port}`}
+                selected={id === proxyId}
+                onPress={() => onChange(id)}
+              />
+            </Fragment>
+          ))}
+        </HostFormCard>
+      ) : (
+        <NoteBox>{t('empty')}</NoteBox>
+      )}
+      <Button variant="secondary" label={common('actions.manage')} onClick={onManage} />
+    </>
+  );
+}

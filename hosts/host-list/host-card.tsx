@@ -1,0 +1,73 @@
+import { SquareTerminal } from 'lucide-react';
+import { memo, type ReactNode, useId } from 'react';
+import type { HostSummary } from '../../core/hosts/host-summaries.ts';
+import { classNames } from '../../ui/controls/class-names.ts';
+import { Text } from '../../ui/controls/text.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { HostLogo } from '../logos/host-logo.tsx';
+import styles from './host-card.module.css';
+import { hostConnectionLabel } from './host-target.ts';
+
+interface HostCardProps {
+  host: HostSummary;
+  onPress: () => void;
+  /** A control at the right end, beside the part that can be pressed. */
+  accessory?: ReactNode;
+  activeSessionCount?: number;
+  /** In place of user name, address and port. */
+  connectionLabel?: string | undefined;
+  accessibilityLabel?: string | undefined;
+  selected?: boolean | undefined;
+  /** Makes it one of several that can be picked. */
+  checked?: boolean;
+}
+
+/** A host, wherever hosts are listed. */
+export const HostCard = memo(function HostCard({
+  host,
+  onPress,
+  accessory,
+  activeSessionCount = 0,
+  connectionLabel = hostConnectionLabel(host),
+  accessibilityLabel,
+  selected,
+  checked,
+}: HostCardProps) {
+  const { t } = useTranslation('hosts');
+  const id = useId();
+  return (
+    <div className={classNames(styles.card, (selected || checked) && styles.selected)}>
+      <button
+        type="button"
+        {...(checked !== undefined && { role: 'checkbox', 'aria-checked': checked })}
+        className={styles.press}
+        aria-label={accessibilityLabel ?? t('actions.openSession', { protocol: host.name })}
+        aria-describedby={`${id}connection ${id}sessions`}
+        aria-current={selected || undefined}
+        onClick={onPress}
+      >
+        <HostLogo name={host.name} logo={host.logo} size={38} />
+        <span className={styles.texts}>
+          <Text lines={1} className={styles.name}>
+            {host.name}
+          </Text>
+          <Text id={`${id}connection`} lines={1} className={styles.connection}>
+            {connectionLabel}
+          </Text>
+        </span>
+        {activeSessionCount > 0 && (
+          <span
+            id={`${id}sessions`}
+            className={styles.sessions}
+            role="img"
+            aria-label={t('accessibility.activeSessions', { count: activeSessionCount })}
+          >
+            <SquareTerminal size={14} strokeWidth={2.2} />
+            {activeSessionCount}
+          </span>
+        )}
+      </button>
+      {accessory && <span className={styles.accessory}>{accessory}</span>}
+    </div>
+  );
+});

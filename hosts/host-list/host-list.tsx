@@ -1,0 +1,80 @@
+import { Ellipsis } from 'lucide-react';
+import { memo, type RefObject } from 'react';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import type { FoldedSections } from '../section-list/section.ts';
+import { SectionList } from '../section-list/section-list.tsx';
+import { HostCard } from './host-card.tsx';
+import styles from './host-list.module.css';
+import type { HostListItem, HostListSection } from './host-list-model.ts';
+import type { HostTarget } from './host-target.ts';
+import { terminalKey } from './terminal-sessions.ts';
+
+interface HostListProps {
+  scroller: RefObject<HTMLElement | null>;
+  sections: readonly HostListSection[];
+  folded: FoldedSections | null;
+  activeTerminals: ReadonlyMap<string, number>;
+  /** Undefined: a press opens a host. Else it shows it beside the list, where this one is now. */
+  selectedId: string | null | undefined;
+  onPress: (item: HostListItem) => void;
+  onMore: (target: HostTarget) => void;
+}
+
+export const HostList = memo(function HostList({
+  activeTerminals,
+  selectedId,
+  onPress,
+  onMore,
+  ...list
+}: HostListProps) {
+  return (
+    <SectionList {...list}>
+      {(item) => (
+        <HostRow
+          item={item}
+          activeSessionCount={activeTerminals.get(terminalKey(item.target.host)) ?? 0}
+          isSelected={selectedId === undefined ? undefined : item.id === selectedId}
+          onPress={onPress}
+          onMore={onMore}
+        />
+      )}
+    </SectionList>
+  );
+});
+
+interface HostRowProps extends Pick<HostListProps, 'onPress' | 'onMore'> {
+  item: HostListItem;
+  isSelected: boolean | undefined;
+  activeSessionCount: number;
+}
+
+const HostRow = memo(function HostRow({
+  item,
+  isSelected,
+  activeSessionCount,
+  onPress,
+  onMore,
+}: HostRowProps) {
+  const { t } = useTranslation('hosts');
+  const { host } = item.target;
+  return (
+    <HostCard
+      host={host}
+      connectionLabel={item.connectionLabel}
+      activeSessionCount={activeSessionCount}
+      accessibilityLabel={isSelected === undefined ? undefined : host.name}
+      selected={isSelected}
+      onPress={() => onPress(item)}
+      accessory={
+        <IconButton
+          icon={Ellipsis}
+          appearance="plain"
+          className={styles.more}
+          accessibilityLabel={t('accessibility.moreActions', { name: host.name })}
+          onClick={() => onMore(item.target)}
+        />
+      }
+    />
+  );
+});

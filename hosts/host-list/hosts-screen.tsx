@@ -1,0 +1,179 @@
+import { Sparkles } from 'lucide-react';
+import { useCallback, useMemo, useRef, useState } from 'react';
+import { useManagedSSHSessions } from '../../terminal/use-managed-sessions.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { PageHeader } from '../../ui/controls/page-header.tsx';
+import { PageScroll } from '../../ui/controls/page-scroll.tsx';
+import { Screen } from '../../ui/controls/screen.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '../../ui/layout/adaptive-layout.ts';
+import { AdaptiveSplitView } from '../../ui/layout/adaptive-split-view.tsx';
+import { canOpen, navigation } from '../../ui/navigation/navigation.ts';
+import { AssetStatus } from '../asset-status.tsx';
+import type { FoldedSections } from '../section-list/section.ts';
+import { AssetListSkeleton } from './asset-list-skeleton.tsx';
+import { AssetSourceSwitcher } from './asset-source-switcher.tsx';
+import { editHost, HostActionSheet } from './host-action-sheet.tsx';
+import { HostAddMenu } from './host-add-menu.tsx';
+import { HostDetailPane } from './host-detail-pane.tsx';
+import { HostList } from './host-list.tsx';
+import { type HostListItem, type HostListSection, searchHostSections } from './host-list-model.ts';
+import { HostSearch } from './host-search.tsx';
+import { openOrResume } from './host-session-actions.ts';
+import { type HostTarget, targetTerminalProtocol } from './host-target.ts';
+import styles from './hosts-screen.module.css';
+import { countActiveTerminals } from './terminal-sessions.ts';
+import { useFoldedSections } from './use-folded-sections.ts';
+import { useHostAssets } from './use-host-assets.ts';
+
+/** The first tab. A tap on a host opens a terminal; in a wide window it shows the host beside the list. */
+export function HostsScreen() {
+  const { t } = useTranslation('hosts');
+  const { isExpanded } = useAdaptiveLayout();
+  const { source, selectSource, bastion, sections, error, isUpdating, retry } = useHostAssets();
+  const storedFolds = useFoldedSections(source, bastion?.id ?? '');
+  const sessions = useManagedSSHSessions();
+  const [query, setQuery] = useState('');
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [menuTarget, setMenuTarget] = useState<HostTarget | null>(null);
+  const scroller = useRef<HTMLDivElement>(null);
+
+  const isSearching = query.trim() !== '';
+  // A search looks into folded sections too.
+  const folded = isSearching ? null : storedFolds;
+  const found = useMemo(() => searchHostSections(sections ?? [], query), [sections, query]);
+  const activeTerminals = useMemo(() => countActiveTerminals(sessions), [sessions]);
+  const shown = isExpanded ? shownItem(found, folded, selectedId) : null;
+  const press = useCallback(
+    (item: HostListItem) => (isExpanded ? setSelectedId(item.id) : open(item.target)),
+    [isExpanded],
+  );
+
+  const list = (
+    <PageScroll ref={scroller} contentWidth={isExpanded ? 'full' : 'list'} contentContainerStyle={{ gap: 0 }}>
+      <div className={styles.header}>
+        <PageHeader
+          title={t('title')}
+          center={
+            bastion && (
+              <AssetSourceSwitcher source={source} remoteLabel={bastion.label} onSelect={selectSource} />
+            )
+          }
+          action={
+            <div className={styles.actions}>
+              {canOpen('/assistant') && <AssistantButton />}
+              {source === 'local' && <HostAddMenu />}
+            </div>
+          }
+        />
+        <HostSearch
+          placeholder={t(source === 'local' ? 'search.local' : 'search.remote')}
+          onSearch={setQuery}
+        />
+        {sections && (error || isUpdating) && <AssetStatus isUpdating={isUpdating} onRetry={retry} />}
+      </div>
+      {content()}
+    </PageScroll>
+  );
+
+  return (
+    <Screen>
+      {isExpanded ? <AdaptiveSplitView sidebar={list} detail={detail()} /> : list}
+      <HostActionSheet target={menuTarget} sessions={sessions} onClose={() => setMenuTarget(null)} />
+    </Screen>
+  );
+
+  function content() {
+    const texts = emptyTexts[source];
+    if (!sections && error) {
+      return (
+        <EmptyState
+          title={t(texts.errorTitle)}
+          description={error}
+          actionLabel={t('actions.reload')}
+          onAction={retry}
+        />
+      );
+    }
+    if (!sections || !storedFolds) return <AssetListSkeleton />;
+    if (found.length === 0 && query) {
+      return <EmptyState title={t(texts.searchTitle)} description={t(texts.searchDescription)} />;
+    }
+    if (found.length === 0) {
+      return (
+        <EmptyState
+          title={t(texts.title)}
+          description={t(texts.description)}
+          actionLabel={source === 'local' ? t('actions.add') : undefined}
+          onAction={() => navigation.push('/host-form')}
+        />
+      );
+    }
+    return (
+      <HostList
+        scroller={scroller}
+        sections={found}
+        folded={folded}
+        activeTerminals={activeTerminals}
+        selectedId={isExpanded ? (shown?.id ?? null) : undefined}
+        onPress={press}
+        onMore={setMenuTarget}
+      />
+    );
+  }
+
+  function detail() {
+    if (shown)
+      return <HostDetailPane key={shown.id} item={shown} sessions={sessions} onMore={setMenuTarget} />;
+    const reason = found.length > 0 ? 'collapsed' : 'selection';
+    return <EmptyState title={t(`empty.${reason}Title`)} description={t(`empty.${reason}Description`)} />;
+  }
+}
+
+const emptyTexts = {
+  local: {
+    title: 'empty.localTitle',
+    description: 'empty.localDescription',
+    searchTitle: 'empty.localSearchTitle',
+    searchDescription: 'empty.localSearchDescription',
+    errorTitle: 'empty.localErrorTitle',
+  },
+  zorvane: {
+    title: 'empty.remoteTitle',
+    description: 'empty.remoteDescription',
+    searchTitle: 'empty.remoteSearchTitle',
+    searchDescription: 'empty.remoteSearchDescription',
+    errorTitle: 'empty.remoteErrorTitle',
+  },
+} as const;
+
+function AssistantButton() {
+  const { t } = useTranslation('ai');
+  return (
+    <IconButton
+      icon={Sparkles}
+      appearance="plain"
+      accessibilityLabel={t('chat.console')}
+      onClick={() => navigation.push('/assistant')}
+    />
+  );
+}
+
+/** The chosen one while it is in the list, else the first. */
+function shownItem(
+  sections: readonly HostListSection[],
+  folded: FoldedSections | null,
+  selectedId: string | null,
+): HostListItem | null {
+  const open = sections.filter(({ id }) => !folded?.has(id));
+  for (const { items } of open) {
+    const selected = items.find(({ id }) => id === selectedId);
+    if (selected) return selected;
+  }
+  return open[0]?.items[0] ?? null;
+}
+
+/** A serial host can only be edited here. */
+const open = (target: HostTarget) =>
+  targetTerminalProtocol(target) ? openOrResume(target) : editHost(target.host);

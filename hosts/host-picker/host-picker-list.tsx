@@ -1,0 +1,162 @@
+import { Check, FolderTree } from 'lucide-react';
+import { useMemo, useRef, useState } from 'react';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { PageLoadingState } from '../../ui/controls/page-loading-state.tsx';
+import { PageScroll } from '../../ui/controls/page-scroll.tsx';
+import { SearchField } from '../../ui/controls/search-field.tsx';
+import { Text } from '../../ui/controls/text.tsx';
+import { HostCard } from '../host-list/host-card.tsx';
+import type { FoldedSections } from '../section-list/section.ts';
+import { SectionList } from '../section-list/section-list.tsx';
+import styles from './host-picker-list.module.css';
+import { type HostPickerTarget, hostPickerSections } from './host-picker-target.ts';
+
+interface HostPickerListProps<Target extends HostPickerTarget> {
+  targets: readonly Target[];
+  /** Kept by the owner, as is the query. */
+  selectedKeys: ReadonlySet<string>;
+  query: string;
+  onQueryChange: (query: string) => void;
+  /** Lists with different ones keep their folded sections apart. */
+  scope?: string;
+  loading?: boolean;
+  autoFocus?: boolean;
+  /** Space below the last section. */
+  bottomInset?: number;
+  ungroupedTitle: string;
+  groupSectionTitle: string;
+  searchPlaceholder: string;
+  loadingLabel: string;
+  emptyTitle: string;
+  emptyDescription: string;
+  accessibilityLabel: (target: Target, checked: boolean) => string;
+  onToggle: (target: Target) => void;
+}
+
+/** A searchable list in which the user picks any number of hosts and groups. Fills the room that it gets. */
+export function HostPickerList<Target extends HostPickerTarget>({
+  targets,
+  selectedKeys,
+  query,
+  onQueryChange,
+  scope = 'default',
+  loading = false,
+  autoFocus = false,
+  bottomInset = 24,
+  ungroupedTitle,
+  groupSectionTitle,
+  searchPlaceholder,
+  loadingLabel,
+  emptyTitle,
+  emptyDescription,
+  accessibilityLabel,
+  onToggle,
+}: HostPickerListProps<Target>) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const folded = useFoldedHere(scope);
+  const sections = useMemo(
+    () => hostPickerSections(targets, query, { groups: groupSectionTitle, ungrouped: ungroupedTitle }),
+    [targets, query, groupSectionTitle, ungroupedTitle],
+  );
+
+  const content = () => {
+    if (loading) return <PageLoadingState label={loadingLabel} />;
+    if (sections.length === 0) {
+      return <EmptyState compact title={emptyTitle} description={emptyDescription} />;
+    }
+    return (
+      <SectionList scroller={scroller} sections={sections} folded={query.trim() ? null : folded}>
+        {row}
+      </SectionList>
+    );
+  };
+
+  return (
+    <div className={styles.picker}>
+      <div className={styles.search}>
+        <SearchField
+          value={query}
+          onChangeText={onQueryChange}
+          placeholder={searchPlaceholder}
+          autoFocus={autoFocus}
+        />
+      </div>
+      <PageScroll
+        ref={scroller}
+        contentContainerStyle={{
+          maxWidth: 720,
+          paddingInline: 16,
+          paddingTop: 8,
+          paddingBottom: bottomInset,
+        }}
+      >
+        {content()}
+      </PageScroll>
+    </div>
+  );
+
+  function row(target: Target) {
+    const isChecked = selectedKeys.has(target.key);
+    const label = accessibilityLabel(target, isChecked);
+    const toggle = () => onToggle(target);
+    if (target.kind === 'group') {
+      return <GroupRow target={target} isChecked={isChecked} accessibilityLabel={label} onPress={toggle} />;
+    }
+    return (
+      <HostCard
+        host={target.host}
+        connectionLabel={target.connectionLabel}
+        checked={isChecked}
+        accessibilityLabel={label}
+        onPress={toggle}
+      />
+    );
+  }
+}
+
+interface GroupRowProps {
+  target: HostPickerTarget;
+  isChecked: boolean;
+  accessibilityLabel: string;
+  onPress: () => void;
+}
+
+const GroupRow = ({ target, isChecked, accessibilityLabel, onPress }: GroupRowProps) => (
+  // biome-ignore lint/a11y/useSemanticElements: a native one could not hold the row.
+  <button
+    type="button"
+    role="checkbox"
+    aria-checked={isChecked}
+    aria-label={accessibilityLabel}
+    className={styles.group}
+    onClick={onPress}
+  >
+    <span className={styles.tile}>
+      <FolderTree size={18} />
+    </span>
+    <span className={styles.texts}>
+      <Text lines={1} className={styles.label}>
+        {target.label}
+      </Text>
+      <Text lines={1} className={styles.detail}>
+        {target.detail}
+      </Text>
+    </span>
+    {isChecked && <Check size={18} className={styles.mark} />}
+  </button>
+);
+
+/** Forgotten when the list goes. */
+function useFoldedHere(scope: string): FoldedSections {
+  const [keys, setKeys] = useState<readonly string[]>([]);
+  return useMemo(
+    () => ({
+      has: (id) => keys.includes(`${scope}:${id}`),
+      toggle(id) {
+        const key = `${scope}:${id}`;
+        setKeys(keys.includes(key) ? keys.filter((each) => each !== key) : [...keys, key]);
+      },
+    }),
+    [keys, scope],
+  );
+}

@@ -1,0 +1,149 @@
+import { Folder, FolderPlus } from 'lucide-react';
+import { useState } from 'react';
+import { translateError } from '../../core/errors/translate-error.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { NativeTextPrompt } from '../../ui/controls/native-text-prompt.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { LibraryRow } from './library-row.tsx';
+import { PickerSheet } from './picker-sheet.tsx';
+import { RowGroup } from './row-group.tsx';
+
+export interface GroupOption {
+  id: string;
+  name: string;
+  /** The names from the top level down; found by the search. */
+  path: string;
+  depth: number;
+}
+
+export interface GroupPickerTexts {
+  search: string;
+  emptySearchTitle: string;
+  emptySearchDescription: string;
+  newGroup: string;
+  namePlaceholder: string;
+}
+
+interface GroupPickerSheetProps {
+  visible: boolean;
+  title: string;
+  /** The choice of no group. */
+  rootLabel: string;
+  options: readonly GroupOption[];
+  /** Empty: no group. */
+  selectedGroupId: string;
+  texts: GroupPickerTexts;
+  /** Makes a group and resolves to its id. Left out where only existing ones can be chosen. */
+  onCreate?: ((name: string) => Promise<string>) | undefined;
+  /** Stays open until its owner closes it. */
+  onSelect: (groupId: string) => void;
+  onClose: () => void;
+}
+
+export function GroupPickerSheet({
+  visible,
+  title,
+  rootLabel,
+  options,
+  selectedGroupId,
+  texts,
+  onCreate,
+  onSelect,
+  onClose,
+}: GroupPickerSheetProps) {
+  const [query, setQuery] = useState('');
+  const [isNaming, setIsNaming] = useState(false);
+  const [wasVisible, setWasVisible] = useState(visible);
+  if (visible !== wasVisible) {
+    setWasVisible(visible);
+    setIsNaming(false);
+    if (visible) setQuery('');
+  }
+  const wanted = query.trim().toLocaleLowerCase();
+  const found = options.filter(({ path }) => path.toLocaleLowerCase().includes(wanted));
+
+  return (
+    <PickerSheet
+      visible={visible}
+      title={title}
+      search={{ text: query, placeholder: texts.search, onChange: setQuery }}
+      onClose={onClose}
+    >
+      <RowGroup>
+        <LibraryRow
+          icon={Folder}
+          title={rootLabel}
+          selected={selectedGroupId === ''}
+          onPress={() => onSelect('')}
+        />
+        {found.map(({ id, name, path, depth }) => (
+          <LibraryRow
+            key={id}
+            icon={Folder}
+            title={name}
+            detail={depth > 0 ? path : undefined}
+            depth={depth}
+            selected={id === selectedGroupId}
+            onPress={() => onSelect(id)}
+          />
+        ))}
+        {onCreate && (
+          <LibraryRow icon={FolderPlus} title={texts.newGroup} onPress={() => setIsNaming(true)} />
+        )}
+      </RowGroup>
+      {query !== '' && found.length === 0 && (
+        <EmptyState compact title={texts.emptySearchTitle} description={texts.emptySearchDescription} />
+      )}
+      {onCreate && (
+        <NewGroupPrompt
+          visible={isNaming}
+          texts={texts}
+          initialName={found.length === 0 ? query.trim() : ''}
+          onCreate={async (name) => onSelect(await onCreate(name))}
+          onClose={() => setIsNaming(false)}
+        />
+      )}
+    </PickerSheet>
+  );
+}
+
+interface NewGroupPromptProps {
+  visible: boolean;
+  texts: GroupPickerTexts;
+  initialName: string;
+  onCreate: (name: string) => Promise<void>;
+  onClose: () => void;
+}
+
+function NewGroupPrompt({ visible, texts, initialName, onCreate, onClose }: NewGroupPromptProps) {
+  const { t } = useTranslation('common');
+  const [busy, setBusy] = useState(false);
+  const [refused, setRefused] = useState<{ name: string; reason: string } | null>(null);
+
+  const create = async (name: string) => {
+    setBusy(true);
+    try {
+      await onCreate(name);
+      onClose();
+    } catch (error) {
+      setRefused({ name, reason: translateError(error) });
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <NativeTextPrompt
+      visible={visible}
+      title={texts.newGroup}
+      placeholder={texts.namePlaceholder}
+      initialValue={initialName}
+      cancelLabel={t('actions.cancel')}
+      confirmLabel={t('actions.create')}
+      busy={busy}
+      validate={(name) => name !== refused?.name}
+      validationMessage={refused?.reason}
+      onSubmit={create}
+      onClose={onClose}
+    />
+  );
+}

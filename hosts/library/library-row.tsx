@@ -1,0 +1,78 @@
+import { Check, ChevronRight } from 'lucide-react';
+import { classNames } from '../../ui/controls/class-names.ts';
+import type { Icon } from '../../ui/controls/icon.ts';
+import { Text } from '../../ui/controls/text.tsx';
+import styles from './library-row.module.css';
+
+interface LibraryRowProps {
+  icon: Icon;
+  /** `muted`: for what can't be used on this device. */
+  tone?: 'accent' | 'muted' | 'violet';
+  title: string;
+  detail?: string | undefined;
+  /** The detail is a command. */
+  isCode?: boolean;
+  /** Under the detail. */
+  note?: string | undefined;
+  /** A count at the end. */
+  value?: string;
+  /** Only for one choice of several. */
+  selected?: boolean;
+  showChevron?: boolean;
+  /** How deep it lies in a tree. */
+  depth?: number;
+  /** What a press does, with the row's name in it. */
+  accessibilityLabel?: string;
+  onPress: () => void;
+}
+
+/** A record in a list, or in a picker. */
+export function LibraryRow({
+  icon: RowIcon,
+  tone = 'accent',
+  title,
+  detail,
+  isCode = false,
+  note,
+  value,
+  selected,
+  showChevron = false,
+  depth = 0,
+  accessibilityLabel,
+  onPress,
+}: LibraryRowProps) {
+  return (
+    <button
+      type="button"
+      className={classNames(styles.row, selected && styles.selected)}
+      // Deeper levels would leave no room for the name.
+      style={depth > 0 ? { paddingInlineStart: 14 + Math.min(depth, 4) * 18 } : undefined}
+      aria-label={accessibilityLabel}
+      aria-description={accessibilityLabel && [detail, note, value].filter(Boolean).join(', ')}
+      aria-pressed={selected}
+      onClick={onPress}
+    >
+      <span className={classNames(styles.tile, styles[tone])}>
+        <RowIcon size={19} />
+      </span>
+      <span className={styles.texts}>
+        <Text lines={selected === undefined ? 1 : 2} className={styles.title}>
+          {title}
+        </Text>
+        {detail && (
+          <Text lines={1} className={classNames(styles.detail, isCode && styles.code)}>
+            {detail}
+          </Text>
+        )}
+        {note && (
+          <Text lines={1} className={styles.detail}>
+            {note}
+          </Text>
+        )}
+      </span>
+      {value && <Text className={styles.value}>{value}</Text>}
+      {selected && <Check size={20} strokeWidth={2.5} className={styles.mark} />}
+      {showChevron && <ChevronRight size={17} className={styles.chevron} />}
+    </button>
+  );
+}

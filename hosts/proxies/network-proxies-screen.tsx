@@ -1,0 +1,90 @@
+import { Network, Plus } from 'lucide-react';
+import { i18n } from '../../core/localization/i18n.ts';
+import {
+  deleteNetworkProxy,
+  type ListedNetworkProxy,
+  listNetworkProxies,
+} from '../../core/network-proxies/network-proxy-store.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { SwipeableRow } from '../../ui/controls/swipeable-row.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { askToDelete } from '../library/ask-to-delete.ts';
+import { LibraryContent } from '../library/library-content.tsx';
+import { LibraryPage } from '../library/library-page.tsx';
+import { LibraryRow } from '../library/library-row.tsx';
+import { RowGroup } from '../library/row-group.tsx';
+import { useLibraryData } from '../library/use-library-data.ts';
+import { NetworkProxySheet } from './network-proxy-sheet.tsx';
+import { useNetworkProxyForm } from './use-network-proxy-form.ts';
+
+/** The proxies that hosts can be reached through. */
+export function NetworkProxiesScreen() {
+  const { t } = useTranslation('networkProxies');
+  const { t: commonText } = useTranslation('common');
+  const library = useLibraryData(listNetworkProxies);
+  const form = useNetworkProxyForm();
+  return (
+    <LibraryPage
+      title={t('title')}
+      action={
+        <IconButton
+          icon={Plus}
+          appearance="plain"
+          accessibilityLabel={t('add')}
+          onClick={() => form.open()}
+        />
+      }
+    >
+      <LibraryContent library={library} failureTitle={commonText('states.failed')}>
+        {(proxies) =>
+          proxies.length > 0 ? (
+            <RowGroup>{proxies.map(row)}</RowGroup>
+          ) : (
+            <EmptyState
+              title={t('title')}
+              description={t('empty')}
+              actionLabel={t('add')}
+              onAction={() => form.open()}
+            />
+          )
+        }
+      </LibraryContent>
+      <NetworkProxySheet form={form} />
+    </LibraryPage>
+  );
+
+  function row(proxy: ListedNetworkProxy) {
+    const { id, name, type, address, port, hostRefCount } = proxy;
+    return (
+      <SwipeableRow
+        key={id}
+        actions={[
+          {
+            label: commonText('actions.delete'),
+            accessibilityLabel: `${commonText('actions.delete')} ${name}`,
+            tone: 'danger',
+            onPress: () => confirmDeletion(proxy),
+          },
+        ]}
+      >
+        <LibraryRow
+          icon={Network}
+          title={name}
+          detail={`${type.toUpperCase()} · ${address}:${port}`}
+          note={hostRefCount > 0 ? t('references', { count: hostRefCount }) : undefined}
+          showChevron
+          onPress={() => form.open(proxy)}
+        />
+      </SwipeableRow>
+    );
+  }
+}
+
+const confirmDeletion = ({ id, name }: ListedNetworkProxy) =>
+  askToDelete({
+    title: i18n.t('networkProxies:deleteTitle'),
+    message: i18n.t('networkProxies:deleteConfirm', { name }),
+    failureTitle: i18n.t('common:states.failed'),
+    run: () => deleteNetworkProxy(id),
+  });

@@ -1,0 +1,82 @@
+import { GroupedSection } from '../../ui/controls/card.tsx';
+import { FormSheet } from '../../ui/controls/form-sheet.tsx';
+import { InlineField } from '../../ui/controls/inline-field.tsx';
+import { SegmentedSettingRow } from '../../ui/controls/segmented-setting-row.tsx';
+import { SettingsRowDivider } from '../../ui/controls/settings-row.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { isPort, type NetworkProxyForm } from './use-network-proxy-form.ts';
+
+export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
+  const { t } = useTranslation('networkProxies');
+  const { t: toolText } = useTranslation('tools');
+  const { values, change } = form;
+  return (
+    <FormSheet
+      visible={form.visible}
+      title={t(form.isNew ? 'add' : 'edit')}
+      message={form.message}
+      saving={form.saving}
+      canSave={form.canSave}
+      onSave={form.save}
+      onClose={form.close}
+    >
+      <GroupedSection>
+        <InlineField
+          label={t('name')}
+          required
+          value={values.name}
+          onChangeText={(name) => change({ name })}
+          placeholder={t('name')}
+          autoCapitalize="sentences"
+        />
+        <SettingsRowDivider long />
+        <SegmentedSettingRow
+          label={t('type')}
+          value={values.type}
+          onChange={(type) => change({ type })}
+          options={[
+            { value: 'http', label: 'HTTP' },
+            { value: 'socks5', label: 'SOCKS5' },
+          ]}
+        />
+        <SettingsRowDivider long />
+        <InlineField
+          label={t('address')}
+          required
+          value={values.address}
+          onChangeText={(address) => change({ address })}
+          placeholder="127.0.0.1"
+          inputMode="url"
+        />
+        <SettingsRowDivider long />
+        <InlineField
+          label={t('port')}
+          required
+          value={values.port}
+          onChangeText={(port) => change({ port })}
+          error={
+            values.port.trim() && !isPort(values.port) ? toolText('portForwarding.invalidPort') : undefined
+          }
+          placeholder="8080"
+          inputMode="numeric"
+        />
+        <SettingsRowDivider long />
+        <InlineField
+          label={t('username')}
+          value={values.username}
+          onChangeText={(username) => change({ username })}
+          placeholder={t('username')}
+        />
+        <SettingsRowDivider long />
+        <InlineField
+          label={t('password')}
+          secureTextEntry
+          value={values.password ?? form.storedPassword}
+          onChangeText={(password) => change({ password })}
+          placeholder={t('password')}
+          returnKeyType="done"
+        />
+      </GroupedSection>
+    </FormSheet>
+  );
+}

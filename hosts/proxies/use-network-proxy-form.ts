@@ -1,0 +1,97 @@
+import { useRef, useState } from 'react';
+import { translateError } from '../../core/errors/translate-error.ts';
+import {
+  getNetworkProxy,
+  type ListedNetworkProxy,
+  saveNetworkProxy,
+} from '../../core/network-proxies/network-proxy-store.ts';
+import { useSaving } from '../library/use-saving.ts';
+
+export interface NetworkProxyFormValues {
+  name: string;
+  type: 'http' | 'socks5';
+  address: string;
+  port: string;
+  username: string;
+  /** Null: as it is stored. */
+  password: string | null;
+}
+
+const newProxy: NetworkProxyFormValues = {
+  name: '',
+  type: 'http',
+  address: '',
+  port: '8080',
+  username: '',
+  password: '',
+};
+
+/** The proxy in the sheet. What was entered goes when the sheet opens again. */
+export function useNetworkProxyForm() {
+  const [visible, setVisible] = useState(false);
+  const [editedId, setEditedId] = useState<string>();
+  const [values, setValues] = useState(newProxy);
+  const [storedPassword, setStoredPassword] = useState('');
+  const { saving, message, setMessage, save } = useSaving();
+  const opening = useRef(0);
+
+  const loadPassword = async (id: string) => {
+    const thisOpening = opening.current;
+    const isCurrent = () => opening.current === thisOpening;
+    try {
+      const proxy = await getNetworkProxy(id);
+      if (isCurrent()) setStoredPassword(proxy?.password ?? '');
+    } catch (error) {
+      if (isCurrent()) setMessage(translateError(error));
+    }
+  };
+
+  return {
+    visible,
+    isNew: editedId === undefined,
+    values,
+    storedPassword,
+    saving,
+    message,
+    canSave: Boolean(values.name.trim() && values.address.trim() && isPort(values.port)),
+    change: (change: Partial<NetworkProxyFormValues>) => setValues((now) => ({ ...now, ...change })),
+
+    open(proxy?: ListedNetworkProxy) {
+      opening.current++;
+      setEditedId(proxy?.id);
+      setStoredPassword('');
+      setMessage(null);
+      setValues(
+        proxy
+          ? {
+              name: proxy.name,
+              type: proxy.type,
+              address: proxy.address,
+              port: String(proxy.port),
+              username: proxy.username ?? '',
+              password: null,
+            }
+          : newProxy,
+      );
+      setVisible(true);
+      if (proxy) void loadPassword(proxy.id);
+    },
+    close: () => setVisible(false),
+    save: () =>
+      save(async () => {
+        const { port, password, ...texts } = values;
+        await saveNetworkProxy({
+          ...texts,
+          id: editedId,
+          port: Number(port),
+          password: password ?? undefined,
+        });
+        setVisible(false);
+      }),
+  };
+}
+
+export type NetworkProxyForm = ReturnType<typeof useNetworkProxyForm>;
+
+export const isPort = (text: string): boolean =>
+  /^\s*\d+\s*$/.test(text) && Number(text) >= 1 && Number(text) <= 65_535;

@@ -1,0 +1,93 @@
+import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { Virtualizer } from 'virtua';
+import { classNames } from '../../ui/controls/class-names.ts';
+import { SectionHeader } from '../../ui/controls/section-header.tsx';
+import type { FoldedSections, Section } from './section.ts';
+import styles from './section-list.module.css';
+
+interface SectionListProps<Item> {
+  /** What scrolls, with the list somewhere in it. */
+  scroller: RefObject<HTMLElement | null>;
+  sections: readonly Section<Item>[];
+  /** Null: all are open and can't be folded. */
+  folded: FoldedSections | null;
+  /** Draws one item. */
+  children: (item: Item) => ReactNode;
+}
+
+type Row<Item> =
+  { section: Section<Item>; isFolded: boolean } | { item: Item; isFirst: boolean; isLast: boolean };
+
+/** Titled cards of rows. Only those near the window are drawn: a library may hold thousands of hosts. */
+export function SectionList<Item>({ scroller, sections, folded, children }: SectionListProps<Item>) {
+  const rows = useMemo(() => sections.flatMap((section) => sectionRows(section, folded)), [sections, folded]);
+  const top = useRef<HTMLDivElement>(null);
+  const offset = useOffset(top, scroller);
+  return (
+    <div ref={top}>
+      <Virtualizer scrollRef={scroller} startMargin={offset} data={rows} itemSize={65}>
+        {/* Rows have no keys: what stands at a place is changed, which is faster than to build it anew. */}
+        {(row) =>
+          'section' in row ? (
+            <SectionTop {...row} onToggle={folded?.toggle} />
+          ) : (
+            <div className={classNames(styles.row, row.isFirst && styles.first, row.isLast && styles.last)}>
+              {children(row.item)}
+            </div>
+          )
+        }
+      </Virtualizer>
+    </div>
+  );
+}
+
+function sectionRows<Item>(section: Section<Item>, folded: FoldedSections | null): Row<Item>[] {
+  const isFolded = folded?.has(section.id) ?? false;
+  const top: Row<Item> = { section, isFolded };
+  if (isFolded) return [top];
+  const last = section.items.length - 1;
+  return [
+    top,
+    ...section.items.map((item, index) => ({ item, isFirst: index === 0, isLast: index === last })),
+  ];
+}
+
+interface SectionTopProps {
+  section: Section<unknown>;
+  isFolded: boolean;
+  onToggle: ((sectionId: string) => void) | undefined;
+}
+
+const SectionTop = ({ section, isFolded, onToggle }: SectionTopProps) => (
+  <div className={classNames(styles.top, isFolded && styles.folded)}>
+    <SectionHeader
+      title={section.title}
+      detail={String(section.items.length)}
+      appearance="row"
+      uppercase={false}
+      expanded={!isFolded}
+      {...(onToggle && { onPress: () => onToggle(section.id) })}
+    />
+  </div>
+);
+
+/** How far below the beginning of what scrolls an element stands. */
+function useOffset(element: RefObject<HTMLElement | null>, scroller: RefObject<HTMLElement | null>): number {
+  const [offset, setOffset] = useState(0);
+  useLayoutEffect(() => {
+    const [node, frame] = [element.current, scroller.current];
+    if (!node?.parentElement || !frame) return;
+    const measure = () => {
+      // A covered screen is not laid out.
+      if (frame.offsetHeight === 0) return;
+      const distance = node.getBoundingClientRect().top - frame.getBoundingClientRect().top;
+      setOffset(Math.round(distance + frame.scrollTop));
+    };
+    measure();
+    // Whatever changes above the list changes the height of what holds both.
+    const observer = new ResizeObserver(measure);
+    observer.observe(node.parentElement);
+    return () => observer.disconnect();
+  }, [element, scroller]);
+  return offset;
+}

@@ -1,0 +1,105 @@
+import { Pencil, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { deleteSnippetGroup, listSnippetGroups } from '../../core/snippets/snippet-group-store.ts';
+import type { SnippetGroup } from '../../core/snippets/snippet-records.ts';
+import { listSnippets } from '../../core/snippets/snippet-store.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { askToDelete } from '../library/ask-to-delete.ts';
+import { GroupRow } from '../library/group-row.tsx';
+import { LibraryContent } from '../library/library-content.tsx';
+import { LibraryPage } from '../library/library-page.tsx';
+import { RowGroup } from '../library/row-group.tsx';
+import { useLibraryData } from '../library/use-library-data.ts';
+
+const listGroupsWithCounts = async () => {
+  const [groups, snippets] = await Promise.all([listSnippetGroups(), listSnippets()]);
+  return groups.map((group) => ({
+    group,
+    count: snippets.filter(({ groupId }) => groupId === group.id).length,
+  }));
+};
+
+export function SnippetGroupsScreen() {
+  const { t } = useTranslation('snippets');
+  const { t: commonText } = useTranslation('common');
+  const library = useLibraryData(listGroupsWithCounts);
+  const [busy, setBusy] = useState(false);
+  const addGroup = () => navigation.push('/snippet-group-form');
+  return (
+    <LibraryPage
+      title={t('groupManagement.title')}
+      action={
+        <IconButton
+          icon={Plus}
+          appearance="plain"
+          accessibilityLabel={t('groupManagement.actions.add')}
+          onClick={addGroup}
+        />
+      }
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={t('groupManagement.loading')}
+        failureTitle={t('groupManagement.loadFailed')}
+      >
+        {(groups) =>
+          groups.length > 0 ? (
+            <RowGroup>{groups.map(({ group, count }) => row(group, count))}</RowGroup>
+          ) : (
+            <EmptyState
+              title={t('groupManagement.emptyTitle')}
+              description={t('groupManagement.emptyDescription')}
+              actionLabel={t('groupManagement.actions.add')}
+              onAction={addGroup}
+            />
+          )
+        }
+      </LibraryContent>
+    </LibraryPage>
+  );
+
+  function row(group: SnippetGroup, count: number) {
+    const { id, name } = group;
+    const edit = () => navigation.push('/snippet-group-form', { groupId: id });
+    return (
+      <GroupRow
+        key={id}
+        name={name}
+        count={commonText('counts.snippet', { count })}
+        accessibilityLabel={t('groupManagement.manageAccessibility', { name })}
+        busy={busy}
+        onPress={edit}
+        actions={[
+          { id: 'rename', title: t('groupManagement.actions.rename'), icon: Pencil, onPress: edit },
+          {
+            id: 'delete',
+            title: t('groupManagement.actions.delete'),
+            icon: Trash2,
+            destructive: true,
+            onPress: () => confirmDeletion(group, count),
+          },
+        ]}
+      />
+    );
+  }
+
+  async function confirmDeletion({ id, name }: SnippetGroup, count: number) {
+    const detail = count ? t('confirmations.groupHasSnippets', { count }) : t('confirmations.groupEmpty');
+    await askToDelete({
+      title: t('confirmations.deleteGroupTitle'),
+      message: t('confirmations.deleteGroupDescription', { name, detail }),
+      failureTitle: t('groupManagement.operationFailed'),
+      async run() {
+        setBusy(true);
+        try {
+          await deleteSnippetGroup(id);
+        } finally {
+          setBusy(false);
+        }
+      },
+    });
+  }
+}

@@ -1,0 +1,173 @@
+import { Braces, FolderPlus, Folders, Plus, SquareTerminal } from 'lucide-react';
+import { useState } from 'react';
+import { i18n } from '../../core/localization/i18n.ts';
+import { listSnippetGroups } from '../../core/snippets/snippet-group-store.ts';
+import type { Snippet } from '../../core/snippets/snippet-records.ts';
+import { deleteSnippet, listSnippets, moveSnippetToGroup } from '../../core/snippets/snippet-store.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { NativeActionMenu } from '../../ui/controls/native-action-menu.tsx';
+import { SectionHeader } from '../../ui/controls/section-header.tsx';
+import { SwipeableRow } from '../../ui/controls/swipeable-row.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import { askToDelete, showFailure } from '../library/ask-to-delete.ts';
+import { LibraryContent } from '../library/library-content.tsx';
+import { LibraryPage } from '../library/library-page.tsx';
+import { LibraryRow } from '../library/library-row.tsx';
+import { RowGroup } from '../library/row-group.tsx';
+import { useLibraryData } from '../library/use-library-data.ts';
+import { SnippetGroupPickerSheet } from './snippet-group-picker-sheet.tsx';
+import { snippetSections } from './snippet-sections.ts';
+
+const listSnippetsAndGroups = async () => {
+  const [snippets, groups] = await Promise.all([listSnippets(), listSnippetGroups()]);
+  return { snippets, groups };
+};
+
+/** Commands that are kept to be used again. */
+export function SnippetsScreen() {
+  const { t } = useTranslation('snippets');
+  const { t: commonText } = useTranslation('common');
+  const library = useLibraryData(listSnippetsAndGroups);
+  const [query, setQuery] = useState('');
+  const [moving, setMoving] = useState<{ snippet: Snippet; groupId: string } | null>(null);
+  const [isChoosing, setIsChoosing] = useState(false);
+  return (
+    <LibraryPage
+      title={t('title')}
+      action={<SnippetAddMenu />}
+      search={{ text: query, placeholder: t('searchPlaceholder'), onChange: setQuery }}
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={commonText('loading')}
+        failureTitle={commonText('states.failed')}
+      >
+        {({ snippets, groups }) => {
+          const sections = snippetSections(snippets, groups, query, t('groups.ungrouped'));
+          if (sections.length > 0) {
+            return sections.map(({ groupId, groupName, snippets: found }) => (
+              <section key={groupId}>
+                <SectionHeader title={groupName} uppercase={false} detail={String(found.length)} />
+                <RowGroup>
+                  {found.map((snippet) => (
+                    <SnippetRow
+                      key={snippet.id}
+                      snippet={snippet}
+                      onMove={() => {
+                        setMoving({ snippet, groupId });
+                        setIsChoosing(true);
+                      }}
+                    />
+                  ))}
+                </RowGroup>
+              </section>
+            ));
+          }
+          return query ? (
+            <EmptyState title={t('empty.searchTitle')} description={t('empty.searchDescription')} />
+          ) : (
+            <EmptyState
+              title={t('empty.firstTitle')}
+              description={t('empty.firstDescription')}
+              actionLabel={t('actions.add')}
+              onAction={() => navigation.push('/snippet-form')}
+            />
+          );
+        }}
+      </LibraryContent>
+      <SnippetGroupPickerSheet
+        visible={isChoosing}
+        groups={library.data?.groups ?? []}
+        selectedGroupId={moving?.groupId ?? ''}
+        onSelect={(groupId) => {
+          setIsChoosing(false);
+          if (moving && groupId !== moving.groupId) void move(moving.snippet, groupId);
+        }}
+        onClose={() => setIsChoosing(false)}
+      />
+    </LibraryPage>
+  );
+}
+
+function SnippetAddMenu() {
+  const { t } = useTranslation('snippets');
+  return (
+    <NativeActionMenu
+      actions={[
+        {
+          id: 'snippet',
+          title: t('actions.add'),
+          icon: SquareTerminal,
+          onPress: () => navigation.push('/snippet-form'),
+        },
+        {
+          id: 'group',
+          title: t('groupManagement.actions.add'),
+          icon: FolderPlus,
+          onPress: () => navigation.push('/snippet-group-form'),
+        },
+        {
+          id: 'manageGroups',
+          title: t('groupManagement.actions.manage'),
+          icon: Folders,
+          onPress: () => navigation.push('/snippet-groups'),
+        },
+      ]}
+    >
+      <IconButton icon={Plus} appearance="plain" accessibilityLabel={t('actions.addMenu')} />
+    </NativeActionMenu>
+  );
+}
+
+function SnippetRow({ snippet, onMove }: { snippet: Snippet; onMove: () => void }) {
+  const { t } = useTranslation('snippets');
+  const { t: commonText } = useTranslation('common');
+  const { id, name, content } = snippet;
+  return (
+    <SwipeableRow
+      actions={[
+        {
+          label: commonText('actions.move'),
+          accessibilityLabel: t('actions.move', { name }),
+          tone: 'neutral',
+          onPress: onMove,
+        },
+        {
+          label: commonText('actions.delete'),
+          accessibilityLabel: t('actions.delete', { name }),
+          tone: 'danger',
+          onPress: () => confirmDeletion(snippet),
+        },
+      ]}
+    >
+      <LibraryRow
+        icon={Braces}
+        tone="violet"
+        title={name}
+        detail={content}
+        isCode
+        showChevron
+        accessibilityLabel={t('actions.edit', { name })}
+        onPress={() => navigation.push('/snippet-form', { snippetId: id })}
+      />
+    </SwipeableRow>
+  );
+}
+
+const confirmDeletion = ({ id, name }: Snippet) =>
+  askToDelete({
+    title: i18n.t('snippets:confirmations.deleteTitle'),
+    message: i18n.t('snippets:confirmations.deleteDescription', { name }),
+    failureTitle: i18n.t('common:states.failed'),
+    run: () => deleteSnippet(id),
+  });
+
+async function move({ id }: Snippet, groupId: string): Promise<void> {
+  try {
+    await moveSnippetToGroup(id, groupId);
+  } catch (error) {
+    await showFailure(i18n.t('snippets:groupManagement.operationFailed'), error);
+  }
+}

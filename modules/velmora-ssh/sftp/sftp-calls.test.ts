@@ -1,0 +1,239 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chownSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { SFTPDirectoryListing, SFTPEntry } from '../../../contract/ssh/sftp.ts';
+import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
+import { createLabEngine } from '../lab-session.ts';
+
+const { engine, open } = createLabEngine();
+const user = 4242;
+
+describe.skipIf(!labWorksHere)('the files of a server', () => {
+  let lab: Lab;
+  let home: string;
+  const ids: Record<string, string> = {};
+
+  beforeAll(async () => {
+    lab = await openLab();
+    home = join(lab.folder, 'home');
+    for (const name of ['sshd', 'dropbear'])
+      ids[name] = await open(await lab.start(name), { notificationPurpose: 'sftp' });
+    ids.gbk = await open(await lab.start('sshd'), { notificationPurpose: 'sftp', encoding: 'gbk' });
+    ids.plain = await open(await lab.start('sshd'), await loginWithout('posix-rename,fsync,limits,statvfs'));
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  /** A key of the user for which the server's SFTP does without these requests. */
+  async function loginWithout(requests: string) {
+    const key = readFileSync(join(lab.folder, 'keys/ecdsa'), 'utf8');
+    const publicKey = readFileSync(join(lab.folder, 'keys/ecdsa.pub'), 'utf8');
+    const file = join(home, '.ssh/authorized_keys');
+    const others = readFileSync(file, 'utf8').replace(publicKey, '');
+    writeFileSync(file, `${others}command="/usr/lib/openssh/sftp-server -P ${requests}" ${publicKey}`);
+    return {
+      notificationPurpose: 'sftp',
+      authMethod: 'privateKey',
+      password: null,
+      privateKey: key,
+      passphrase: null,
+    } as const;
+  }
+
+  /** A folder of the user's with these files; a name that ends in "/" makes a folder. */
+  function makeFolder(name: string, files: Record<string, string> = {}): string {
+    const folder = join(home, name);
+    const paths = Object.keys(files).map((file) => join(folder, file));
+    for (const path of [`${folder}/`, ...paths]) {
+      if (path.endsWith('/')) mkdirSync(path, { recursive: true });
+      else writeFileSync(path, files[path.slice(folder.length + 1)] as string);
+      chownSync(path, user, user);
+    }
+    return folder;
+  }
+  const list = async (id: string | undefined, path: string): Promise<SFTPDirectoryListing> =>
+    JSON.parse(await engine.listSFTPDirectory(id as string, path));
+  const base64 = (text: string) => Buffer.from(text).toString('base64');
+
+  test.each(['sshd', 'dropbear'])('are listed with what their links lead to (%s)', async (server) => {
+    const folder = makeFolder(`list-${server}`, { 'a file.txt': 'twelve bytes', 'inner/': '' });
+    for (const [name, target] of Object.entries({ 'to-inner': 'inner', 'to-file': 'a file.txt', lost: 'no' }))
+      symlinkSync(target, join(folder, name));
+    execFileSync('chmod', ['4640', join(folder, 'a file.txt')]);
+    execFileSync('touch', ['-d', '@1234567890', join(folder, 'a file.txt')]);
+
+    const { path, parentPath, entries } = await list(ids[server], `~/list-${server}/inner/../`);
+    expect({ path, parentPath }).toEqual({ path: `/home/tester/list-${server}`, parentPath: '/home/tester' });
+    const file = { size: 12, mode: '4640', modTime: 1234567890, isDir: false };
+    const about = (name: string, facts: Partial<SFTPEntry>) =>
+      expect.objectContaining({ name, path: `${path}/${name}`, ...facts });
+    expect(entries).toHaveLength(5);
+    expect(entries).toEqual(
+      expect.arrayContaining([
+        about('a file.txt', { ...file, isSymlink: false }),
+        about('to-file', { ...file, isSymlink: true }),
+        about('inner', { isDir: true, isSymlink: false }),
+        about('to-inner', { isDir: true, isSymlink: true }),
+        about('lost', { isDir: false, isSymlink: true, size: 0 }),
+      ]),
+    );
+    expect(await list(ids[server], '/')).not.toHaveProperty('parentPath');
+  });
+
+  test('keep names that are no text in the encoding', async () => {
+    const folder = makeFolder('names');
+    const names = ['plain', '\uefe9 taken for a mark', '中文'].map((name) => Buffer.from(name));
+    names.push(Buffer.from('caf\xe9', 'latin1'), Buffer.from('d6d0cec4ff', 'hex'));
+    for (const id of [ids.sshd, ids.gbk] as string[]) {
+      for (const name of names) writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), name]), name);
+      const { entries } = await list(id, folder.replace(home, '~'));
+      expect(new Set(entries.map(({ path }) => path)).size).toBe(names.length);
+      // Each path leads to its own file, through a page's JSON and addresses too.
+      for (const { path } of entries) {
+        const same = decodeURIComponent(encodeURIComponent(path));
+        const content = Buffer.from(await engine.readSFTPFile(id, same), 'base64');
+        expect(names.some((name) => name.equals(content))).toBe(true);
+        await engine.renameSFTPPath(id, same, `${same}.moved`);
+        const moved = readdirSync(folder, { encoding: 'buffer' });
+        expect(moved.some((name) => name.equals(Buffer.concat([content, Buffer.from('.moved')])))).toBe(true);
+        await engine.removeSFTPPath(id, `${same}.moved`);
+      }
+      expect(readdirSync(folder)).toEqual([]);
+    }
+    await engine.writeSFTPFile(ids.gbk as string, '~/names/中文', '');
+    expect(readdirSync(folder, { encoding: 'buffer' })).toEqual([Buffer.from('d6d0cec4', 'hex')]);
+  });
+
+  test.each(['sshd', 'plain'])(
+    'are replaced whole, in their place and with their rights (%s)',
+    async (server) => {
+      const id = ids[server] as string;
+      const folder = makeFolder(`write-${server}`, { old: 'old', 'refusing/': '', 'refusing/old': 'old' });
+      execFileSync('chmod', ['4750', join(folder, 'old')]);
+      symlinkSync('old', join(folder, 'link'));
+      chownSync(join(folder, 'refusing'), 0, 0);
+
+      for (const [name, content] of [
+        ['link', 'through a link'],
+        ['new', ''],
+        ['refusing/old', 'in its place'],
+      ] as const) {
+        await engine.writeSFTPFile(id, `~/write-${server}/${name}`, base64(content));
+        expect(readFileSync(join(folder, name), 'utf8')).toBe(content);
+        expect(await engine.readSFTPFile(id, `~/write-${server}/${name}`)).toBe(base64(content));
+      }
+      expect(readlinkSync(join(folder, 'link'))).toBe('old');
+      expect(statSync(join(folder, 'old')).mode & 0o7777).toBe(0o4750);
+      await engine.updateSFTPPermissions(id, `~/write-${server}/new`, '604');
+      expect(statSync(join(folder, 'new')).mode & 0o7777).toBe(0o604);
+      expect(readdirSync(folder).sort()).toEqual(['link', 'new', 'old', 'refusing']);
+      expect(readdirSync(join(folder, 'refusing'))).toEqual(['old']);
+    },
+  );
+
+  const eightMegabytes = 'x'.repeat(8_388_608);
+  test.each<[string, string, (id: string) => Promise<unknown>]>([
+    ['a folder that exists', 'already exists', (id) => engine.createSFTPDirectory(id, '~/f/folder')],
+    ['a name that is taken', 'already exists', (id) => engine.renameSFTPPath(id, '~/f/one', '~/f/two')],
+    ['a folder for a file', 'already exists', (id) => engine.renameSFTPPath(id, '~/f/one', '~/f/folder')],
+    ['a missing file', 'no such file', (id) => engine.readSFTPFile(id, '~/f/none')],
+    ['a missing folder', 'no such file', (id) => engine.writeSFTPFile(id, '~/f/none/file', '')],
+    ['a file as folder', 'not a directory', (id) => engine.listSFTPDirectory(id, '~/f/one')],
+    ['a file on the way', 'no such file', (id) => engine.createSFTPDirectory(id, '~/f/one/inner')],
+    ['a folder to read', 'is a directory', (id) => engine.readSFTPFile(id, '~/f/folder')],
+    ['a folder to write', 'is a directory', (id) => engine.writeSFTPFile(id, '~/f/folder', '')],
+    ["another user's folder", 'permission denied', (id) => engine.createSFTPDirectory(id, '/etc/x')],
+    ["another user's file", 'permission denied', (id) => engine.readSFTPFile(id, '/etc/shadow')],
+    ["another user's rights", 'permission denied', (id) => engine.updateSFTPPermissions(id, '/etc', '777')],
+    ['a full disk', 'no space left', (id) => engine.writeSFTPFile(id, '~/full/old', eightMegabytes)],
+    ['a disk to read only', 'read-only', (id) => engine.writeSFTPFile(id, '~/fixed/old', '')],
+    ['an endless file', 'Only regular files', (id) => engine.readSFTPFile(id, '/dev/zero')],
+    ['too large a file', 'larger than 8 MB', (id) => engine.readSFTPFile(id, '~/f/large')],
+    ['no permissions', 'three or four digits', (id) => engine.updateSFTPPermissions(id, '~/f/one', 'rwx')],
+    ['the root', 'permission denied', (id) => engine.removeSFTPPath(id, '/')],
+    ['nothing', 'permission denied', (id) => engine.removeSFTPPath(id, '')],
+    ['the home folder', 'permission denied', (id) => engine.removeSFTPPath(id, '~/')],
+    ['what holds it', 'permission denied', (id) => engine.removeSFTPPath(id, '/home')],
+    ['a roundabout way', 'permission denied', (id) => engine.removeSFTPPath(id, '~/f/..')],
+  ])('refuse %s and say why', async (_, words, call) => {
+    if (!existsSync(join(home, 'f'))) {
+      makeFolder('f', { one: '1', two: '2', 'folder/': '', large: `${eightMegabytes}x` });
+      mountDisk('full', 'size=1m');
+      mountDisk('fixed', 'size=1m', 'ro');
+    }
+    await expect(call(ids.sshd as string)).rejects.toThrow(words);
+    expect(readFileSync(join(home, 'f/two'), 'utf8')).toBe('2');
+    expect(await list(ids.sshd, '~/full')).toMatchObject({ entries: [{ name: 'old', size: 3 }] });
+  });
+
+  /** A small disk that only the server sees, with a file "old". */
+  function mountDisk(name: string, size: string, mode?: string): void {
+    makeFolder(name);
+    const pid = readFileSync(join(lab.folder, 'sshd/pid'), 'utf8').split(' ')[0] as string;
+    const inside = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ')[0] as string;
+    const path = `/home/tester/${name}`;
+    const commands = [
+      `mount -t tmpfs -o ${size},uid=${user} tmpfs ${path}`,
+      `printf old > ${path}/old; chown ${user}:${user} ${path}/old`,
+      ...(mode ? [`mount -o remount,${mode} ${path}`] : []),
+    ];
+    execFileSync('nsenter', ['-t', inside, '-m', 'sh', '-c', commands.join('; ')]);
+  }
+
+  test.each(['sshd', 'dropbear'])(
+    'go with their folder, and nothing behind a link does (%s)',
+    async (server) => {
+      const outside = makeFolder('outside', { kept: 'kept', 'folder/': '', 'folder/kept': 'kept' });
+      const farm = makeFolder('farm', { 'deep/': '', 'deep/er/': '', 'deep/er/file': '' });
+      for (let index = 0; index < 1500; index++) writeFileSync(join(farm, `file ${index}`), '');
+      for (let index = 0; index < 500; index++) {
+        const target = [outside, '../outside/folder', '../outside/kept', '.', '..', '/'][index % 6] as string;
+        symlinkSync(target, join(farm, 'deep', `link ${index}`));
+      }
+      symlinkSync('farm', join(home, 'to-farm'));
+
+      const id = ids[server] as string;
+      expect((await list(id, '~/farm')).entries).toHaveLength(1501);
+      await engine.removeSFTPPath(id, '~/to-farm/');
+      expect(lstatSync(farm).isDirectory()).toBe(true);
+      await engine.removeSFTPPath(id, '~/farm/');
+      expect(readdirSync(home)).not.toContain('farm');
+      expect(readdirSync(home)).not.toContain('to-farm');
+      expect(readFileSync(join(outside, 'folder/kept'), 'utf8')).toBe('kept');
+      expect(readdirSync(outside).sort()).toEqual(['folder', 'kept']);
+    },
+  );
+
+  test('are there again when the server has ended its SFTP', async () => {
+    makeFolder('again');
+    renameSync(join(home, 'again'), join(home, 'again-renamed'));
+    for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
+      const command = (() => {
+        try {
+          return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+        } catch {
+          return '';
+        }
+      })();
+      const environment = command.includes('sftp-server') ? readFileSync(`/proc/${pid}/environ`, 'utf8') : '';
+      if (environment.includes('HOME=/home/tester')) process.kill(Number(pid));
+    }
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect((await list(ids.dropbear, '~')).entries.map(({ name }) => name)).toContain('again-renamed');
+  });
+});

@@ -1,0 +1,133 @@
+import { randomBytes } from 'node:crypto';
+import { chownSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { SFTPTransferProgress } from '../../../contract/ssh/sftp.ts';
+import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
+import { createLabEngine, type HostConfig } from '../lab-session.ts';
+
+const { engine, open } = createLabEngine();
+const forFiles: Partial<HostConfig> = { notificationPurpose: 'sftp', hostId: 'files' };
+const large = randomBytes(30_000_000);
+
+describe.skipIf(!labWorksHere)('a transfer', () => {
+  let lab: Lab;
+  let port: string;
+  let remote: string;
+  let local: string;
+  let progress: SFTPTransferProgress[];
+  engine.listen('onSFTPTransferProgress', (event) => progress.push(event));
+
+  beforeAll(async () => {
+    lab = await openLab();
+    port = await lab.start('sshd');
+    remote = join(lab.folder, 'home/remote');
+    local = join(lab.folder, 'local folder');
+  });
+  beforeEach(() => {
+    progress = [];
+    for (const folder of [remote, local]) {
+      rmSync(folder, { recursive: true, force: true });
+      mkdirSync(folder);
+      writeFileSync(join(folder, 'large'), large);
+      writeFileSync(join(folder, 'old'), 'old');
+    }
+    chown(remote);
+  });
+  afterAll(async () => {
+    await engine.close();
+    await lab?.close();
+  });
+
+  const uri = (name: string) => pathToFileURL(join(local, name)).href;
+  const download = (id: string, name: string, to: string) =>
+    engine.downloadSFTPFileWithProgress(id, 'transfer', `~/remote/${name}`, uri(to));
+  const upload = (id: string, name: string, to: string) =>
+    engine.uploadSFTPFileWithProgress(id, 'transfer', uri(name), `~/remote/${to}`);
+  const directions = [
+    ['download', download, () => local],
+    ['upload', upload, () => remote],
+  ] as const;
+
+  test.each(directions)('(%s) brings a file whole and tells how far it is', async (_, transfer, to) => {
+    const id = await open(port, forFiles);
+    const started = performance.now();
+    await transfer(id, 'large', 'old');
+    const time = performance.now() - started;
+    expect(readFileSync(join(to(), 'old')).equals(large)).toBe(true);
+    expect(readdirSync(to()).sort()).toEqual(['large', 'old']);
+
+    const total = large.length;
+    expect(progress[0]).toEqual({ transferId: 'transfer', status: 'running', transferred: 0, total });
+    expect(progress.at(-1)).toEqual({ ...progress[0], status: 'completed', transferred: total });
+    expect(progress.length).toBeLessThan(3 + time / 100);
+    const amounts = progress.map(({ transferred }) => transferred);
+    expect(amounts).toEqual(amounts.toSorted((first, second) => first - second));
+    await engine.disconnect(id);
+  });
+
+  test.each(directions)('(%s) that is cancelled leaves everything as it was', async (_, transfer, to) => {
+    const id = await open(await lab.start('delay'), forFiles);
+    const running = transfer(id, 'large', 'old');
+    await vi.waitFor(() => expect(progress.at(-1)?.transferred).toBeGreaterThan(0));
+    const before = progress.length;
+    expect(await engine.cancelSFTPTransfer('transfer')).toBe(true);
+    await expect(running).rejects.toThrow(/^cancelled$/);
+    expect(progress.slice(before).map(({ status }) => status)).toEqual(['cancelled']);
+    expect(await engine.cancelSFTPTransfer('transfer')).toBe(false);
+    expect(readdirSync(to()).sort()).toEqual(['large', 'old']);
+    expect(readFileSync(join(to(), 'old'), 'utf8')).toBe('old');
+    await engine.disconnect(id);
+  });
+
+  test.each([
+    ...directions,
+    [
+      'write',
+      (id: string) =>
+        engine.writeSFTPFile(id, '~/remote/old', large.subarray(0, 8_000_000).toString('base64')),
+      () => remote,
+    ] as const,
+  ])('(%s) that is cut off keeps the old file, and its rest goes later', async (name, transfer, to) => {
+    const id = await open(await lab.start('delay', { env: { LAB_RTT: '200' } }), forFiles);
+    const failure = expect(transfer(id, 'large', 'old')).rejects.toThrow('connection closed');
+    await vi.waitFor(() => expect(readdirSync(to())).toHaveLength(3), { timeout: 10_000, interval: 5 });
+    await lab.stop('delay');
+    await failure;
+    expect(readFileSync(join(to(), 'old'), 'utf8')).toBe('old');
+    if (name !== 'write') expect(progress.at(-1)).toMatchObject({ status: 'failed' });
+
+    const next = await open(port, forFiles);
+    const { entries } = JSON.parse(await engine.listSFTPDirectory(next, '~/remote'));
+    expect(entries).toHaveLength(2);
+    expect(readdirSync(to()).sort()).toEqual(['large', 'old']);
+    await engine.disconnect(next);
+  });
+
+  test('ends with its session, and tidies up before', async () => {
+    const id = await open(await lab.start('delay'), forFiles);
+    const failure = expect(upload(id, 'large', 'old')).rejects.toThrow('connection closed');
+    await vi.waitFor(() => expect(progress.at(-1)?.transferred).toBeGreaterThan(0));
+    await engine.disconnect(id);
+    expect(progress.at(-1)).toMatchObject({ status: 'failed', message: 'connection closed' });
+    await failure;
+    expect(readdirSync(remote).sort()).toEqual(['large', 'old']);
+  });
+
+  test('fails with the reason, and reads files without a size', async () => {
+    const id = await open(port, forFiles);
+    await engine.downloadSFTPFile(id, '/proc/version', uri('version'));
+    expect(readFileSync(join(local, 'version'), 'utf8')).toMatch(/^Linux/);
+    await expect(download(id, 'cancelled.txt', 'new')).rejects.toThrow(/^no such file$/);
+    await expect(upload(id, 'cancelled.txt', 'new')).rejects.toThrow(/^[^']*no such file[^']*$/);
+    await expect(upload(id, 'large', '')).rejects.toThrow('is a directory');
+    expect(progress.map(({ status }) => status)).not.toContain('cancelled');
+    expect(readdirSync(local).sort()).toEqual(['large', 'old', 'version']);
+    await engine.disconnect(id);
+  });
+});
+
+function chown(folder: string): void {
+  for (const path of [folder, join(folder, 'large'), join(folder, 'old')]) chownSync(path, 4242, 4242);
+}

@@ -1,0 +1,1 @@
+export { CredentialFormScreen as default } from '../hosts/credentials/credential-form-screen.tsx';

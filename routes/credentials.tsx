@@ -1,0 +1,1 @@
+export { CredentialsScreen as default } from '../hosts/credentials/credentials-screen.tsx';

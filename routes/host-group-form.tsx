@@ -1,0 +1,1 @@
+export { HostGroupFormScreen as default } from '../hosts/groups/host-group-form-screen.tsx';

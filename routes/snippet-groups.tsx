@@ -1,0 +1,1 @@
+export { SnippetGroupsScreen as default } from '../hosts/snippets/snippet-groups-screen.tsx';

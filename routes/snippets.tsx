@@ -1,0 +1,1 @@
+export { SnippetsScreen as default } from '../hosts/snippets/snippets-screen.tsx';

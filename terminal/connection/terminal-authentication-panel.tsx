@@ -1,0 +1,181 @@
+import { type CSSProperties, type FormEvent, type KeyboardEvent, useState } from 'react';
+import type { AuthenticationPrompt, ManagedSSHSession } from '../../session/managed-session.ts';
+import { sshSessionManager } from '../../session/session-manager.ts';
+import { AppSheetScrollView } from '../../ui/controls/app-sheet.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { GroupedSection } from '../../ui/controls/card.tsx';
+import { classNames } from '../../ui/controls/class-names.ts';
+import { InlineField } from '../../ui/controls/inline-field.tsx';
+import { Text } from '../../ui/controls/text.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { LinkedText } from './linked-text.tsx';
+import { TerminalDebugLog } from './terminal-debug-log.tsx';
+import styles from './terminal-question.module.css';
+
+interface TerminalAuthenticationPanelProps {
+  title: string;
+  session: ManagedSSHSession;
+  prompt: AuthenticationPrompt;
+  colors: CSSProperties | undefined;
+  /** The answer is on its way. */
+  isTrying: boolean;
+  onCancel: () => void;
+}
+
+/** Asks for what a server wants to know at the login. */
+export function TerminalAuthenticationPanel({
+  title,
+  session,
+  prompt,
+  colors,
+  isTrying,
+  onCancel,
+}: TerminalAuthenticationPanelProps) {
+  const { t } = useTranslation('terminal');
+  const fields = useFields(prompt);
+  const [answers, setAnswers] = useState(fields.map((field) => field.initial ?? ''));
+  const isComplete =
+    prompt.type === 'keyboard-interactive' ||
+    fields.every(({ secret }, index) => (secret ? answers[index] : answers[index]?.trim()));
+  const firstEmpty = Math.max(
+    0,
+    fields.findIndex((field) => !field.initial),
+  );
+
+  const send = (event: FormEvent) => {
+    event.preventDefault();
+    // A failure stands in the session's record.
+    if (isComplete && !isTrying) submit(session.id, prompt, answers).catch(() => {});
+  };
+  return (
+    <form className={styles.form} onKeyDown={goToNextField} onSubmit={send}>
+      <AppSheetScrollView className={styles.body}>
+        <Text as="h2" className={styles.title}>
+          {title}
+        </Text>
+        <Text as="p" className={styles.message}>
+          <LinkedText text={messageOf(prompt)} />
+        </Text>
+        {session.banner && (
+          <Text as="p" variant="code" className={styles.banner}>
+            <LinkedText text={session.banner.trim()} />
+          </Text>
+        )}
+        {prompt.retry && (
+          <Text variant="caption" role="alert" className={classNames(styles.notice, styles.dangerNotice)}>
+            {t('authentication.retry')}
+          </Text>
+        )}
+        <GroupedSection>
+          {fields.map(({ name, label, secret, placeholder }, index) => (
+            <InlineField
+              key={name}
+              ref={index === firstEmpty ? focus : undefined}
+              label={label}
+              secureTextEntry={secret}
+              placeholder={placeholder}
+              value={answers[index] ?? ''}
+              returnKeyType={index === fields.length - 1 ? 'go' : 'next'}
+              onChangeText={(text) => setAnswers(answers.with(index, text))}
+            />
+          ))}
+        </GroupedSection>
+        <TerminalDebugLog lines={session.debugLog} colors={colors} />
+      </AppSheetScrollView>
+      <div className={styles.footer}>
+        <Button
+          type="submit"
+          label={t('authentication.connect')}
+          aria-label={t('authentication.submit')}
+          disabled={!isComplete}
+          loading={isTrying}
+        />
+        <Button variant="secondary" label={t('authentication.cancel')} onClick={onCancel} />
+      </div>
+    </form>
+  );
+}
+
+interface Field {
+  name: string;
+  label: string;
+  secret: boolean;
+  initial?: string;
+  placeholder?: string;
+}
+
+function useFields(prompt: AuthenticationPrompt): Field[] {
+  const { t } = useTranslation('terminal');
+  if (prompt.type === 'keyboard-interactive') {
+    const { questions, echos } = prompt.challenge;
+    const information = t('authentication.information');
+    // A server may want an answer without a question.
+    return (questions.length > 0 ? questions : ['']).map((question, index) => ({
+      name: `answer ${index}`,
+      label: isLabel(question) ? question.trim() : information,
+      secret: !echos[index],
+    }));
+  }
+  if (prompt.type === 'private-key-passphrase') {
+    return [
+      {
+        name: 'passphrase',
+        label: t('authentication.passphrase'),
+        secret: true,
+      },
+    ];
+  }
+  const username = {
+    name: 'username',
+    label: t('authentication.username'),
+    secret: false,
+    initial: prompt.username,
+    placeholder: t('authentication.usernameExample'),
+  };
+  if (prompt.type === 'username') return [username];
+  return [
+    username,
+    {
+      name: 'password',
+      label: t('authentication.password'),
+      secret: true,
+    },
+  ];
+}
+
+function messageOf(prompt: AuthenticationPrompt): string {
+  if (prompt.type !== 'keyboard-interactive') return prompt.message;
+  const { name, instruction, questions } = prompt.challenge;
+  const explanations = questions.filter((question) => !isLabel(question));
+  return [prompt.message, name, instruction, ...explanations].filter((text) => text.trim()).join('\n');
+}
+
+/** Some servers explain in the question where to log in, and with which code. */
+const isLabel = (question: string) => question.trim() !== '' && question.length <= 40;
+
+function submit(id: string, prompt: AuthenticationPrompt, answers: string[]): Promise<void> {
+  const [first = '', second = ''] = answers;
+  switch (prompt.type) {
+    case 'username':
+      return sshSessionManager.submitUsername(id, first);
+    case 'password':
+      return sshSessionManager.submitPassword(id, first, second);
+    case 'private-key-passphrase':
+      return sshSessionManager.submitPrivateKeyPassphrase(id, first);
+    case 'keyboard-interactive':
+      return sshSessionManager.submitKeyboardInteractive(id, answers);
+  }
+}
+
+/** Return submits in the last field only: an answer that is still empty may be allowed, but hardly meant. */
+function goToNextField(event: KeyboardEvent<HTMLFormElement>): void {
+  const { key, target, nativeEvent, currentTarget } = event;
+  if (key !== 'Enter' || nativeEvent.isComposing || !(target instanceof HTMLInputElement)) return;
+  const fields = [...currentTarget.querySelectorAll('input')];
+  const next = fields[fields.indexOf(target) + 1];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+const focus = (field: HTMLInputElement | null) => field?.focus();

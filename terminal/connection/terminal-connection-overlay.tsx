@@ -1,0 +1,122 @@
+import { ChevronLeft, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import { HostLogo } from '../../hosts/logos/host-logo.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { classNames } from '../../ui/controls/class-names.ts';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { Text } from '../../ui/controls/text.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { LinkedText } from './linked-text.tsx';
+import styles from './terminal-connection-overlay.module.css';
+import { TerminalDebugLog } from './terminal-debug-log.tsx';
+import { TerminalQuestionSheet } from './terminal-question-sheet.tsx';
+import type { TerminalSessionController } from './terminal-session-controller.ts';
+
+interface TerminalConnectionOverlayProps {
+  session: TerminalSessionController;
+  colors: CSSProperties;
+}
+
+/** Whatever stands between the user and a running shell. */
+export function TerminalConnectionOverlay({ session, colors }: TerminalConnectionOverlayProps) {
+  const { connectionState, managedSession, disconnect } = session;
+  const isAsked = Boolean(managedSession?.pendingAuthentication || managedSession?.pendingHostKey);
+  return (
+    <>
+      {connectionState === 'connecting' || isAsked ? (
+        <ConnectingView session={session} />
+      ) : connectionState === 'disconnected' ? (
+        <ClosedBar session={session} />
+      ) : (
+        connectionState !== 'connected' && <FailureCard session={session} colors={colors} />
+      )}
+      <TerminalQuestionSheet session={managedSession} colors={colors} onCancel={disconnect} />
+    </>
+  );
+}
+
+function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'session'>) {
+  const { t } = useTranslation('terminal');
+  const { host, title, subtitle, managedSession, disconnect } = session;
+  const isWaitingForAnswer = managedSession?.status === 'failed';
+  const banner = managedSession?.banner?.trim();
+  return (
+    <div className={styles.cover}>
+      <div className={classNames(styles.column, styles.late)}>
+        {host ? (
+          <HostLogo name={host.name} logo={host.logo} size={60} />
+        ) : (
+          <SquareTerminal size={48} strokeWidth={1.5} className={styles.icon} />
+        )}
+        <Text as="h2" lines={2} className={styles.title}>
+          {title}
+        </Text>
+        {host && (
+          <Text variant="code" lines={2} className={styles.subtitle}>
+            {subtitle}
+          </Text>
+        )}
+        {!isWaitingForAnswer && (
+          <Text className={styles.progress} role="status">
+            <Spinner size={16} />
+            {host ? t('connection.connecting', { name: title }) : t('session.hostLoading')}
+          </Text>
+        )}
+        {banner && (
+          <Text as="p" variant="code" className={styles.banner}>
+            <LinkedText text={banner} />
+          </Text>
+        )}
+        <Button variant="ghost" icon={X} label={t('connection.cancelAndBack')} onClick={disconnect} />
+      </div>
+    </div>
+  );
+}
+
+/** The terminal stays readable below it. */
+function ClosedBar({ session: { retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
+  const { t } = useTranslation('terminal');
+  return (
+    <div className={styles.bar} role="status">
+      <WifiOff size={18} />
+      <Text lines={1} className={styles.barText}>
+        {t('connection.disconnected')}
+      </Text>
+      <Button size="sm" icon={RefreshCw} label={t('connection.reconnect')} onClick={retry} />
+    </div>
+  );
+}
+
+function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
+  const { t } = useTranslation('terminal');
+  const { connectionState, connectionError, managedSession, retry, disconnect } = session;
+  const isMissing = connectionState === 'missing-host';
+  // The first line is for the user, the others say what the system said.
+  const [message, ...details] = (connectionError ?? '').split('\n').filter(Boolean);
+  return (
+    <div className={styles.cover}>
+      <div className={styles.column} role="alert">
+        <TriangleAlert size={44} strokeWidth={1.5} className={styles.danger} />
+        <Text as="h2" className={styles.title}>
+          {t(isMissing ? 'session.noHostSelected' : 'connection.failed')}
+        </Text>
+        <Text className={styles.message}>{message ?? t('connection.unableToConnect')}</Text>
+        {details.length > 0 && (
+          <Text variant="code" lines={4} className={styles.subtitle}>
+            {details.join('\n')}
+          </Text>
+        )}
+        <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
+        <div className={styles.actions}>
+          <Button
+            variant="secondary"
+            icon={ChevronLeft}
+            label={t('connection.backToHosts')}
+            onClick={disconnect}
+          />
+          {!isMissing && <Button icon={RefreshCw} label={t('connection.reconnect')} onClick={retry} />}
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,99 @@
+import { Fingerprint, ShieldAlert } from 'lucide-react';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import type { SSHHostKeyDetails } from '../../session/native-client/connect-errors.ts';
+import { sshSessionManager } from '../../session/session-manager.ts';
+import { AppSheetScrollView } from '../../ui/controls/app-sheet.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { classNames } from '../../ui/controls/class-names.ts';
+import { Text } from '../../ui/controls/text.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import styles from './terminal-question.module.css';
+
+interface TerminalHostKeyPanelProps {
+  title: string;
+  session: ManagedSSHSession;
+  hostKey: SSHHostKeyDetails;
+  /** The key is accepted, and the connection tried again. */
+  isTrying: boolean;
+  onCancel: () => void;
+}
+
+/** Asks whether the key that a server has shown is to be trusted. */
+export function TerminalHostKeyPanel({
+  title,
+  session,
+  hostKey,
+  isTrying,
+  onCancel,
+}: TerminalHostKeyPanelProps) {
+  const { t } = useTranslation('terminal');
+  const changed = hostKey.code === 'ssh_host_key_changed';
+  const Icon = changed ? ShieldAlert : Fingerprint;
+  // A failure stands in the record.
+  const accept = () => sshSessionManager.acceptHostKey(session.id).catch(() => {});
+
+  return (
+    <>
+      <AppSheetScrollView className={styles.body}>
+        <Text as="h2" className={styles.title}>
+          {title}
+        </Text>
+        <div className={classNames(styles.notice, changed && styles.dangerNotice)}>
+          <Icon size={26} strokeWidth={1.75} />
+          <div>
+            <Text variant="label">{t(changed ? 'hostKey.changedWarning' : 'hostKey.firstConnection')}</Text>
+            <Text variant="caption">
+              {t(changed ? 'hostKey.changedDescription' : 'hostKey.firstDescription')}
+            </Text>
+          </div>
+        </div>
+        <Text variant="code" className={styles.server}>{`${hostKey.host}:${hostKey.port}`}</Text>
+        {hostKey.previousFingerprintSHA256 && (
+          <FingerprintRow
+            label={t('hostKey.previousFingerprint')}
+            algorithm={hostKey.previousAlgorithm}
+            value={hostKey.previousFingerprintSHA256}
+          />
+        )}
+        <FingerprintRow
+          label={t('hostKey.currentFingerprint')}
+          algorithm={hostKey.algorithm}
+          value={hostKey.fingerprintSHA256}
+        />
+        {session.error && (
+          <Text role="alert" className={styles.error}>
+            {session.error}
+          </Text>
+        )}
+      </AppSheetScrollView>
+      <div className={styles.footer}>
+        <Button
+          variant={changed ? 'danger' : 'default'}
+          label={t(changed ? 'hostKey.replace' : 'hostKey.trust')}
+          aria-label={t(changed ? 'hostKey.replaceLabel' : 'hostKey.trustLabel')}
+          loading={isTrying}
+          onClick={accept}
+        />
+        <Button variant="secondary" label={t('hostKey.cancel')} onClick={onCancel} />
+      </div>
+    </>
+  );
+}
+
+interface FingerprintRowProps {
+  label: string;
+  algorithm: string | undefined;
+  value: string;
+}
+
+function FingerprintRow({ label, algorithm, value }: FingerprintRowProps) {
+  return (
+    <div className={styles.fingerprint}>
+      <Text variant="caption">
+        {label}
+        {algorithm && <span className={styles.algorithm}>{algorithm}</span>}
+      </Text>
+      <Text variant="code">{value}</Text>
+    </div>
+  );
+}

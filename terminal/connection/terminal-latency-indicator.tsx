@@ -1,0 +1,19 @@
+import type { SessionLatency } from '../../session/managed-session.ts';
+import { classNames } from '../../ui/controls/class-names.ts';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import styles from './terminal-latency-indicator.module.css';
+
+/** How long the server takes to answer, in a corner of the terminal. */
+export function TerminalLatencyIndicator({ latency }: { latency: SessionLatency | null }) {
+  const { t } = useTranslation('terminal');
+  if (!latency) return null;
+  const { latencyMs, level, error } = latency;
+  const label = error
+    ? t('latency.error', { message: error })
+    : t(`latency.${level}`, { latency: latencyMs ?? 0 });
+  return (
+    <span role="img" aria-label={label} className={classNames(styles.badge, styles[level])}>
+      {latencyMs === undefined ? t('latency.unavailable') : `${latencyMs}ms`}
+    </span>
+  );
+}

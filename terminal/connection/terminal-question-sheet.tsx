@@ -1,0 +1,64 @@
+import { type CSSProperties, useState } from 'react';
+import type { AuthenticationPrompt, ManagedSSHSession } from '../../session/managed-session.ts';
+import type { SSHHostKeyDetails } from '../../session/native-client/connect-errors.ts';
+import { AppSheet } from '../../ui/controls/app-sheet.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { TerminalAuthenticationPanel } from './terminal-authentication-panel.tsx';
+import { TerminalHostKeyPanel } from './terminal-host-key-panel.tsx';
+
+interface TerminalQuestionSheetProps {
+  session: ManagedSSHSession | null;
+  /** Those of the terminal; the app's own when absent. */
+  colors?: CSSProperties;
+  /** The user gives the connection up. */
+  onCancel: () => void;
+}
+
+/** Puts the questions that a connection waits for. It stays open while an answer is tried, for the next one. */
+export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQuestionSheetProps) {
+  const { t } = useTranslation('terminal');
+  const question = session?.pendingHostKey ?? session?.pendingAuthentication ?? null;
+  const [shown, setShown] = useState<{ question: Question; count: number } | null>(null);
+  if (question && question !== shown?.question) setShown({ question, count: (shown?.count ?? 0) + 1 });
+  if (!session || !shown) return null;
+
+  // What a server says meanwhile may be what it waits for: an address to log in at.
+  const isTrying = !question && session.status === 'connecting' && !session.banner;
+  const title = t(titleOf(shown.question));
+  const panel = { title, session, isTrying, onCancel };
+  return (
+    <AppSheet
+      visible={Boolean(question) || isTrying}
+      accessibilityLabel={title}
+      keyboardAware
+      frameStyle={colors ?? {}}
+      onClose={onCancel}
+      onAnimationComplete={(isOpen) => {
+        if (!isOpen) setShown(null);
+      }}
+    >
+      {isHostKey(shown.question) ? (
+        <TerminalHostKeyPanel {...panel} hostKey={shown.question} />
+      ) : (
+        // The fields of a new question are new.
+        <TerminalAuthenticationPanel {...panel} key={shown.count} prompt={shown.question} colors={colors} />
+      )}
+    </AppSheet>
+  );
+}
+
+type Question = SSHHostKeyDetails | AuthenticationPrompt;
+
+const isHostKey = (question: Question): question is SSHHostKeyDetails => 'publicKey' in question;
+
+function titleOf(question: Question) {
+  if (!isHostKey(question)) return loginTitles[question.type];
+  return question.code === 'ssh_host_key_changed' ? 'hostKey.changedTitle' : 'hostKey.confirmTitle';
+}
+
+const loginTitles = {
+  username: 'authentication.usernameTitle',
+  password: 'authentication.passwordTitle',
+  'private-key-passphrase': 'authentication.passphraseTitle',
+  'keyboard-interactive': 'authentication.interactiveTitle',
+} as const;

@@ -1,0 +1,29 @@
+import type { Host } from '../../core/hosts/host.ts';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+
+export type TerminalConnectionState =
+  'missing-host' | 'host-key-changed' | 'host-key-unknown' | ManagedSSHSession['status'];
+
+/** The session on the screen: what it is, what can be done with it, and how. No command throws but `sendPassword`. */
+export interface TerminalSessionController {
+  sessionId: string | null;
+  managedSession: ManagedSSHSession | null;
+  host: Host | null;
+  title: string;
+  /** User name, address and port. */
+  subtitle: string;
+  connectionState: TerminalConnectionState;
+  /** Why there is no connection, in the user's words. */
+  connectionError: string | null;
+  canWrite: boolean;
+  /** False for Telnet. */
+  supportsSSHTools: boolean;
+  canOpenSFTP: boolean;
+  sendData: (text: string) => void;
+  retry: () => void;
+  /** Leaves the screen and ends the session. */
+  disconnect: () => void;
+  openSFTP: () => void;
+  /** Types the saved password, without Return. False when there is none; rejects when it can't be read. */
+  sendPassword: () => Promise<boolean>;
+}

@@ -1,0 +1,26 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import { sshSessionManager } from '../../session/session-manager.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+
+/**
+ * Leads on when the session ends before the user's eyes: to another terminal, else away. A lost connection stays on the
+ * screen with its output. A session that had ended before it was shown connects again: that is what it was opened for.
+ */
+export function useEndOfSession(shown: ManagedSSHSession | null, leave: () => void): void {
+  const seenAlive = useRef<string | null>(null);
+  const { id = null, status, closeReason } = shown ?? {};
+
+  const leadOn = useEffectEvent((endedId: string) => {
+    const next = sshSessionManager.getPreferredReturnSession(endedId);
+    if (next) navigation.setParameters({ sessionId: next.id, hostId: next.hostId, mode: 'shell' });
+    else leave();
+    void sshSessionManager.destroy(endedId);
+  });
+
+  useEffect(() => {
+    if (!id || status !== 'disconnected') seenAlive.current = id;
+    else if (seenAlive.current !== id) sshSessionManager.retry(id).catch(() => {});
+    else if (closeReason !== 'transport-error') leadOn(id);
+  }, [id, status, closeReason]);
+}

@@ -1,0 +1,130 @@
+import { useEffect, useState } from 'react';
+import { translateError } from '../../core/errors/translate-error.ts';
+import { resolveHostAuthentication } from '../../core/hosts/host-authentication.ts';
+import { getHost } from '../../core/hosts/host-store.ts';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import { sshSessionManager } from '../../session/session-manager.ts';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { canOpen, navigation } from '../../ui/navigation/navigation.ts';
+import type { ParametersOf } from '../../ui/navigation/paths.ts';
+import { useIsFocused } from '../../ui/navigation/screen.tsx';
+import { useManagedSSHSession } from '../use-managed-sessions.ts';
+import type { TerminalConnectionState, TerminalSessionController } from './terminal-session-controller.ts';
+import { useEndOfSession } from './use-end-of-session.ts';
+
+/** The session that the screen's parameters name; for a host without one, a new session. */
+export function useTerminalSession(parameters: ParametersOf<'/terminal'>): TerminalSessionController {
+  const { t } = useTranslation('terminal');
+  const isFocused = useIsFocused();
+  const found = useFoundSession(parameters);
+  const live = useManagedSSHSession(found.id ?? null);
+  /** What the screen shows while it goes away. */
+  const [left, setLeft] = useState<ManagedSSHSession | null>(null);
+  const session = left ?? live;
+  const id = session?.id ?? null;
+
+  useEffect(() => {
+    if (isFocused && id) sshSessionManager.markFocused(id);
+  }, [isFocused, id]);
+
+  // The session ends when the page is loaded anew; its host is then opened again.
+  const unnamedHostId = isFocused && !left && !parameters.hostId ? live?.hostId : undefined;
+  useEffect(() => {
+    if (unnamedHostId) navigation.setParameters({ hostId: unnamedHostId });
+  }, [unnamedHostId]);
+
+  const leave = () => {
+    setLeft(session);
+    navigation.back();
+  };
+  useEndOfSession(isFocused && !left ? session : null, leave);
+
+  const connectionState = session ? stateOf(session) : found.id === undefined ? 'connecting' : 'missing-host';
+  const isMissing = connectionState === 'missing-host';
+  const host = session?.host ?? null;
+  const canWrite = connectionState === 'connected' && session?.nativeSessionId != null;
+  const supportsSSHTools = session?.protocol === 'ssh';
+  const canOpenSFTP = canWrite && supportsSSHTools && !host?.restrictedShell && canOpen('/sftp');
+
+  // How these end stands in the session's record, or in its terminal.
+  const sendData = (text: string) => {
+    if (id && canWrite && text) sshSessionManager.write(id, text).catch(() => {});
+  };
+  return {
+    sessionId: id,
+    managedSession: session,
+    host,
+    title: host?.name ?? t(isMissing ? 'session.title' : 'session.hostLoading'),
+    subtitle: host
+      ? `${host.username ? `${host.username}@` : ''}${host.address}:${host.port}`
+      : t(isMissing ? 'session.noHostSelected' : 'session.hostLoading'),
+    connectionState,
+    connectionError: session?.error ?? found.error ?? (isMissing ? t('session.missingTarget') : null),
+    canWrite,
+    supportsSSHTools,
+    canOpenSFTP,
+    sendData,
+    retry() {
+      if (id) sshSessionManager.retry(id).catch(() => {});
+    },
+    disconnect() {
+      leave();
+      if (id) void sshSessionManager.destroy(id);
+    },
+    openSFTP() {
+      if (id && canOpenSFTP) navigation.push('/sftp', { sessionId: id });
+    },
+    async sendPassword() {
+      if (!host || !canWrite) return false;
+      const { authType, password } = await resolveHostAuthentication(host);
+      if (authType !== 'password' || !password) return false;
+      sendData(password);
+      return true;
+    },
+  };
+}
+
+interface FoundSession {
+  /** Undefined: still to be found. Null: there is none. */
+  id: string | null | undefined;
+  error?: string;
+}
+
+/** A live session is there at once, so that a switch to it takes one frame. */
+function useFoundSession({ sessionId = '', hostId = '' }: ParametersOf<'/terminal'>): FoundSession {
+  const wanted = `${sessionId} ${hostId}`;
+  const look = () => ({
+    wanted,
+    id: sshSessionManager.getSession(sessionId)?.id ?? (hostId ? undefined : null),
+  });
+  const [found, setFound] = useState<FoundSession & { wanted: string }>(look);
+  if (found.wanted !== wanted) setFound(look());
+
+  const isOpening = found.wanted === wanted && found.id === undefined;
+  useEffect(() => {
+    if (!isOpening) return;
+    let isWanted = true;
+    const settle = (result: FoundSession) => isWanted && setFound({ wanted, ...result });
+    openHost(hostId).then(
+      (id) => settle({ id }),
+      (error) => settle({ id: null, error: translateError(error) }),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [isOpening, wanted, hostId]);
+  return found;
+}
+
+/** Null when the host is gone. */
+async function openHost(hostId: string): Promise<string | null> {
+  const host = await getHost(hostId);
+  if (!host) return null;
+  const protocol = host.protocol === 'telnet' ? 'telnet' : 'ssh';
+  return sshSessionManager.openHostSession(host.id, undefined, undefined, { protocol });
+}
+
+function stateOf({ pendingHostKey, status }: ManagedSSHSession): TerminalConnectionState {
+  if (!pendingHostKey) return status;
+  return pendingHostKey.code === 'ssh_host_key_changed' ? 'host-key-changed' : 'host-key-unknown';
+}

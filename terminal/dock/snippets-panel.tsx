@@ -1,0 +1,92 @@
+import { listSnippetGroups } from '../../core/snippets/snippet-group-store.ts';
+import type { Snippet } from '../../core/snippets/snippet-records.ts';
+import { listSnippets } from '../../core/snippets/snippet-store.ts';
+import { useLibraryData } from '../../hosts/library/use-library-data.ts';
+import { snippetSections } from '../../hosts/snippets/snippet-sections.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { Text } from '../../ui/controls/text.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { navigation } from '../../ui/navigation/navigation.ts';
+import styles from './snippets-panel.module.css';
+import { useBastionSnippets } from './use-bastion-snippets.ts';
+
+interface SnippetsPanelProps {
+  /** Of the bastion that the session goes through. */
+  profileId: string | undefined;
+  disabled: boolean;
+  onSend: (text: string) => void;
+}
+
+const listSnippetsAndGroups = () => Promise.all([listSnippets(), listSnippetGroups()]);
+
+/** Saved commands: a tap runs one in the terminal, or only types it, as the snippet says. */
+export function SnippetsPanel({ profileId, disabled, onSend }: SnippetsPanelProps) {
+  const { t } = useTranslation('terminal');
+  const { t: commonText } = useTranslation('common');
+  const { data, error, retry } = useLibraryData(listSnippetsAndGroups);
+  const bastionSnippets = useBastionSnippets(profileId);
+  if (!data) {
+    return error ? (
+      <EmptyState
+        compact
+        title={commonText('states.failed')}
+        description={error}
+        actionLabel={commonText('actions.retry')}
+        onAction={retry}
+      />
+    ) : null;
+  }
+  const sections = snippetSections(...data, '', t('snippets.ungrouped'));
+  if (sections.length === 0 && bastionSnippets.length === 0) {
+    return (
+      <EmptyState
+        compact
+        title={t('snippets.emptyTitle')}
+        description={t('snippets.emptyDescription')}
+        actionLabel={t('snippets.create')}
+        onAction={() => navigation.push('/snippets')}
+      />
+    );
+  }
+  return (
+    <div className={styles.groups}>
+      {sections.map(({ groupId, groupName, snippets }) => (
+        <SnippetGroup key={groupId} title={groupName} {...{ snippets, disabled, onSend }} />
+      ))}
+      {bastionSnippets.length > 0 && (
+        <SnippetGroup title="Zorvane" snippets={bastionSnippets} {...{ disabled, onSend }} />
+      )}
+    </div>
+  );
+}
+
+interface SnippetGroupProps extends Omit<SnippetsPanelProps, 'profileId'> {
+  title: string;
+  snippets: readonly (Pick<Snippet, 'id' | 'name' | 'content'> & Partial<Pick<Snippet, 'manualExecute'>>)[];
+}
+
+function SnippetGroup({ title, snippets, disabled, onSend }: SnippetGroupProps) {
+  const { t } = useTranslation('terminal');
+  return (
+    <section>
+      <h3 className={styles.title}>{title}</h3>
+      {snippets.map(({ id, name, content, manualExecute }) => (
+        <button
+          key={id}
+          type="button"
+          className={styles.snippet}
+          aria-label={t('snippets.run', { name })}
+          disabled={disabled}
+          onClick={() => onSend(manualExecute ? content : `${content}\n`)}
+        >
+          <Text lines={1} className={styles.name}>
+            {name}
+          </Text>
+          <Text variant="code" lines={1} className={styles.content}>
+            {content}
+          </Text>
+        </button>
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,163 @@
+import type { Unlisten } from '../../contract/listen.ts';
+import type { Haptics, Keyboard } from '../../contract/platform.ts';
+import type { TerminalViewCommands } from '../../contract/terminal-view.ts';
+import { createSignal } from '../../core/signal.ts';
+import type { KeyModifiers } from '../../modules/velmora-terminal/key-encoding.ts';
+import { encodeKeyPress } from '../keys/encode-key-press.ts';
+import {
+  createTerminalInteractionState,
+  type DockMode,
+  noModifiers,
+  type TerminalInteractionState,
+  terminalInteractionReducer,
+} from './terminal-interaction-state.ts';
+
+type InputView = Pick<
+  TerminalViewCommands,
+  'focus' | 'blur' | 'paste' | 'setControlModifier' | 'setMetaModifier' | 'setShiftModifier'
+>;
+
+interface Surroundings {
+  keyboard: Keyboard;
+  haptics: Haptics;
+  /** False where focus raises no keyboard: there the terminal may always have it. */
+  hasOnScreenKeyboard: () => boolean;
+  write: (sessionId: string, text: string) => void;
+}
+
+/** How terminal, on-screen keyboard and dock share the screen, and what the user types with any of them. */
+export class TerminalInteractions {
+  private readonly surroundings: Surroundings;
+  private readonly views = new Map<string, InputView>();
+  private readonly withApplicationCursorKeys = new Set<string>();
+  private readonly changed = createSignal();
+  private state = createTerminalInteractionState();
+  private shownId: string | null = null;
+  /** The keyboard comes up by itself once for each session that is shown, never after the user has put it away. */
+  private focusedId: string | null = null;
+
+  constructor(surroundings: Surroundings) {
+    this.surroundings = surroundings;
+  }
+
+  readonly get = (): TerminalInteractionState => this.state;
+  readonly listen = (listener: () => void): Unlisten => this.changed.listen(listener);
+
+  /** Null: the view is gone. */
+  readonly registerTerminalHandle = (sessionId: string, handle: { view: InputView } | null): void => {
+    if (handle) this.views.set(sessionId, handle.view);
+    else {
+      this.views.delete(sessionId);
+      this.withApplicationCursorKeys.delete(sessionId);
+    }
+  };
+
+  showSession(sessionId: string | null): void {
+    if (sessionId === this.shownId) return;
+    this.resetModifiers();
+    this.shownId = sessionId;
+    this.focusedId = null;
+    this.dispatch({ type: 'reset' });
+  }
+
+  /** The shown session connects, or is connected, and nothing covers its screen. */
+  focusByItself(isConnected: boolean): void {
+    if (this.state.dockMode !== 'closed' || this.state.pendingDockMode) return;
+    if (isConnected && this.surroundings.hasOnScreenKeyboard()) {
+      if (this.focusedId === this.shownId) return;
+      this.focusedId = this.shownId;
+    }
+    void this.shownView?.focus();
+  }
+
+  followKeyboard(): Unlisten {
+    const { frame } = this.surroundings.keyboard;
+    const update = () => this.dispatch({ type: 'keyboard', visible: frame.get() !== null });
+    if (this.state.keyboardVisible !== (frame.get() !== null)) update();
+    return frame.listen(update);
+  }
+
+  /** Typed or pasted in a terminal. */
+  readonly handleTerminalInput = (sessionId: string, text: string): void => {
+    if (sessionId === this.shownId) this.send(text);
+  };
+
+  readonly handleCursorKeyMode = (sessionId: string, { application }: { application: boolean }): void => {
+    if (application) this.withApplicationCursorKeys.add(sessionId);
+    else this.withApplicationCursorKeys.delete(sessionId);
+  };
+
+  /** `value` is what the key sends without modifiers. */
+  readonly pressKey = (value: string, isRepeated = false): void => {
+    if (!this.shownId) return;
+    if (!isRepeated) this.surroundings.haptics.keyTap();
+    const application = this.withApplicationCursorKeys.has(this.shownId);
+    this.send(encodeKeyPress(value, this.state.modifiers, application));
+  };
+
+  /** Sent as it stands. */
+  send(text: string): void {
+    this.resetModifiers();
+    if (text && this.shownId) this.surroundings.write(this.shownId, text);
+  }
+
+  /** Rejects when the browser doesn't hand out the clipboard. */
+  async paste(): Promise<void> {
+    this.resetModifiers();
+    await this.shownView?.paste();
+  }
+
+  toggleModifier(name: keyof KeyModifiers): void {
+    this.surroundings.haptics.keyTap();
+    this.setModifiers({ ...this.state.modifiers, [name]: !this.state.modifiers[name] });
+  }
+
+  resetModifiers(): void {
+    if (this.state.modifiers !== noModifiers) this.setModifiers(noModifiers);
+  }
+
+  setMode(mode: DockMode): void {
+    const { keyboardVisible } = this.state;
+    this.dispatch({ type: 'dock', mode, waitForKeyboard: keyboardVisible });
+    // A keyboard of the device's own goes on typing while a panel is open.
+    if (mode !== 'closed' && keyboardVisible) this.lowerKeyboard();
+  }
+
+  focusTerminal(): void {
+    this.setMode('closed');
+    void this.shownView?.focus();
+  }
+
+  dismissKeyboard(): void {
+    this.dispatch({ type: 'cancel-pending' });
+    this.lowerKeyboard();
+  }
+
+  toggleKeyboard(): void {
+    if (this.state.keyboardVisible) this.dismissKeyboard();
+    else this.focusTerminal();
+  }
+
+  private lowerKeyboard(): void {
+    void this.shownView?.blur();
+    this.surroundings.keyboard.dismiss();
+  }
+
+  private get shownView(): InputView | undefined {
+    return this.shownId ? this.views.get(this.shownId) : undefined;
+  }
+
+  /** The view applies them to keys of the system's keyboard. */
+  private setModifiers(modifiers: KeyModifiers): void {
+    this.dispatch({ type: 'modifiers', modifiers });
+    const view = this.shownView;
+    void view?.setControlModifier(modifiers.control);
+    void view?.setMetaModifier(modifiers.alt);
+    void view?.setShiftModifier(modifiers.shift);
+  }
+
+  private dispatch(action: Parameters<typeof terminalInteractionReducer>[1]): void {
+    this.state = terminalInteractionReducer(this.state, action);
+    this.changed.emit();
+  }
+}

@@ -1,0 +1,34 @@
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { platform } from '../../platform/platform.ts';
+import { sshSessionManager } from '../../session/session-manager.ts';
+import { useFocusEffect, useIsFocused } from '../../ui/navigation/screen.tsx';
+import type { TerminalSessionController } from '../connection/terminal-session-controller.ts';
+import { TerminalInteractions } from './terminal-interactions.ts';
+
+/** One for the terminal screen, whichever session it shows. */
+export function useTerminalInteractions({
+  sessionId,
+  connectionState,
+}: Pick<TerminalSessionController, 'sessionId' | 'connectionState'>): TerminalInteractions {
+  const [interactions] = useState(() => {
+    const { keyboard, haptics } = platform();
+    return new TerminalInteractions({
+      keyboard,
+      haptics,
+      hasOnScreenKeyboard: () => matchMedia('(pointer: coarse)').matches,
+      // A connection that breaks says so by itself.
+      write: (id, text) => void sshSessionManager.write(id, text).catch(() => {}),
+    });
+  });
+  useLayoutEffect(() => interactions.showSession(sessionId), [interactions, sessionId]);
+  useFocusEffect(() => interactions.followKeyboard());
+
+  // While it connects too: a sheet that asks for the login gives the focus back to where it was before.
+  const isAlive = connectionState === 'connecting' || connectionState === 'connected';
+  const focusedState = useIsFocused() && isAlive ? connectionState : null;
+  useEffect(() => {
+    if (sessionId && focusedState) interactions.focusByItself(focusedState === 'connected');
+  }, [interactions, sessionId, focusedState]);
+
+  return interactions;
+}

@@ -1,0 +1,88 @@
+import { ClipboardPaste, KeyRound } from 'lucide-react';
+import { showFailure } from '../../hosts/library/ask-to-delete.ts';
+import type { Icon } from '../../ui/controls/icon.ts';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
+import styles from './custom-keys-panel.module.css';
+import { TerminalKey } from './terminal-key.tsx';
+import { arrowKeys, commonKeys, keySections, type TerminalKeyItem } from './terminal-key-catalog.ts';
+
+interface CustomKeysPanelProps {
+  interactions: TerminalInteractions;
+  disabled: boolean;
+  onSendPassword: () => void;
+}
+
+/** Every key that a terminal knows and a phone's keyboard may not have. */
+export function CustomKeysPanel({ interactions, disabled, onSendPassword }: CustomKeysPanelProps) {
+  const { t } = useTranslation('tools');
+  const paste = () => {
+    interactions.paste().catch((error) => showFailure(t('terminalKeyboard.pasteToTerminal'), error));
+  };
+  const drawKey = (item: TerminalKeyItem) => (
+    <TerminalKey key={item.accessibilityLabel} {...{ item, interactions, disabled }} />
+  );
+  return (
+    <div className={styles.panel}>
+      <div className={styles.actions}>
+        <PanelAction
+          icon={ClipboardPaste}
+          label={t('terminalKeyboard.paste')}
+          accessibilityLabel={t('terminalKeyboard.pasteToTerminal')}
+          disabled={disabled}
+          onPress={paste}
+        />
+        <PanelAction
+          icon={KeyRound}
+          label={t('terminalKeyboard.password')}
+          accessibilityLabel={t('terminalKeyboard.sendPassword')}
+          disabled={disabled}
+          onPress={onSendPassword}
+        />
+      </div>
+      <div className={styles.main}>
+        <section>
+          <h3 className={styles.title}>{t('terminalKeyboard.common')}</h3>
+          <div className={styles.common}>{commonKeys.map(drawKey)}</div>
+        </section>
+        <section>
+          <h3 className={styles.title}>{t('terminalKeyboard.arrows')}</h3>
+          <div className={styles.arrows}>{arrowKeys.map(drawKey)}</div>
+        </section>
+      </div>
+      {keySections.map(({ title, items }) => (
+        <section key={title}>
+          <h3 className={styles.title}>{t(`terminalKeyboard.${title}`)}</h3>
+          <div className={styles.keys}>{items.map(drawKey)}</div>
+        </section>
+      ))}
+    </div>
+  );
+}
+
+function PanelAction({
+  icon: ActionIcon,
+  label,
+  accessibilityLabel,
+  disabled,
+  onPress,
+}: {
+  icon: Icon;
+  label: string;
+  accessibilityLabel: string;
+  disabled: boolean;
+  onPress: () => void;
+}) {
+  return (
+    <button
+      type="button"
+      className={styles.action}
+      aria-label={accessibilityLabel}
+      disabled={disabled}
+      onClick={onPress}
+    >
+      <ActionIcon size={16} />
+      {label}
+    </button>
+  );
+}

@@ -1,0 +1,38 @@
+import { hostConnectionLabel } from '../../hosts/host-list/host-target.ts';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import { sshSessionManager } from '../../session/session-manager.ts';
+import { StatusPill } from '../../ui/controls/status-pill.tsx';
+import { useTranslation } from '../../ui/language/use-translation.ts';
+import { SessionRow } from './session-row.tsx';
+import { sessionFailure, sessionStatus } from './session-status.ts';
+
+interface ActiveSessionRowProps {
+  session: ManagedSSHSession;
+  selected: boolean | null;
+  onPress: () => void;
+}
+
+export function ActiveSessionRow({ session, selected, onPress }: ActiveSessionRowProps) {
+  const { t } = useTranslation('sessions');
+  const { id, host } = session;
+  const name = host?.name ?? t('loadingHost');
+  const { label, tone } = sessionStatus(session);
+  return (
+    <SessionRow
+      name={name}
+      logo={host?.logo}
+      status={<StatusPill label={t(label)} tone={tone} />}
+      detail={host ? hostConnectionLabel(host) : ''}
+      error={sessionFailure(session)}
+      accessibilityLabel={t('actions.open', { name })}
+      selected={selected}
+      swipeAction={{
+        label: t('actions.closeConnection'),
+        accessibilityLabel: t('actions.closeConnectionTo', { name }),
+        tone: 'danger',
+        onPress: () => void sshSessionManager.destroy(id),
+      }}
+      onPress={onPress}
+    />
+  );
+}

@@ -1,0 +1,58 @@
+import type { HostSummary } from '../../core/hosts/host-summaries.ts';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import type { SessionHistory } from '../../session/recent-connections.ts';
+
+/** A row of the Sessions tab. */
+export type SessionItem = ActiveSessionItem | RecentConnectionItem;
+
+export interface ActiveSessionItem {
+  kind: 'active';
+  key: string;
+  session: ManagedSSHSession;
+  /** Null for an asset of a bastion, too. */
+  savedHost: HostSummary | null;
+}
+
+export interface RecentConnectionItem {
+  kind: 'recent';
+  key: string;
+  history: SessionHistory;
+  /** Null: it has been deleted since. */
+  savedHost: HostSummary | null;
+}
+
+export function activeSessionItems(
+  sessions: readonly ManagedSSHSession[],
+  hosts: ReadonlyMap<string, HostSummary>,
+  query: string,
+): ActiveSessionItem[] {
+  return sessions
+    .filter(({ purpose, status }) => purpose === 'terminal' && status !== 'disconnected')
+    .filter(({ host, error }) => matches(query, host?.name, host?.address, error))
+    .map((session) => ({
+      kind: 'active',
+      key: `active:${session.id}`,
+      session,
+      savedHost: hosts.get(session.hostId) ?? null,
+    }));
+}
+
+export function recentConnectionItems(
+  histories: readonly SessionHistory[],
+  hosts: ReadonlyMap<string, HostSummary>,
+  query: string,
+): RecentConnectionItem[] {
+  return histories
+    .filter(({ title, kind }) => matches(query, title, kind))
+    .map((history) => ({
+      kind: 'recent',
+      key: `history:${history.id}`,
+      history,
+      savedHost: hosts.get(history.hostId) ?? null,
+    }));
+}
+
+function matches(query: string, ...texts: (string | null | undefined)[]): boolean {
+  const wanted = query.trim().toLowerCase();
+  return !wanted || texts.some((text) => text?.toLowerCase().includes(wanted));
+}

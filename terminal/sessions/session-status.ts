@@ -1,0 +1,20 @@
+import type { TextPath } from '../../core/localization/text-key.ts';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import type { StatusTone } from '../../ui/controls/status-pill.tsx';
+
+/** What a list says about a session that goes on. */
+export function sessionStatus(session: ManagedSSHSession): { label: TextPath<'sessions'>; tone: StatusTone } {
+  const { status, pendingHostKey, pendingAuthentication } = session;
+  if (status === 'connected') return { label: 'status.connected', tone: 'success' };
+  if (status === 'connecting') return { label: 'status.connecting', tone: 'info' };
+  if (pendingHostKey) return { label: 'status.confirmHostKey', tone: 'warning' };
+  if (pendingAuthentication) return { label: 'status.waitingForAuthentication', tone: 'warning' };
+  return { label: 'status.failed', tone: 'danger' };
+}
+
+/** Null also while the session waits for an answer: that is no failure. */
+export const sessionFailure = ({
+  error,
+  pendingHostKey,
+  pendingAuthentication,
+}: ManagedSSHSession): string | null => (pendingHostKey || pendingAuthentication ? null : error);

@@ -1,0 +1,100 @@
+import type { TerminalViewCommands } from '../../contract/terminal-view.ts';
+import { terminalReset } from '../../session/session-outputs.ts';
+
+/** In milliseconds. The page reacts to the user between two turns. */
+const turn = 8;
+/** A flood leaves room for a frame after so many milliseconds. More frames would only make it take longer. */
+const frameEvery = 32;
+/** UTF-16 units in one write: a small part of a turn, on a slow phone too. */
+const pieceLength = 32_768;
+
+/** Paints keywords. Sees all output, in its order. */
+interface Highlighter {
+  highlight(text: string): string;
+  reset(): void;
+}
+
+interface PumpedView extends Pick<TerminalViewCommands, 'write' | 'replay'> {
+  opened: Promise<void>;
+}
+
+/**
+ * Hands output to the view: the first piece at once, so that an echo never waits, and a flood in turns. A hidden page has
+ * no frames and hardly any timers, so there it needs neither.
+ */
+export class OutputPump {
+  private readonly view: PumpedView;
+  private readonly highlighter: Highlighter;
+  /** Needs no limit: the server waits until its output is drawn. */
+  private waiting: { text: string; replayed: boolean; settle: () => void }[] = [];
+  private readonly unsettled = new Set<() => void>();
+  private readonly nextTurn = new MessageChannel();
+  private isOpen = false;
+  private isBetweenTurns = false;
+  private lastFrame = 0;
+
+  constructor(view: PumpedView, highlighter: Highlighter) {
+    this.view = view;
+    this.highlighter = highlighter;
+    this.nextTurn.port1.onmessage = this.takeTurn;
+    document.addEventListener('visibilitychange', this.takeTurn);
+    void view.opened.then(() => {
+      this.isOpen = true;
+      this.takeTurn();
+    });
+  }
+
+  /** Resolves when the text is drawn, or dropped because nobody will see it. */
+  write(text: string, replayed: boolean): Promise<void> {
+    // What came before would be wiped away.
+    if (text.startsWith(terminalReset)) this.clear();
+    return new Promise((resolve) => {
+      const settle = () => {
+        this.unsettled.delete(settle);
+        resolve();
+      };
+      this.unsettled.add(settle);
+      this.waiting.push({ text, replayed, settle });
+      if (!this.isBetweenTurns) this.takeTurn();
+    });
+  }
+
+  clear(): void {
+    this.waiting = [];
+    this.highlighter.reset();
+    for (const settle of this.unsettled) settle();
+  }
+
+  stop(): void {
+    document.removeEventListener('visibilitychange', this.takeTurn);
+    this.nextTurn.port1.close();
+    this.clear();
+  }
+
+  private readonly takeTurn = (): void => {
+    if (!this.isOpen) return;
+    const end = performance.now() + turn;
+    while (this.waiting.length > 0 && performance.now() < end) this.writePiece();
+    this.isBetweenTurns = this.waiting.length > 0;
+    if (!this.isBetweenTurns) return;
+    if (document.hidden || performance.now() - this.lastFrame < frameEvery) {
+      this.nextTurn.port2.postMessage(null);
+    } else {
+      requestAnimationFrame(() => {
+        this.lastFrame = performance.now();
+        this.nextTurn.port2.postMessage(null);
+      });
+    }
+  };
+
+  private writePiece(): void {
+    const [next] = this.waiting;
+    if (!next) return;
+    const piece = this.highlighter.highlight(next.text.slice(0, pieceLength));
+    next.text = next.text.slice(pieceLength);
+    const drawn = next.replayed ? this.view.replay(piece) : this.view.write(piece);
+    if (next.text) return;
+    this.waiting.shift();
+    void drawn.then(next.settle, next.settle);
+  }
+}

@@ -1,0 +1,39 @@
+import { useManagedSSHSessions } from '../use-managed-sessions.ts';
+import { useTerminalThemeSettings } from '../use-terminal-preferences.ts';
+import { useResolvedTerminalTheme } from '../use-terminal-theme.ts';
+import { type SurfaceEvents, TerminalSessionSurface } from './terminal-session-surface.tsx';
+
+interface TerminalSessionStackProps extends SurfaceEvents {
+  activeSessionId: string | null;
+  /** Nothing covers the terminal screen. */
+  screenFocused: boolean;
+}
+
+/**
+ * The live terminals of all sessions, one over the other, so that another one is there at once. Fills its parent, which
+ * must be positioned.
+ */
+export function TerminalSessionStack({
+  activeSessionId,
+  screenFocused,
+  ...events
+}: TerminalSessionStackProps) {
+  const { preferences } = useTerminalThemeSettings();
+  const theme = useResolvedTerminalTheme();
+  return useManagedSSHSessions()
+    .filter(
+      ({ id, purpose, status }) =>
+        // What has ended out of sight needs no terminal until somebody looks at it.
+        purpose === 'terminal' && (id === activeSessionId || status !== 'disconnected'),
+    )
+    .map((session) => (
+      <TerminalSessionSurface
+        key={session.id}
+        session={session}
+        active={screenFocused && session.id === activeSessionId}
+        preferences={preferences}
+        theme={theme}
+        {...events}
+      />
+    ));
+}

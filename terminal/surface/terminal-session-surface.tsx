@@ -1,0 +1,126 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type {
+  DirectionGesture,
+  TerminalSelection,
+  TerminalViewEvents,
+  TerminalViewProperties,
+} from '../../contract/terminal-view.ts';
+import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import { sshSessionManager } from '../../session/session-manager.ts';
+import type { TerminalPreferences } from '../../session/terminal-preferences/terminal-preferences.ts';
+import type { TerminalResolvedTheme } from '../../session/terminal-preferences/terminal-theme.ts';
+import { TerminalDirectionHUD } from './terminal-direction-hud.tsx';
+import { TerminalFontSizeHUD } from './terminal-font-size-hud.tsx';
+import { TerminalNativeView, type TerminalViewHandle } from './terminal-native-view.tsx';
+import { TerminalSelectionMenu } from './terminal-selection-menu.tsx';
+import styles from './terminal-session-surface.module.css';
+import { useFontSizePinch } from './use-font-size-pinch.ts';
+
+/** Each tells first which session it is about. */
+export interface SurfaceEvents {
+  /** Typed or pasted. */
+  onInput: (sessionId: string, text: string) => void;
+  onCursorKeyMode: (sessionId: string, ...mode: Parameters<TerminalViewEvents['onCursorKeyMode']>) => void;
+  onOpenLink: (sessionId: string, link: string) => void;
+  /** Null: the terminal is gone. */
+  onRegisterHandle: (sessionId: string, handle: TerminalViewHandle | null) => void;
+}
+
+interface TerminalSessionSurfaceProps extends SurfaceEvents {
+  session: ManagedSSHSession;
+  /** Shown, and the one that gets what is typed. */
+  active: boolean;
+  preferences: TerminalPreferences;
+  theme: TerminalResolvedTheme;
+}
+
+const noGesture: DirectionGesture = { phase: 'ended', speed: 0 };
+
+/** The live terminal of one session: give it the session's id as key. */
+export function TerminalSessionSurface({
+  session,
+  active,
+  preferences,
+  theme,
+  onInput,
+  onCursorKeyMode,
+  onOpenLink,
+  onRegisterHandle,
+}: TerminalSessionSurfaceProps) {
+  const { id } = session;
+  const terminal = useRef<TerminalViewHandle>(null);
+  const [gesture, setGesture] = useState(noGesture);
+  const [selection, setSelection] = useState<TerminalSelection | null>(null);
+  const pinch = useFontSizePinch(id);
+  const properties = useViewProperties(preferences, theme, {
+    shown: active,
+    editable: active && session.status === 'connected' && session.nativeSessionId !== null,
+  });
+
+  const register = useEffectEvent((handle: TerminalViewHandle | null) => onRegisterHandle(id, handle));
+  useLayoutEffect(() => {
+    register(terminal.current);
+    return () => register(null);
+  }, []);
+  useEffect(
+    () =>
+      sshSessionManager.subscribeOutput(id, (text, replayed) =>
+        terminal.current?.output.write(text, replayed),
+      ),
+    [id],
+  );
+
+  return (
+    <div
+      className={styles.surface}
+      data-active={active}
+      style={{ background: theme.terminal.background }}
+      inert={!active}
+    >
+      <TerminalNativeView
+        ref={terminal}
+        properties={properties}
+        events={{
+          onReady: pinch.resize,
+          onResize: pinch.resize,
+          onFontSizeChange: pinch.change,
+          onInput: ({ data }) => onInput(id, data),
+          // Programs wait for these in hidden sessions too. A connection that breaks says so by itself.
+          onReply: ({ data }) => void sshSessionManager.write(id, data).catch(() => {}),
+          onCursorKeyMode: (mode) => onCursorKeyMode(id, mode),
+          onOpenLink: ({ link }) => onOpenLink(id, link),
+          onDirectionGesture: setGesture,
+          onTouchSelection: setSelection,
+        }}
+      />
+      <TerminalDirectionHUD state={gesture} theme={theme} />
+      <TerminalFontSizeHUD fontSize={pinch.shownFontSize} theme={theme} />
+      {selection && (
+        <TerminalSelectionMenu selection={selection} terminal={terminal} onClose={() => setSelection(null)} />
+      )}
+    </div>
+  );
+}
+
+/** The same object as long as nothing in it changes. */
+function useViewProperties(
+  preferences: TerminalPreferences,
+  { terminal: theme }: TerminalResolvedTheme,
+  { shown, editable }: Pick<TerminalViewProperties, 'shown' | 'editable'>,
+): TerminalViewProperties {
+  const { fontFamily, fontSize, lineHeight, scrollback, cursorStyle, cursorBlink } = preferences;
+  return useMemo(
+    () => ({
+      shown,
+      editable,
+      fontFamily,
+      fontSize,
+      lineHeight,
+      scrollback,
+      cursorStyle,
+      cursorBlink,
+      theme,
+    }),
+    [shown, editable, fontFamily, fontSize, lineHeight, scrollback, cursorStyle, cursorBlink, theme],
+  );
+}

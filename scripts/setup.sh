@@ -19,8 +19,18 @@ install_packages() {
     if can_install; then apt_install npm ca-certificates; else stop_with 'Velmora needs npm. Install Node.js 24 with npm, then start again.'; fi
   fi
   echo 'Installing packages ...' >&2
+  if [ "$(npm --version | cut -d. -f1)" -lt 11 ]; then bring_current_npm; fi
   npm ci --no-audit --no-fund --loglevel error >&2
   touch node_modules/.package-lock.json
+}
+
+# Debian's npm and Node.js leave out native parts that want a newer one. These serve for installing only.
+bring_current_npm() {
+  case $(uname -m) in aarch64 | arm64) processor=arm64 ;; *) processor=x64 ;; esac
+  [ "$(uname -s)" = Linux ] || stop_with 'Velmora needs npm 11 or newer on this system.'
+  npm install --prefix .tools --no-save --no-audit --no-fund --loglevel error \
+    npm@11.19.1 "node-linux-$processor@24.21.0" >&2
+  PATH="$PWD/.tools/node_modules/node-linux-$processor/bin:$PWD/.tools/node_modules/.bin:$PATH"
 }
 
 node_24() {

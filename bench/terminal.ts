@@ -1,13 +1,21 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { BrowserContext } from '@playwright/test';
 import { startApp } from '../e2e/app.ts';
 import { openShell } from '../e2e/open-shell.ts';
+import { createHostCore } from '../host/create-host-core.ts';
+import { connectDirectly } from '../host/direct-connection.ts';
 import { openLab } from '../lab/lab.ts';
+import { createPlatform } from '../platform/host-platform.ts';
+import { withoutPage } from '../platform/no-page.ts';
+import { installPlatform } from '../platform/platform.ts';
+import { saveTerminalPreferences } from '../session/terminal-preferences/terminal-preferences.ts';
 import { openBareBrowser } from './bare-browser.ts';
 import { median, type Row } from './row.ts';
 
-const megabytes = 24;
+const megabytes = 12;
 const rounds = 5;
 /** Characters that the bare terminal is given in each frame. */
 const frameLength = 262_144;
@@ -15,7 +23,9 @@ const frameLength = 262_144;
 /** A log on its way from a server's shell to the drawn terminal, against xterm.js alone with the same text. */
 export async function rows(): Promise<Row[]> {
   const lab = await openLab();
-  const app = await startApp();
+  const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
+  await switchHighlightingOn(dataFolder);
+  const app = await startApp(dataFolder);
   const port = await lab.start('sshd');
   const log = createLog();
   await writeFile(`${lab.folder}/home/log`, log, { mode: 0o644 });
@@ -35,7 +45,7 @@ export async function rows(): Promise<Row[]> {
       ours.push(log.length / 1e3 / (await browser.evaluate<number>('app', `showLog(${round})`)));
       yardstick.push(log.length / 1e3 / (await browser.evaluate<number>('bare', 'showLog()')));
     }
-    const what = 'Shell output to the drawn terminal';
+    const what = 'Shell output to the drawn terminal, highlighted';
     return [
       { what, ours: median(ours), yardstick: median(yardstick), unit: 'MB/s', bar: 0.9, better: 'higher' },
     ];
@@ -43,7 +53,21 @@ export async function rows(): Promise<Row[]> {
     await browser.close();
     await app.stop();
     await lab.close();
+    await rm(dataFolder, { recursive: true, force: true });
   }
+}
+
+async function switchHighlightingOn(dataFolder: string): Promise<void> {
+  const core = await createHostCore({ dataFolder });
+  installPlatform(createPlatform(connectDirectly(core), withoutPage()));
+  const patterns = [
+    '\\b(error|fail(ed|ure)?|fatal)\\b',
+    '\\bwarn(ing)?\\b',
+    '\\b(?:\\d{1,3}\\.){3}\\d{1,3}\\b',
+  ];
+  const rules = patterns.map((pattern) => ({ enabled: true, pattern, note: '', color: '#f59e0b' }));
+  await saveTerminalPreferences({ keywordHighlight: { enabled: true, rules } });
+  await core.close();
 }
 
 function createLog(): string {

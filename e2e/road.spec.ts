@@ -105,6 +105,21 @@ test('the Sessions tab leads back to a terminal, ends it and remembers its host'
   await expect(page.getByText('No sessions yet')).toBeVisible();
 });
 
+test('a terminal that ends gives way to another one', async ({ page }) => {
+  await openShell(page, port);
+  await page.keyboard.type('echo first $((40+2))\n');
+  await expect(shownRows(page)).toContainText('first 42');
+  await button(page, 'Back').click();
+  await button(page, 'More actions for Lab').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Open new SSH session' }).click();
+  await expectShell(page, 50);
+
+  await page.keyboard.type('exit\n');
+  await expect(shownRows(page)).toContainText('first 42');
+  await expect(page.getByRole('button', { name: /session Lab$/ })).toHaveCount(1);
+  await expectShell(page, 60);
+});
+
 test('a refused port is explained', async ({ page }) => {
   await addHost(page, 1);
   await openHost(page);

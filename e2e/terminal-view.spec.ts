@@ -106,24 +106,33 @@ test('fingers select, scroll, move the cursor and zoom', async ({ page, hasTouch
       return lines.findLast((line) => line.getBoundingClientRect().top <= at)?.textContent ?? '';
     }, height);
 
-  const path = (await lineAt(y)).split(' ')[1];
+  const [name, path] = (await lineAt(y)).split(' ');
   await touch(page, [{ from: { x, y } }], { hold: 600 });
-  await page.getByRole('button', { name: 'Copy' }).click();
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(path);
+  const copied = async () => {
+    await page.getByRole('button', { name: 'Copy' }).click();
+    return page.evaluate(() => navigator.clipboard.readText());
+  };
+  expect(await copied()).toBe(path);
+  await touch(page, [{ from: { x, y } }], { hold: 600 });
+  const handle = await page.locator('[data-selection-handle=end]').boundingBox();
+  const grip = { x: (handle?.x ?? 0) + 8, y: (handle?.y ?? 0) + 8 };
+  await touch(page, [{ from: grip, to: { x: grip.x, y: grip.y + 18 } }]);
+  const next = Number(name?.slice(4)) + 1;
+  expect(await copied()).toBe(`${path}\nline${next} /etc/host${next}`);
 
   const before = await lineAt(y);
   await touch(page, [{ from: { x, y }, to: { x, y: y + 200 } }], { restAtEnd: 200 });
   await expect.poll(() => lineAt(y + 200)).toBe(before);
-  await page.screenshot({ path: '/tmp/tv/shot-scroll.png' });
 
   await touch(page, [
     { from: { x, y }, to: { x, y: y - 60 } },
     { from: { x, y: y + 60 }, to: { x, y: y + 120 } },
   ]);
   await expect(page.getByText('24 sp')).toBeVisible();
-  await page.screenshot({ path: '/tmp/tv/shot-pinch.png' });
 
-  await showInput(page);
+  // A full-screen program scrolls by itself, with the arrow keys that it has asked for.
+  await showInput(page, '\\033[?1049h\\033[?1h');
+  await touch(page, [{ from: { x, y: y + 100 }, to: { x, y } }], { restAtEnd: 200 });
   await touch(page, [{ from: { x, y }, to: { x: x + 20, y: y - 60 } }], { hold: 600, restAtEnd: 500 });
-  await expect(rows).toHaveText(/^>(\^\[\[A){2,}\s*$/);
+  await expect(rows).toHaveText(/^>(\^\[OB){2,}(\^\[OA){2,}\s*$/);
 });

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
 import { saveHost } from './host-store.ts';
-import { listHostSummaries } from './host-summaries.ts';
+import { listFirstHostSummaries, listHostSummaries } from './host-summaries.ts';
 
 let host: TestDatabase;
 
@@ -35,6 +35,9 @@ test('a summary has what lists show, and a damaged record hides no other', async
   expect(gate).toMatchObject(JSON.parse(JSON.stringify(first)));
   expect(shop).toMatchObject(JSON.parse(JSON.stringify(second)));
   expect(second).toMatchObject({ username: 'ops', jumpHostIds: [gate.id] });
+  const start = await listFirstHostSummaries(['h'], 4);
+  expect(start.hosts).toEqual([old, first, second]);
+  expect(start.counts.get('g')).toBe(1);
   // Other clients leave out what is usual.
   expect(old).toMatchObject({ protocol: 'ssh', groupId: '', connectMode: 'direct' });
 });

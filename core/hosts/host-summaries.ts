@@ -22,18 +22,51 @@ export type HostSummary = Pick<
   | 'jumpHostIds'
 >;
 
-/** In the order of `summaryOf`. */
-const paths = `'$.id', '$.name', '$.address', '$.port', '$.protocol', '$.username', '$.groupId', '$.customId',
-  '$.logo', '$.serialPort', '$.remark', '$.detectedOS', '$.connectMode', '$.jumpHostIds'`;
+/** One text with the fields in the order of `summaryOf`: whole records would take three times as long. */
+const summaryPayload = `CASE WHEN json_valid(payload) THEN json_extract(payload,
+  '$.id', '$.name', '$.address', '$.port', '$.protocol', '$.username', '$.groupId', '$.customId', '$.logo',
+  '$.serialPort', '$.remark', '$.detectedOS', '$.connectMode', '$.jumpHostIds') END AS payload`;
 
-/** In the order of `listHosts`. A library may hold thousands, and whole records would take three times as long. */
+const pageSize = 1000;
+
+/** In the order of `listHosts`. Thousands come in pages, between which the user is heard. */
 export async function listHostSummaries(): Promise<HostSummary[]> {
   const database = await openVelmoraDatabase();
-  const rows = await database.all<PayloadRow>(
-    `SELECT CASE WHEN json_valid(payload) THEN json_extract(payload, ${paths}) END AS payload
-     FROM hosts ORDER BY groupId, orderIndex, createdAt`,
+  const row = await database.first<{ count: number }>('SELECT count(*) AS count FROM hosts');
+  const pages = Array.from({ length: Math.ceil((row?.count ?? 0) / pageSize) }, async (_, page) => {
+    const rows = await database.all<PayloadRow>(
+      `SELECT ${summaryPayload} FROM hosts ORDER BY groupId, orderIndex, createdAt, id LIMIT ? OFFSET ?`,
+      [pageSize, page * pageSize],
+    );
+    return parsePayloads<StoredSummary>(rows).map(summaryOf);
+  });
+  return (await Promise.all(pages)).flat();
+}
+
+export interface FirstHosts {
+  hosts: HostSummary[];
+  /** How many there are in all, by group id. */
+  counts: ReadonlyMap<string, number>;
+}
+
+/** What a list begins with that has the hosts of these groups first, and then those of all others. */
+export async function listFirstHostSummaries(
+  groupIds: readonly string[],
+  limit: number,
+): Promise<FirstHosts> {
+  const database = await openVelmoraDatabase();
+  const groups = await database.all<{ groupId: string; count: number }>(
+    'SELECT groupId, count(*) AS count FROM hosts GROUP BY groupId ORDER BY groupId',
   );
-  return parsePayloads<StoredSummary>(rows).map(summaryOf);
+  const rows = await database.all<PayloadRow>(
+    `SELECT ${summaryPayload} FROM json_each(?) CROSS JOIN hosts ON groupId = json_each.value
+     ORDER BY json_each.key, orderIndex, createdAt, hosts.id LIMIT ?`,
+    [JSON.stringify([...new Set([...groupIds, ...groups.map(({ groupId }) => groupId)])]), limit],
+  );
+  return {
+    hosts: parsePayloads<StoredSummary>(rows).map(summaryOf),
+    counts: new Map(groups.map(({ groupId, count }) => [groupId, count])),
+  };
 }
 
 /** A field that the record lacks comes as null. */

@@ -6,6 +6,8 @@ export type AssetSource = 'local' | 'zorvane';
 export interface HostAssets {
   /** Null until a load has succeeded; a later failure leaves the last good ones. */
   sections: readonly HostListSection[] | null;
+  /** Only those that the list begins with are there. */
+  isPartial: boolean;
   error: string | null;
   /** It takes a while, and what is shown may be old. */
   isUpdating: boolean;

@@ -28,6 +28,7 @@ export function buildLocalHostSections(
   hosts: readonly HostSummary[],
   hostGroups: readonly HostGroup[],
   labels: SectionLabels,
+  counts?: ReadonlyMap<string, number>,
 ): HostListSection[] {
   const groups = flattenHostGroupsToArray(hostGroups);
   const places = new Map(groups.map(({ group, path }, position) => [group.id, { path, position }]));
@@ -45,6 +46,7 @@ export function buildLocalHostSections(
       id: groupId || rootSectionId,
       title: groupId ? (places.get(groupId)?.path ?? labels.unnamedGroup) : labels.ungrouped,
       items,
+      count: counts?.get(groupId),
     }));
 }
 
@@ -53,13 +55,25 @@ export function searchHostSections(sections: readonly HostListSection[], query: 
   const wanted = query.trim().toLowerCase();
   if (!wanted) return [...sections];
   return sections
-    .map((section) => ({
-      ...section,
-      items: section.items.filter(({ searchedTexts }) =>
-        searchedTexts.some((text) => text?.toLowerCase().includes(wanted)),
-      ),
+    .map(({ id, title, items }) => ({
+      id,
+      title,
+      items: items.filter((item) => searchTextOf(item).includes(wanted)),
     }))
     .filter(({ items }) => items.length > 0);
+}
+
+/** Made at the first search: the list must not wait for it, nor every letter. */
+const searchTexts = new WeakMap<HostListItem, string>();
+
+function searchTextOf(item: HostListItem): string {
+  let text = searchTexts.get(item);
+  if (text === undefined) {
+    // No query holds a line feed, so it matches inside one of the texts.
+    text = item.searchedTexts.join('\n').toLowerCase();
+    searchTexts.set(item, text);
+  }
+  return text;
 }
 
 function localItem(host: HostSummary, groupPath: string | undefined): HostListItem {

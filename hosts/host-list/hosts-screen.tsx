@@ -31,7 +31,7 @@ import { useHostAssets } from './use-host-assets.ts';
 export function HostsScreen() {
   const { t } = useTranslation('hosts');
   const { isExpanded } = useAdaptiveLayout();
-  const { source, selectSource, bastion, sections, error, isUpdating, retry } = useHostAssets();
+  const { source, selectSource, bastion, sections, isPartial, error, isUpdating, retry } = useHostAssets();
   const storedFolds = useFoldedSections(source, bastion?.id ?? '');
   const sessions = useManagedSSHSessions();
   const [query, setQuery] = useState('');
@@ -96,7 +96,7 @@ export function HostsScreen() {
         />
       );
     }
-    if (!sections || !storedFolds) return <AssetListSkeleton />;
+    if (!sections || !storedFolds || (isPartial && found.length === 0)) return <AssetListSkeleton />;
     if (found.length === 0 && query) {
       return <EmptyState title={t(texts.searchTitle)} description={t(texts.searchDescription)} />;
     }

@@ -59,6 +59,7 @@ export function useBastionAssets(isShown: boolean): BastionAssets {
   return {
     bastion: loaded === null ? null : loaded?.bastion,
     sections,
+    isPartial: false,
     error: loaded?.error ?? null,
     isUpdating: loaded?.isUpdating ?? false,
     retry: () => void load(),

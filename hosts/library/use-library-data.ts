@@ -13,13 +13,20 @@ export interface LibraryData<Data> {
   retry: () => void;
 }
 
-/** What a screen lists, kept fresh while the screen lives. `read` stays the one of the first call. */
-export function useLibraryData<Data>(read: () => Promise<Data>): LibraryData<Data> {
+/**
+ * What a screen lists, kept fresh while the screen lives. `read` stays the one of the first call. While there is nothing
+ * to see yet it may show a part of a long list.
+ */
+export function useLibraryData<Data>(
+  read: (showPart: (part: Data) => void) => Promise<Data>,
+): LibraryData<Data> {
   const [state, setState] = useState<Omit<LibraryData<Data>, 'retry'>>({ data: null, error: null });
   const [load] = useState(() =>
     oneAtATime(async () => {
       try {
-        setState({ data: await read(), error: null });
+        const showPart = (data: Data) =>
+          setState((last) => (last.data === null ? { data, error: null } : last));
+        setState({ data: await read(showPart), error: null });
       } catch (error) {
         setState((last) => ({ ...last, error: translateError(error) }));
       }

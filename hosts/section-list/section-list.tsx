@@ -62,7 +62,7 @@ const SectionTop = ({ section, isFolded, onToggle }: SectionTopProps) => (
   <div className={classNames(styles.top, isFolded && styles.folded)}>
     <SectionHeader
       title={section.title}
-      detail={String(section.items.length)}
+      detail={String(section.count ?? section.items.length)}
       appearance="row"
       uppercase={false}
       expanded={!isFolded}

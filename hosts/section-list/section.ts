@@ -2,6 +2,8 @@ export interface Section<Item> {
   id: string;
   title: string;
   items: readonly Item[];
+  /** When not all of them have been loaded yet. */
+  count?: number | undefined;
 }
 
 /** Which sections show nothing but their title. */

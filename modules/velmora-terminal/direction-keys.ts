@@ -1,6 +1,5 @@
 import type { DirectionGesture } from '../../contract/terminal-view.ts';
-
-type Direction = NonNullable<DirectionGesture['direction']>;
+import type { Direction } from './arrow-key.ts';
 
 interface Point {
   clientX: number;

@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
+import { arrowKey } from './arrow-key.ts';
 
 /** Part of the speed that a millisecond of coasting leaves. */
 const friction = 0.997;
@@ -6,6 +7,8 @@ const friction = 0.997;
 const restingSpeed = 0.02;
 /** A finger that rested for so many milliseconds before it left doesn't throw. */
 const restingTime = 50;
+/** What programs make of one step of a mouse wheel. */
+const linesOfStep = 3;
 
 /** Scrolls under a finger and on after it, which xterm.js leaves to its users. */
 export class FingerScrolling {
@@ -54,23 +57,25 @@ export class FingerScrolling {
   private scroll(pixels: number, at: PointerEvent): void {
     const screen = this.terminal.element?.querySelector('.xterm-screen');
     if (!screen?.clientHeight) return;
-    const lineHeight = screen.clientHeight / this.terminal.rows;
+    const isMouse = this.terminal.modes.mouseTrackingMode !== 'none';
+    const step = (screen.clientHeight / this.terminal.rows) * (isMouse ? linesOfStep : 1);
     this.rest += pixels;
-    const lines = Math.trunc(this.rest / lineHeight);
-    this.rest -= lines * lineHeight;
-    if (lines) this.scrollLines(screen, lines, at);
+    const steps = Math.trunc(this.rest / step);
+    this.rest -= steps * step;
+    if (steps) this.takeSteps(screen, steps, at);
   }
 
-  private scrollLines(screen: Element, lines: number, { clientX, clientY }: PointerEvent): void {
+  private takeSteps(screen: Element, steps: number, { clientX, clientY }: PointerEvent): void {
     const { buffer, modes } = this.terminal;
-    if (buffer.active.type === 'normal' && modes.mouseTrackingMode === 'none') {
-      this.terminal.scrollLines(lines);
+    if (modes.mouseTrackingMode === 'none') {
+      if (buffer.active.type === 'normal') this.terminal.scrollLines(steps);
+      // A full-screen program scrolls by itself.
+      else this.terminal.input(arrowKey(this.terminal, steps > 0 ? 'down' : 'up').repeat(Math.abs(steps)));
       return;
     }
-    // A full-screen program scrolls by itself: it gets what a mouse wheel would send.
-    const step = { clientX, clientY, deltaY: Math.sign(lines), deltaMode: WheelEvent.DOM_DELTA_LINE };
-    for (let line = 0; line < Math.abs(lines); line++) {
-      screen.dispatchEvent(new WheelEvent('wheel', { ...step, bubbles: true, cancelable: true }));
+    const wheel = { clientX, clientY, deltaY: Math.sign(steps), deltaMode: WheelEvent.DOM_DELTA_LINE };
+    for (let taken = 0; taken < Math.abs(steps); taken++) {
+      screen.dispatchEvent(new WheelEvent('wheel', { ...wheel, bubbles: true, cancelable: true }));
     }
   }
 }

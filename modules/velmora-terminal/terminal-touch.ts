@@ -1,5 +1,6 @@
 import type { Terminal } from '@xterm/xterm';
 import type { TerminalViewEvents } from '../../contract/terminal-view.ts';
+import { arrowKey } from './arrow-key.ts';
 import { DirectionKeys } from './direction-keys.ts';
 import { FingerScrolling } from './finger-scrolling.ts';
 import { followTouches, type TouchActions } from './touch-gestures.ts';
@@ -12,8 +13,6 @@ interface Touched {
   zoom(factor: number): void;
   endZoom(): void;
 }
-
-const arrows = { up: 'A', down: 'B', right: 'C', left: 'D' };
 
 /**
  * One finger scrolls. After a long press, which selects a word, it moves the cursor instead, and the selection is gone. Two
@@ -64,10 +63,7 @@ export class TerminalTouch implements TouchActions {
     if (!this.touched.isEditable()) return;
     this.keys = new DirectionKeys(
       at,
-      (direction) => {
-        const { applicationCursorKeysMode } = this.terminal.modes;
-        this.terminal.input(`\x1b${applicationCursorKeysMode ? 'O' : '['}${arrows[direction]}`);
-      },
+      (direction) => this.terminal.input(arrowKey(this.terminal, direction)),
       (gesture) => this.touched.events().onDirectionGesture?.(gesture),
     );
   }

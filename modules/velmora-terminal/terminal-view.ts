@@ -16,7 +16,7 @@ import { drawWithGPU, prepareGPU } from './terminal-gpu.ts';
 import { TerminalPainting } from './terminal-painting.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
-import { onUserInput, writeAtOnce } from './xterm-internals.ts';
+import { onUserInput, skipEmptySelections, writeAtOnce } from './xterm-internals.ts';
 
 /** Changes of size within this time count as one, in milliseconds: a keyboard slides in over many frames. */
 const resizeDelay = 80;
@@ -161,6 +161,7 @@ export class TerminalView implements TerminalViewCommands {
     const { signal } = this.end;
     if (signal.aborted) return;
     this.terminal.open(this.element);
+    skipEmptySelections(this.terminal);
     this.element.addEventListener('paste', (event) => this.handlePaste(event), { signal, capture: true });
     // Letters that were drawn before their font was there.
     document.fonts.addEventListener('loadingdone', () => this.terminal.clearTextureAtlas(), { signal });

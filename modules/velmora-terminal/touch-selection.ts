@@ -22,7 +22,11 @@ export class TouchSelection {
     this.report = report;
     this.handles = { start: this.createHandle('start'), end: this.createHandle('end') };
     this.following = [
-      terminal.onSelectionChange(() => this.isShown && !terminal.hasSelection() && this.hide()),
+      terminal.onSelectionChange(() => {
+        if (!this.isShown) return;
+        if (terminal.hasSelection()) this.show();
+        else this.hide();
+      }),
       // It moves with the text, whatever makes that scroll.
       terminal.onRender(() => this.isShown && this.show()),
     ];

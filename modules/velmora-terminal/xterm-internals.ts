@@ -4,6 +4,7 @@ import type { IDisposable, Terminal } from '@xterm/xterm';
 interface Internals {
   coreService: { onUserInput(listener: () => void): IDisposable };
   _writeBuffer: { handleUserInput(): void };
+  _selectionService: { refresh(isMouseSelection?: boolean): void };
   _renderService: { _handleIntersectionChange(entry: { isIntersecting: boolean }): void };
 }
 
@@ -25,4 +26,16 @@ export function writeAtOnce(terminal: Terminal): void {
 /** xterm.js finds out by itself whether it can be seen, but a frame too late for a switch. */
 export function setVisible(terminal: Terminal, isIntersecting: boolean): void {
   internals(terminal)._renderService._handleIntersectionChange({ isIntersecting });
+}
+
+/** xterm.js paints the selection anew with each line that scrolls: all rows a second time, even where nothing is selected. */
+export function skipEmptySelections(terminal: Terminal): void {
+  const service = internals(terminal)._selectionService;
+  const refresh = service.refresh.bind(service);
+  let isPainted = false;
+  service.refresh = (isMouseSelection) => {
+    const isThere = terminal.hasSelection();
+    if (isThere || isPainted) refresh(isMouseSelection);
+    isPainted = isThere;
+  };
 }

@@ -16,7 +16,7 @@ const largestBlock = 1024 * 1024;
 const smallestBlock = 32 * 1024;
 
 /** Milliseconds that a quick block may take longer without a queue being the reason. */
-const usualDelay = 4;
+const usualDelay = 2;
 /** The way may have changed: a longer round trip isn't always a queue. */
 const timeToLookAgain = 10_000;
 
@@ -28,7 +28,10 @@ export function createPace(most: number): Pace {
   let lookedAt = performance.now();
   let round = { bytes: 0, quickest: Number.POSITIVE_INFINITY };
 
-  function learn(bytes: number, time: number): void {
+  function learn(bytes: number, started: number): void {
+    const now = performance.now();
+    const time = now - started;
+    if (started < lookedAt) return;
     quickest = Math.min(quickest, time);
     round.bytes += bytes;
     round.quickest = Math.min(round.quickest, time);
@@ -37,8 +40,9 @@ export function createPace(most: number): Pace {
     const isQueueing = round.quickest > 2 * quickest + usualDelay;
     budget = Math.min(most, Math.max(least, budget * (isQueueing ? 0.75 : 1.5)));
     round = { bytes: 0, quickest: Number.POSITIVE_INFINITY };
-    if (performance.now() - lookedAt < timeToLookAgain) return;
-    lookedAt = performance.now();
+    if (now - lookedAt < timeToLookAgain) return;
+    // Blocks that are under way now still tell of the queue before.
+    lookedAt = now;
     quickest = Number.POSITIVE_INFINITY;
     budget = Math.min(budget, first);
   }
@@ -53,7 +57,7 @@ export function createPace(most: number): Pace {
       const started = performance.now();
       return () => {
         underWay -= bytes;
-        learn(bytes, performance.now() - started);
+        learn(bytes, started);
         for (const proceed of waiting.splice(0)) proceed();
       };
     },

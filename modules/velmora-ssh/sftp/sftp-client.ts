@@ -116,8 +116,8 @@ export async function openSFTPClient(
     const pieces: Buffer[] = [];
     for (let read = 0; read < length; ) {
       const fields = await orAtEnd(request(ask.read, handle, BigInt(position + read), length - read));
-      if (!fields) break;
-      const piece = fields.bytes();
+      const piece = fields?.bytes();
+      if (!piece?.length) break;
       pieces.push(piece);
       read += piece.length;
     }

@@ -18,6 +18,8 @@ export interface OutputFlow {
 const patience = 10_000;
 const keptCharacters = 1_048_576;
 const longestPiece = 65_536;
+/** With so much still to draw, a page gains nothing from more at once, and each message costs it time. */
+const enoughToDraw = 131_072;
 
 export function createOutputFlow(emit: (text: string) => void, taken: (bytes: number) => void): OutputFlow {
   const modes = createTerminalModes();
@@ -36,6 +38,9 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
     else held.push(text);
     heldCharacters += text.length;
   }
+
+  /** The next acknowledgement sends it on, if not more output. */
+  const mayGather = () => undrawn >= enoughToDraw && undrawn < outputCredit && heldCharacters < longestPiece;
 
   function takeAll() {
     if (untaken) taken(untaken);
@@ -107,7 +112,7 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
       if (state === 'reading on') {
         forgetOldest();
         takeAll();
-      } else if (!scheduled) {
+      } else if (!scheduled && !mayGather()) {
         // Packets that arrive together travel on together.
         scheduled = true;
         queueMicrotask(pass);
@@ -115,8 +120,8 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
     },
     acknowledge(characters) {
       undrawn = Math.max(0, undrawn - characters);
-      if (state === 'flowing') return;
-      if (undrawn <= outputCredit / 2) resume();
+      if (state === 'flowing') pass();
+      else if (undrawn <= outputCredit / 2) resume();
       else if (state === 'waiting') wait();
     },
     modes() {

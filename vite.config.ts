@@ -14,7 +14,11 @@ export default defineConfig({
         // Pieces that several screens use come in one file: thirty small ones would hold up the first screen.
         codeSplitting: {
           groups: [
-            { name: 'shared', test: /\/(ui|core|hosts|session|platform|terminal|lucide-react)\/(?!.*texts\/)/, minShareCount: 2 },
+            {
+              name: 'shared',
+              test: /\/(ui|core|hosts|session|platform|terminal|lucide-react)\/(?!.*texts\/)/,
+              minShareCount: 2,
+            },
           ],
         },
       },

@@ -6,19 +6,11 @@ import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { type Lab, openLab } from '../lab/lab.ts';
 import { createLabEngine } from '../modules/velmora-ssh/lab-session.ts';
+import type { Row } from './row.ts';
 
 const run = promisify(execFile);
 const megabytes = 512;
 const rounds = 5;
-
-type Row = {
-  what: string;
-  ours: number;
-  yardstick: number;
-  unit: string;
-  bar: number;
-  better: 'higher' | 'lower';
-};
 
 /** Transfers against OpenSSH's `sftp`, turn by turn, and what a keystroke feels of them. */
 export async function rows(): Promise<Row[]> {

@@ -9,7 +9,7 @@ export interface Pace {
   enter(bytes: number): Promise<() => void>;
 }
 
-const first = 256 * 1024;
+/** So little that hardly a line queues it: what it takes is the way's own time. */
 const least = 64 * 1024;
 /** Each block costs the local disk a request of its own. */
 const largestBlock = 1024 * 1024;
@@ -22,7 +22,8 @@ const timeToLookAgain = 10_000;
 
 export function createPace(most: number): Pace {
   const waiting: (() => void)[] = [];
-  let budget = first;
+  let budget = least;
+  let growth = 2;
   let underWay = 0;
   let quickest = Number.POSITIVE_INFINITY;
   let lookedAt = performance.now();
@@ -37,14 +38,16 @@ export function createPace(most: number): Pace {
     round.quickest = Math.min(round.quickest, time);
     if (round.bytes < budget) return;
     // Single blocks are late for many reasons. When all of them are, they queue.
-    const isQueueing = round.quickest > 2 * quickest + usualDelay;
-    budget = Math.min(most, Math.max(least, budget * (isQueueing ? 0.75 : 1.5)));
+    const isQueueing = round.quickest > 1.5 * quickest + usualDelay;
+    if (isQueueing) growth = 1.25;
+    budget = Math.min(most, Math.max(least, budget * (isQueueing ? 0.75 : growth)));
     round = { bytes: 0, quickest: Number.POSITIVE_INFINITY };
     if (now - lookedAt < timeToLookAgain) return;
     // Blocks that are under way now still tell of the queue before.
     lookedAt = now;
     quickest = Number.POSITIVE_INFINITY;
-    budget = Math.min(budget, first);
+    budget = least;
+    growth = 2;
   }
 
   return {

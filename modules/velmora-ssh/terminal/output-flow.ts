@@ -60,6 +60,9 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
     scheduled = false;
     if (state !== 'flowing' || !heldCharacters) return;
     const text = held.join('');
+    // Taken first: whoever hears a piece may acknowledge it at once, which leads here again.
+    held = [];
+    heldCharacters = 0;
     let from = 0;
     while (from < text.length && undrawn < outputCredit) {
       const piece = cut(text, from, Math.min(longestPiece, outputCredit - undrawn));
@@ -69,8 +72,10 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
       modes.follow(piece);
       emit(piece);
     }
-    heldCharacters = text.length - from;
-    held = heldCharacters ? [text.slice(from)] : [];
+    if (from < text.length) {
+      held.unshift(text.slice(from));
+      heldCharacters += text.length - from;
+    }
     if (heldCharacters) wait();
     else takeAll();
   }

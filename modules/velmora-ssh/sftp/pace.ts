@@ -38,7 +38,7 @@ export function createPace(most: number): Pace {
     round.quickest = Math.min(round.quickest, time);
     if (round.bytes < budget) return;
     // Single blocks are late for many reasons. When all of them are, they queue.
-    const isQueueing = round.quickest > 1.5 * quickest + usualDelay;
+    const isQueueing = round.quickest > 1.5 * quickest + ((globalThis as any).UD ?? usualDelay);
     if (isQueueing) growth = 1.25;
     budget = Math.min(most, Math.max(least, budget * (isQueueing ? 0.75 : growth)));
     round = { bytes: 0, quickest: Number.POSITIVE_INFINITY };

@@ -37,7 +37,7 @@ export async function rows(): Promise<Row[]> {
     const search = await searchTimes(ours);
     return [
       {
-        what: 'First usable Hosts screen, against a bare list',
+        what: 'First usable Hosts screen, against a page of the same libraries',
         ours: median(times.ours),
         yardstick: median(times.bare),
         unit: 'ms',
@@ -77,7 +77,7 @@ async function fillLibrary(dataFolder: string): Promise<void> {
   await host.close();
 }
 
-/** React and a virtual list of as many rows, with nothing behind it. */
+/** A page made of the same libraries, with as many rows and nothing behind them. */
 async function serveSkeleton() {
   const built = await build({
     root: fileURLToPath(new URL('./skeleton', import.meta.url)),

@@ -11,7 +11,8 @@ import { type LabInstance, makeCertificates, startLabInstance } from './lab-inst
 
 const certificates = mkdtempSync(join(tmpdir(), 'instance.'));
 const usualAuthorities = getCACertificates();
-const { zorvaneRequest } = createBastionCalls({ timeLimitSec: 3 });
+const { zorvaneRequest } = createBastionCalls();
+const impatient = createBastionCalls({ timeLimitSec: 1 });
 const ask = (access: BastionAccess, path = '/api/portal/snippets') =>
   zorvaneRequest(JSON.stringify(access), 'GET', path, '');
 const file = (name: string) => readFileSync(join(certificates, name));
@@ -109,7 +110,11 @@ const failures: [string, () => Promise<string>, object][] = [
   ['a fault of the instance', () => ask(open.access, '/502'), { status: 502 }],
   ['a wrong token', () => ask({ ...open.access, token: 'SECRET' }), { status: 401 }],
   ['a redirect', () => ask(open.access, '/elsewhere'), { status: 307 }],
-  ['silence', () => ask(open.access, '/silent'), { code: 'ETIMEDOUT' }],
+  [
+    'silence',
+    () => impatient.zorvaneRequest(JSON.stringify(open.access), 'GET', '/silent', ''),
+    { code: 'ETIMEDOUT' },
+  ],
   ['half an answer', () => ask(open.access, '/broken'), { code: 'ECONNRESET' }],
   ['an answer without end', () => ask(open.access, '/endless'), { message: /too long/ }],
   ['a missing client certificate', () => ask(guarded.access), { message: /certificate|ECONNRESET|EPIPE/ }],

@@ -47,11 +47,18 @@ test('lost secrets are told of until the user has answered', async ({ page, app 
   await expect(notice).toBeHidden();
 });
 
-test('the first network proxy asks to update the other devices, once', async ({ page, app }) => {
+test('the first network proxy that is synced asks to update the other devices, once', async ({
+  page,
+  app,
+}) => {
   const notice = page.getByRole('dialog', { name: 'Update your other clients' });
   await untilStarted(page);
   const proxy = { id: 'p', name: 'office', type: 'http', address: '127.0.0.1', port: 8080, username: '' };
   changeDatabase(app, `INSERT INTO network_proxies VALUES ('p', ?)`, proxy);
+  await startAgain(page);
+  await page.waitForTimeout(500);
+  await expect(notice).toBeHidden();
+  changeDatabase(app, `INSERT INTO app_kv VALUES ('cloud_sync_config_v4', ?)`, { ownerAccountId: 'me' });
   await startAgain(page);
   await expect(notice).toBeVisible();
   await page.keyboard.press('Escape');

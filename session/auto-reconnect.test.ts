@@ -20,7 +20,7 @@ beforeEach(() => {
     sessions,
     async connect() {
       attempts.push(Date.now() / 1000);
-      update({ status: 'connecting', closeReason: null });
+      update({ ...noConnection, status: 'connecting' });
       update({ status: 'failed' });
     },
     isWanted: () => isWanted(),
@@ -38,8 +38,11 @@ const question = { type: 'password' } as NonNullable<ManagedSSHSession['pendingA
 
 test('tries five times, each time waiting longer, and begins anew after a success', async () => {
   lose();
-  await seconds(200);
+  await seconds(4);
+  expect(sessions.get('s')).toMatchObject({ status: 'failed', willReconnect: true });
+  await seconds(196);
   expect(attempts).toEqual([3, 11, 26, 51, 76]);
+  expect(sessions.get('s')).toMatchObject({ status: 'failed', willReconnect: false });
   expect(gaveUp).toHaveBeenCalledOnce();
   update({ status: 'connected' });
   lose();
@@ -60,7 +63,17 @@ test.each<[string, () => unknown, attempts: number]>([
   change();
   await seconds(200);
   expect(attempts).toHaveLength(count);
+  expect(sessions.get('s')?.willReconnect).not.toBe(true);
   expect(gaveUp).toHaveBeenCalledTimes(sessions.get('s')?.status === 'connected' ? 0 : 1);
+});
+
+test('a user who tries in vain still hears that another attempt follows', async () => {
+  lose();
+  await seconds(1);
+  update({ ...noConnection, status: 'connecting' });
+  update({ status: 'failed' });
+  await seconds(0);
+  expect(sessions.get('s')?.willReconnect).toBe(true);
 });
 
 test('what the user does while the setting is read stays done', async () => {

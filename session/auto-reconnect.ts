@@ -50,10 +50,16 @@ export function startAutoReconnect({
 
   function schedule(id: string): void {
     const series = running.get(id);
-    if (!series || series.timer) return;
-    const delay = delays[series.attempts++];
-    if (delay === undefined) giveUp(id);
-    else series.timer = setTimeout(() => attempt(id, series), delay);
+    if (!series) return;
+    if (!series.timer) {
+      const delay = delays[series.attempts++];
+      if (delay === undefined) {
+        giveUp(id);
+        return;
+      }
+      series.timer = setTimeout(() => attempt(id, series), delay);
+    }
+    sessions.update(id, { willReconnect: true });
   }
 
   async function attempt(id: string, series: Series): Promise<void> {
@@ -78,6 +84,7 @@ export function startAutoReconnect({
 
   function end(id: string): boolean {
     clearTimeout(running.get(id)?.timer);
+    if (sessions.get(id)?.willReconnect) sessions.update(id, { willReconnect: false });
     return running.delete(id);
   }
 }

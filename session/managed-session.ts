@@ -34,6 +34,8 @@ export interface ManagedSSHSession {
   readonly updatedAt: number;
   readonly target: SessionTarget;
   readonly closeReason: SessionCloseReason | null;
+  /** There is no connection, but the app is about to try again by itself. */
+  readonly willReconnect: boolean;
   readonly latency: SessionLatency | null;
 }
 

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import type { PortForwardConfig } from '../contract/ssh/port-forwards.ts';
 import { labWorksHere } from '../lab/lab.ts';
 import { type LabSessions, startLabSessions } from '../lab/lab-sessions.ts';
+import { sshTools } from './native-client/ssh-tools.ts';
 import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
 
 describe.runIf(labWorksHere)('port forwards on a real server', () => {
@@ -73,6 +74,21 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     expect(after.forwardId).not.toBe(before.forwardId);
     expect(after.listenPort).toBe(before.listenPort);
     expect(await receivedThrough(after.listenPort)).toBe('hello');
+
+    // The connection breaks once more while the forward is starting.
+    await sessions.lab.stop('sshd.b');
+    let stopping: Promise<void> | undefined;
+    const failing = vi.spyOn(sshTools, 'startPortForward').mockImplementation(async () => {
+      stopping ??= sessions.lab.stop('sshd.b');
+      throw new Error('session is not connected');
+    });
+    await sessions.lab.start('sshd.b', { port });
+    await vi.waitFor(() => expect(failing).toHaveBeenCalled(), 10_000);
+    await sessions.until(id, ({ status }) => status !== 'connected');
+    failing.mockRestore();
+    await stopping;
+    await sessions.lab.start('sshd.b', { port });
+    await vi.waitFor(() => expect(forwards()).toHaveLength(1), 10_000);
 
     await saveTerminalPreferences({ autoReconnect: false });
     await sessions.lab.stop('sshd.b');

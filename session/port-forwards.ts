@@ -25,6 +25,9 @@ interface WantedForward {
   port?: number;
 }
 
+/** In milliseconds. */
+const lossPatience = 2000;
+
 type SessionOperations = Pick<
   SSHSessionManager,
   'openHostSession' | 'openZorvaneSession' | 'retry' | 'destroy'
@@ -116,10 +119,12 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     if (!nativeId || lost.length === 0) return;
     await Promise.all(
       lost.map((forward) =>
-        startOn(nativeId, forward).catch((error) => {
+        startOn(nativeId, forward).catch(async (error) => {
           console.warn('[PortForward] Failed to bring a forward back', translateError(error));
-          // Lost once more, it has another chance.
-          if (forward.nativeId === nativeId) wanted.delete(forward);
+          // The connection may have broken just now, which the session hears of a little later. Lost once more, the
+          // forward has another chance.
+          await new Promise((resolve) => setTimeout(resolve, lossPatience));
+          if (sessions.get(sessionId)?.nativeSessionId === nativeId) wanted.delete(forward);
         }),
       ),
     );

@@ -23,6 +23,7 @@ export const noConnection = {
   pendingAuthentication: null,
   connectedAt: null,
   closeReason: null,
+  willReconnect: false,
   latency: null,
 } satisfies Partial<ManagedSSHSession>;
 

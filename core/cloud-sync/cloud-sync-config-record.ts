@@ -45,6 +45,10 @@ export async function persistCloudSyncConfig(handle: DatabaseHandle, config: Clo
   );
 }
 
+/** Touches no secret. */
+export const hasStoredConfig = async (handle: DatabaseHandle): Promise<boolean> =>
+  (await readStoredConfig(handle)) !== null;
+
 /** Works on a damaged record too. */
 export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<void> {
   await deleteSyncSecrets(handle);

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Database } from '../../contract/platform/database.ts';
 import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
+import { setJSONValue } from '../database/json-values.ts';
 import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { type StoredHost, writeStoredHost } from '../hosts/host-records.ts';
 import { listHosts, saveHost } from '../hosts/host-store.ts';
 import { subscribeCloudSyncLocalChanges } from '../local-data/local-change-events.ts';
 import { cloudSyncConfigKey } from './cloud-sync-config-record.ts';
@@ -106,6 +108,29 @@ test('a local change is marked, also while the secrets are out of reach', async 
     localDirtyAt: future,
     localRevision: 1,
   });
+});
+
+test('a change is marked even when the app dies before it can announce it', async () => {
+  const stored: StoredHost = { id: 'h', name: 'h', address: 'a', port: 22, createdAt: 1, updatedAt: 1 };
+  const isDirty = async () => (await getCloudSyncConfig())?.localDirty;
+  const changes = [
+    () => writeStoredHost(database, stored),
+    () => writeStoredHost(database, { ...stored, name: 'renamed' }),
+    () => database.run(`DELETE FROM hosts WHERE id = 'h'`),
+    () => setJSONValue(database, 'host_groups', []),
+  ];
+  for (const change of changes) {
+    await saveCloudSyncConfig(config);
+    await change();
+    expect(await isDirty()).toBe(true);
+  }
+  // What sync itself writes needs no upload.
+  await saveCloudSyncConfig(config);
+  await commitCloudSyncData(
+    (current) => current,
+    (handle) => writeStoredHost(handle, stored),
+  );
+  expect(await isDirty()).toBe(false);
 });
 
 test.each(['{"ownerAccountId":"   "}', '[1]', '{"sftp": hunter2'])(

@@ -8,6 +8,7 @@ import { AppError } from '../errors/app-error.ts';
 import { reportError } from '../errors/report-error.ts';
 import { createSignal } from '../signal.ts';
 import {
+  hasStoredConfig,
   loadCloudSyncConfig,
   markStoredConfigDirty,
   persistCloudSyncConfig,
@@ -27,6 +28,9 @@ export const notifyCloudSyncScheduleChanged = scheduleChanged.emit;
 
 /** Null when sync isn't configured. */
 export const getCloudSyncConfig = (): Promise<CloudSyncConfig | null> => inTransaction(loadCloudSyncConfig);
+
+/** Also while its secrets are out of reach. */
+export const isCloudSyncConfigured = (): Promise<boolean> => inTransaction(hasStoredConfig);
 
 export async function saveCloudSyncConfig(config: CloudSyncConfig): Promise<void> {
   await inTransaction((handle) => persistCloudSyncConfig(handle, config));

@@ -28,10 +28,16 @@ const knownPolicies: unknown[] = ['default', 'always', 'balanced', 'auto_review'
 export function parseHost(stored: StoredHost): Host {
   const host = { ...hostDefaults, ...stored } as Host;
   if (!knownPolicies.includes(host.aiCommandPolicy)) host.aiCommandPolicy = 'default';
-  // Clients that know no modes still mean the way that they have stored.
-  if (!stored.connectMode && stored.jumpHostIds?.length) host.connectMode = 'jump';
+  host.connectMode = connectModeOf(stored);
   return host;
 }
+
+/** Clients that know no modes still mean the way that they have stored. */
+export const connectModeOf = ({
+  connectMode,
+  jumpHostIds,
+}: Partial<Pick<StoredHost, 'connectMode' | 'jumpHostIds'>>): Host['connectMode'] =>
+  connectMode || (jumpHostIds?.length ? 'jump' : hostDefaults.connectMode);
 
 export async function readStoredHost(handle: DatabaseHandle, id: string): Promise<StoredHost | null> {
   return parsePayload(await handle.first<PayloadRow>('SELECT payload FROM hosts WHERE id = ?', [id]));

@@ -26,11 +26,15 @@ test('a summary has what lists show, and a damaged record hides no other', async
   const database = await host.open();
   await database.run(
     `INSERT INTO hosts (id, name, address, port, groupId, orderIndex, createdAt, updatedAt, payload)
-     VALUES ('x', '', '', 1, '', 0, 0, 0, '{'), ('old', 'old', 'c', 22, 'h', 0, 0, 0, ?)`,
-    [JSON.stringify({ id: 'old', name: 'old', address: 'c', port: 22 })],
+     VALUES ('x', '', '', 1, '', 0, 0, 0, '{'), ('old', 'old', 'c', 22, 'h', 0, 0, 0, ?),
+       ('far', 'far', 'd', 22, 'i', 0, 0, 0, ?)`,
+    [
+      JSON.stringify({ id: 'old', name: 'old', address: 'c', port: 22 }),
+      JSON.stringify({ id: 'far', name: 'far', address: 'd', port: 22, jumpHostIds: [gate.id] }),
+    ],
   );
 
-  const [first, second, old, ...others] = await listHostSummaries();
+  const [first, second, old, far, ...others] = await listHostSummaries();
   expect(others).toEqual([]);
   expect(gate).toMatchObject(JSON.parse(JSON.stringify(first)));
   expect(shop).toMatchObject(JSON.parse(JSON.stringify(second)));
@@ -40,4 +44,5 @@ test('a summary has what lists show, and a damaged record hides no other', async
   expect(start.counts.get('g')).toBe(1);
   // Other clients leave out what is usual.
   expect(old).toMatchObject({ protocol: 'ssh', groupId: '', connectMode: 'direct' });
+  expect(far).toMatchObject({ connectMode: 'jump', jumpHostIds: [gate.id] });
 });

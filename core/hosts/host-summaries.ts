@@ -1,7 +1,7 @@
 import { type PayloadRow, parsePayloads } from '../database/payload.ts';
 import { openVelmoraDatabase } from '../database/velmora-database.ts';
 import type { Host } from './host.ts';
-import { hostDefaults } from './host-records.ts';
+import { connectModeOf, hostDefaults } from './host-records.ts';
 
 /** What lists show of a host, and how it is reached. */
 export type HostSummary = Pick<
@@ -116,7 +116,10 @@ function summaryOf([
     serialPort: serialPort ?? undefined,
     remark: remark ?? undefined,
     detectedOS: detectedOS ?? undefined,
-    connectMode: connectMode ?? hostDefaults.connectMode,
+    connectMode: connectModeOf({
+      connectMode: connectMode ?? undefined,
+      jumpHostIds: jumpHostIds ?? undefined,
+    }),
     jumpHostIds: jumpHostIds ?? undefined,
   };
 }

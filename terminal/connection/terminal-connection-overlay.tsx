@@ -89,6 +89,7 @@ function ClosedBar({ session: { retry } }: Pick<TerminalConnectionOverlayProps, 
 
 function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
   const { t } = useTranslation('terminal');
+  const { t: pageText } = useTranslation('page');
   const { connectionState, connectionError, managedSession, retry, disconnect } = session;
   const isMissing = connectionState === 'missing-host';
   // The first line is for the user, the others say what the system said.
@@ -104,6 +105,12 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
         {details.length > 0 && (
           <Text variant="code" lines={4} className={styles.subtitle}>
             {details.join('\n')}
+          </Text>
+        )}
+        {managedSession?.willReconnect && (
+          <Text className={styles.progress} role="status">
+            <Spinner size={16} />
+            {pageText('reconnecting')}
           </Text>
         )}
         <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />

@@ -3,8 +3,14 @@ import { classNames } from '../../ui/controls/class-names.ts';
 import { useTranslation } from '../../ui/language/use-translation.ts';
 import styles from './terminal-latency-indicator.module.css';
 
+interface TerminalLatencyIndicatorProps {
+  latency: SessionLatency | null;
+  /** To the text below. Screen readers still find it. */
+  givesWay: boolean;
+}
+
 /** How long the server takes to answer, in a corner of the terminal. */
-export function TerminalLatencyIndicator({ latency }: { latency: SessionLatency | null }) {
+export function TerminalLatencyIndicator({ latency, givesWay }: TerminalLatencyIndicatorProps) {
   const { t } = useTranslation('terminal');
   if (!latency) return null;
   const { latencyMs, level, error } = latency;
@@ -12,7 +18,11 @@ export function TerminalLatencyIndicator({ latency }: { latency: SessionLatency 
     ? t('latency.error', { message: error })
     : t(`latency.${level}`, { latency: latencyMs ?? 0 });
   return (
-    <span role="img" aria-label={label} className={classNames(styles.badge, styles[level])}>
+    <span
+      role="img"
+      aria-label={label}
+      className={classNames(styles.badge, styles[level], givesWay && styles.away)}
+    >
       {latencyMs === undefined ? t('latency.unavailable') : `${latencyMs}ms`}
     </span>
   );

@@ -1,4 +1,8 @@
 import { useEffect, useState } from 'react';
+import {
+  isCloudSyncConfigured,
+  subscribeCloudSyncConfigChanges,
+} from '../../core/cloud-sync/cloud-sync-config-store.ts';
 import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
 import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
 import { translateError } from '../../core/errors/translate-error.ts';
@@ -11,7 +15,7 @@ import { platform } from '../../platform/platform.ts';
 
 const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';
 
-/** Visible from the first network proxy on until the user has confirmed it, once for good. */
+/** Visible from the first network proxy that other devices get too until the user has confirmed it, once for good. */
 export function useProxyUpgradeNotice() {
   /** Null until it has been read. */
   const [isAcknowledged, setIsAcknowledged] = useState<boolean | null>(null);
@@ -33,8 +37,8 @@ export function useProxyUpgradeNotice() {
     const check = async () => {
       if (appState.get() !== 'active') return;
       try {
-        const proxies = await listNetworkProxies();
-        if (isCurrent && proxies.length > 0 && appState.get() === 'active') setVisible(true);
+        const isConcerned = (await isCloudSyncConfigured()) && (await listNetworkProxies()).length > 0;
+        if (isCurrent && isConcerned && appState.get() === 'active') setVisible(true);
       } catch (error) {
         console.error('[network-proxy-notice] failed to check configured proxies', error);
       }
@@ -43,6 +47,7 @@ export function useProxyUpgradeNotice() {
     const subscriptions = [
       subscribeLocalDataChanges(check),
       subscribeCloudSyncDataApplied(check),
+      subscribeCloudSyncConfigChanges(check),
       appState.listen(check),
     ];
     return () => {

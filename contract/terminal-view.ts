@@ -72,6 +72,8 @@ export interface TerminalViewEvents {
   onFontSizeChange(change: { phase: 'changed' | 'ended'; fontSize: number }): void;
   /** After a long press. Null: it is over. The system's own menu serves the mouse. */
   onTouchSelection(selection: TerminalSelection | null): void;
+  /** Whether a badge in the top right corner would hide text. */
+  onCornerText(corner: { hasText: boolean }): void;
 }
 
 /** In pixels of the view, which may end before the selection does. */

@@ -93,6 +93,14 @@ test('programs get the answers that they may have, once', async ({ page }) => {
   await expect(shownRows(page)).toHaveText('>^[[1;1Rx');
 });
 
+test('the latency never hides output', async ({ page }) => {
+  const latency = page.getByRole('img', { name: /^Latency/ });
+  await page.keyboard.type('clear\n');
+  await expect(latency).toHaveCSS('opacity', '1', { timeout: 15_000 });
+  await page.keyboard.type('clear; seq 1000 | paste -sd:\n');
+  await expect(latency).toHaveCSS('opacity', '0');
+});
+
 test('fingers select, scroll, move the cursor and zoom', async ({ page, hasTouch }) => {
   test.skip(!hasTouch, 'No touch screen.');
   const rows = shownRows(page);

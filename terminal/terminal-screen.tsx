@@ -4,25 +4,21 @@ import { Screen } from '../ui/controls/screen.tsx';
 import { confirmExternalLink } from '../ui/external-pages/confirm-external-link.ts';
 import { useIsFocused, useParameters } from '../ui/navigation/screen.tsx';
 import { TerminalConnectionOverlay } from './connection/terminal-connection-overlay.tsx';
-import { TerminalLatencyIndicator } from './connection/terminal-latency-indicator.tsx';
 import { useTerminalSession } from './connection/use-terminal-session.ts';
 import { TerminalDock } from './dock/terminal-dock.tsx';
 import { useTerminalInteractions } from './interaction/use-terminal-interactions.ts';
 import { TerminalSessionStack } from './surface/terminal-session-stack.tsx';
 import { terminalColors } from './terminal-colors.ts';
 import styles from './terminal-screen.module.css';
-import { useTerminalThemeSettings } from './use-terminal-preferences.ts';
 import { useResolvedTerminalTheme } from './use-terminal-theme.ts';
 
 /** One session at a time, in the colours of the terminal. All of them go on running when the screen is left. */
 export function TerminalScreen() {
   const session = useTerminalSession(useParameters<'/terminal'>());
   const interactions = useTerminalInteractions(session);
-  const { showLatency } = useTerminalThemeSettings().preferences;
   const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
-  const { connectionState, managedSession } = session;
-  const isConnected = connectionState === 'connected';
+  const { connectionState } = session;
 
   return (
     <Screen ref={page} style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}>
@@ -36,11 +32,8 @@ export function TerminalScreen() {
           onRegisterHandle={(id, handle) => interactions.registerTerminalHandle(id, handle)}
         />
         <TerminalConnectionOverlay session={session} colors={colors} />
-        <TerminalLatencyIndicator
-          latency={isConnected && showLatency ? (managedSession?.latency ?? null) : null}
-        />
       </div>
-      {(isConnected || connectionState === 'disconnected') && (
+      {(connectionState === 'connected' || connectionState === 'disconnected') && (
         <TerminalDock session={session} interactions={interactions} />
       )}
     </Screen>

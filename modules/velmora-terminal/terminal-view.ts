@@ -9,6 +9,7 @@ import {
   type TerminalViewProperties,
   terminalFontSize,
 } from '../../contract/terminal-view.ts';
+import { followCornerText } from './corner-text.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
 import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';
 import { followSoftKeyboard } from './soft-keyboard.ts';
@@ -67,6 +68,7 @@ export class TerminalView implements TerminalViewCommands {
     this.terminal.loadAddon(new Unicode11Addon());
     this.terminal.unicode.activeVersion = '11';
     this.reportInput();
+    followCornerText(this.terminal, (hasText) => this.events.onCornerText?.({ hasText }));
     void this.open();
   }
 

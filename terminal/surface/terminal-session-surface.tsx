@@ -9,6 +9,7 @@ import type { ManagedSSHSession } from '../../session/managed-session.ts';
 import { sshSessionManager } from '../../session/session-manager.ts';
 import type { TerminalPreferences } from '../../session/terminal-preferences/terminal-preferences.ts';
 import type { TerminalResolvedTheme } from '../../session/terminal-preferences/terminal-theme.ts';
+import { TerminalLatencyIndicator } from '../connection/terminal-latency-indicator.tsx';
 import { TerminalDirectionHUD } from './terminal-direction-hud.tsx';
 import { TerminalFontSizeHUD } from './terminal-font-size-hud.tsx';
 import { TerminalNativeView, type TerminalViewHandle } from './terminal-native-view.tsx';
@@ -51,6 +52,7 @@ export function TerminalSessionSurface({
   const terminal = useRef<TerminalViewHandle>(null);
   const [gesture, setGesture] = useState(noGesture);
   const [selection, setSelection] = useState<TerminalSelection | null>(null);
+  const [isCornerTaken, setIsCornerTaken] = useState(false);
   const pinch = useFontSizePinch(id);
   const properties = useViewProperties(preferences, theme, {
     shown: active,
@@ -91,10 +93,15 @@ export function TerminalSessionSurface({
           onOpenLink: ({ link }) => onOpenLink(id, link),
           onDirectionGesture: setGesture,
           onTouchSelection: setSelection,
+          onCornerText: ({ hasText }) => setIsCornerTaken(hasText),
         }}
       />
       <TerminalDirectionHUD state={gesture} theme={theme} />
       <TerminalFontSizeHUD fontSize={pinch.shownFontSize} theme={theme} />
+      <TerminalLatencyIndicator
+        latency={session.status === 'connected' && preferences.showLatency ? session.latency : null}
+        givesWay={isCornerTaken}
+      />
       {selection && (
         <TerminalSelectionMenu selection={selection} terminal={terminal} onClose={() => setSelection(null)} />
       )}

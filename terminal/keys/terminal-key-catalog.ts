@@ -25,6 +25,7 @@ const terminalKeyCatalog = {
   right: key(ArrowRight, `${esc}[C`, 'Right Arrow'),
 
   enter: key('Enter', '\r'),
+  space: key('Space', ' '),
   backspace: key(Delete, '\x7f', 'Backspace'),
   home: key('Home', `${esc}[H`),
   end: key('End', `${esc}[F`),
@@ -61,7 +62,7 @@ const functionKeys = keys('F1', 'F2', 'F3', 'F4', 'F5', 'F6', 'F7', 'F8', 'F9', 
 /** What every shell needs comes first; what full-screen programs need besides is a swipe away. */
 export const stripKeys = [
   ...keys('esc', 'tab', 'ctrl', 'alt', 'shift', 'up', 'down', 'left', 'right', '^C', '/', '-', '~', '|'),
-  ...keys('enter', 'home', 'end', 'pgUp', 'pgDn', 'del'),
+  ...keys('enter', 'space', 'home', 'end', 'pgUp', 'pgDn', 'del'),
   ...functionKeys,
 ];
 

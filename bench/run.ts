@@ -1,5 +1,6 @@
 // npm run bench [-- NAME ...]: each figure beside its yardstick. It wants a quiet machine; within 10 % of a bar passes.
 
+import { spawnSync } from 'node:child_process';
 import type { Row } from './row.ts';
 
 const benches = {
@@ -14,13 +15,21 @@ const benches = {
 const tolerance = 0.1;
 
 const chosen = process.argv.slice(2);
-for (const [name, load] of Object.entries(benches)) {
-  if (chosen.length > 0 && !chosen.includes(name)) continue;
+const [name] = chosen;
+if (chosen.length === 1 && name && name in benches) {
   console.log(`\n${name}`);
-  const { rows } = await load();
+  const { rows } = await benches[name as keyof typeof benches]();
   for (const row of await rows()) console.log(lineOf(row));
+  process.exit();
 }
-process.exit();
+// Each in a process of its own, since the app's logic holds one library for its whole run.
+for (const each of chosen.length > 0 ? chosen : Object.keys(benches)) {
+  if (!(each in benches))
+    throw new Error(`There is no bench "${each}", only ${Object.keys(benches).join(', ')}.`);
+  spawnSync(process.execPath, ['--disable-warning=ExperimentalWarning', import.meta.filename, each], {
+    stdio: 'inherit',
+  });
+}
 
 function lineOf({ what, ours, yardstick, unit, bar, better }: Row): string {
   const ratio = ours / yardstick;

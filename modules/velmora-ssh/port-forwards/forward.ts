@@ -7,6 +7,7 @@ import type {
   PortForwardStatus,
 } from '../../../contract/ssh/port-forwards.ts';
 import type { Connection } from '../connection/connection.ts';
+import { unlessAborted } from '../connection/deadline.ts';
 import { type Listener, openListener } from './open-listener.ts';
 
 /** One forward, from its start to its end. */
@@ -97,18 +98,13 @@ export function createForward(
     describe,
     ended: ended.promise,
     async open(connection) {
+      const { signal } = ending;
+      const opening = openListener(connection, { config, listenHost, signal, connected });
       try {
-        const opened = await openListener(connection, {
-          config,
-          listenHost,
-          signal: ending.signal,
-          connected,
-        });
-        if (ending.signal.aborted) await opened.close();
-        ending.signal.throwIfAborted();
-        listener = opened;
-        return describeAs('running', opened.port);
+        listener = await unlessAborted(signal, opening);
+        return describeAs('running', listener.port);
       } catch (error) {
+        opening.then((late) => late.close()).catch(() => {});
         ended.resolve();
         throw error;
       }

@@ -41,6 +41,7 @@ async function forward(
   if (target?.protocol !== 'http:') return fail(400);
   try {
     const way = await open(destinationOf(target));
+    if (answer.destroyed) return void way.destroy();
     const onward = request({
       createConnection: () => way,
       method: asked.method,

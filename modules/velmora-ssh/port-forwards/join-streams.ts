@@ -5,6 +5,8 @@ import type { Duplex } from 'node:stream';
  * they have and then wait for the answer. A connection that breaks takes the other with it.
  */
 export function joinStreams(one: Duplex, other: Duplex): void {
+  // The caller may have gone while the way to the target was opened.
+  if (one.destroyed) return void other.destroy();
   one.pipe(other);
   other.pipe(one);
   endWith(one, other);

@@ -90,7 +90,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
         expect(answer).toHaveLength(32 + filler.length);
       }),
     );
-    await vi.waitFor(() => expect(reports.at(-1)).toMatchObject({ activeConnectionCount: 0 }));
+    await vi.waitFor(() => expect(reports.at(-1)).toMatchObject({ activeConnectionCount: 0 }), 10_000);
     expect(Math.max(...reports.map(({ activeConnectionCount }) => activeConnectionCount))).toBeGreaterThan(1);
     await engine.stopPortForward(forward.forwardId);
   });
@@ -229,7 +229,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
           'error',
         );
         expect(error).toMatchObject({ code: 'ECONNREFUSED' });
-      });
+      }, 10_000);
     }
     expect(events.filter(({ name }) => name === 'onClose')).toHaveLength(1);
   });

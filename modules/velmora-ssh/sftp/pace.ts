@@ -16,7 +16,7 @@ const largestBlock = 1024 * 1024;
 const smallestBlock = 32 * 1024;
 
 /** Milliseconds that a quick block may take longer without a queue being the reason. */
-const usualDelay = 2;
+const usualDelay = 3;
 /** The way may have changed: a longer round trip isn't always a queue. */
 const timeToLookAgain = 10_000;
 
@@ -38,7 +38,7 @@ export function createPace(most: number): Pace {
     round.quickest = Math.min(round.quickest, time);
     if (round.bytes < budget) return;
     // Single blocks are late for many reasons. When all of them are, they queue.
-    const isQueueing = round.quickest > 1.5 * quickest + ((globalThis as any).UD ?? usualDelay);
+    const isQueueing = round.quickest > 1.5 * quickest + usualDelay;
     if (isQueueing) growth = 1.25;
     budget = Math.min(most, Math.max(least, budget * (isQueueing ? 0.75 : growth)));
     round = { bytes: 0, quickest: Number.POSITIVE_INFINITY };

@@ -32,27 +32,28 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     for (const name of ['sshd', 'dropbear'])
       ids[name] = await open(await lab.start(name), { notificationPurpose: 'sftp' });
     ids.gbk = await open(await lab.start('sshd'), { notificationPurpose: 'sftp', encoding: 'gbk' });
-    ids.plain = await open(await lab.start('sshd'), await loginWithout('posix-rename,fsync,limits,statvfs'));
+    ids.plain = await open(
+      await lab.start('sshd'),
+      loginWith('/usr/lib/openssh/sftp-server -P posix-rename,fsync,limits,statvfs'),
+    );
   });
   afterAll(async () => {
     await engine.close();
     await lab?.close();
   });
 
-  /** A key of the user for which the server's SFTP does without these requests. */
-  async function loginWithout(requests: string) {
-    const key = readFileSync(join(lab.folder, 'keys/ecdsa'), 'utf8');
-    const publicKey = readFileSync(join(lab.folder, 'keys/ecdsa.pub'), 'utf8');
+  /** The login with a key for which the server runs this in place of its SFTP. */
+  function loginWith(command: string) {
+    const [privateKey, publicKey] = ['keys/ecdsa', 'keys/ecdsa.pub'].map((name) =>
+      readFileSync(join(lab.folder, name), 'utf8'),
+    ) as [string, string];
     const file = join(home, '.ssh/authorized_keys');
-    const others = readFileSync(file, 'utf8').replace(publicKey, '');
-    writeFileSync(file, `${others}command="/usr/lib/openssh/sftp-server -P ${requests}" ${publicKey}`);
-    return {
-      notificationPurpose: 'sftp',
-      authMethod: 'privateKey',
-      password: null,
-      privateKey: key,
-      passphrase: null,
-    } as const;
+    const others = readFileSync(file, 'utf8')
+      .split('\n')
+      .filter((line) => !line.includes(publicKey.trim()));
+    writeFileSync(file, [`command="${command}" ${publicKey.trim()}`, ...others].join('\n'));
+    const login = { authMethod: 'privateKey', password: null, privateKey, passphrase: null } as const;
+    return { notificationPurpose: 'sftp', ...login } as const;
   }
 
   /** A folder of the user's with these files; a name that ends in "/" makes a folder. */
@@ -218,6 +219,14 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
       expect(readdirSync(outside).sort()).toEqual(['folder', 'kept']);
     },
   );
+
+  test.each([
+    ['no such program', 'exit 127', 'gives no access to files'],
+    ['a talkative shell', 'echo Welcome to this server; cat', 'print a greeting'],
+  ])('are out of reach behind %s', async (_, command, words) => {
+    const id = await open(await lab.start('sshd'), loginWith(command));
+    for (let attempt = 0; attempt < 12; attempt++) await expect(list(id, '~')).rejects.toThrow(words);
+  });
 
   test('are there again when the server has ended its SFTP', async () => {
     makeFolder('again');

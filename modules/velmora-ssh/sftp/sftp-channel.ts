@@ -26,6 +26,7 @@ export const permissionDenied = 3;
 
 /** The library's own 2 MB would slow every download over a long round trip. Open requests bound the memory. */
 const window = 32 * 1024 * 1024;
+const noSFTP = 'The server gives no access to files (SFTP).';
 const request = { init: 1 } as const;
 const answer = { version: 2, status: 101 } as const;
 
@@ -33,7 +34,9 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
   const { client } = connection;
   let grant: (bytes: number) => void = () => {};
   const channel = await connection.openChannel(async () => {
-    const opened = await openWithWindow(client, window, (done) => client.subsys('sftp', done));
+    const opened = await openWithWindow(client, window, (done) =>
+      client.subsys('sftp', (error, stream) => done(error && explainRefusal(error), stream)),
+    );
     grant = opened.grant;
     return opened.channel;
   });
@@ -75,10 +78,13 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
     }
   });
   channel.stderr.resume();
-  channel.on('error', fail).on('close', () => fail(new Error(failureWords.connectionClosed)));
+  // A server that lacks the program for it ends the channel at once.
+  let reason = noSFTP;
+  channel.on('error', fail).on('close', () => fail(new Error(reason)));
 
   channel.write(encodePacket(request.init, [3]));
   const greeting = await version.promise;
+  reason = failureWords.connectionClosed;
   greeting.uint32();
   const extensions = new Set<string>();
   while (!greeting.isAtEnd()) {
@@ -95,8 +101,12 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
       nextId = (nextId + 1) >>> 0;
       const asked = Promise.withResolvers<Fields>();
       waiting.set(id, asked);
+      if ((globalThis as any).CORK) { const sock = (client as any)._sock; sock.cork(); process.nextTick(() => sock.uncork()); }
       channel.write(encodePacket(type, [id, ...fields]));
       return asked.promise;
     },
   };
 }
+
+/** A refused channel keeps its error, from which the connection learns how many the server allows. */
+const explainRefusal = (error: Error) => (/subsystem/.test(error.message) ? new Error(noSFTP) : error);

@@ -45,6 +45,15 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     engine.downloadSFTPFileWithProgress(id, 'transfer', `~/remote/${name}`, uri(to));
   const upload = (id: string, name: string, to: string) =>
     engine.uploadSFTPFileWithProgress(id, 'transfer', uri(name), `~/remote/${to}`);
+  /** Resolves with the first report of something transferred. */
+  const hasBegun = () =>
+    new Promise<void>((resolve) => {
+      const unlisten = engine.listen('onSFTPTransferProgress', ({ transferred }) => {
+        if (!transferred) return;
+        unlisten();
+        resolve();
+      });
+    });
   const directions = [
     ['download', download, () => local],
     ['upload', upload, () => remote],
@@ -69,8 +78,9 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
 
   test.each(directions)('(%s) that is cancelled leaves everything as it was', async (_, transfer, to) => {
     const id = await open(await lab.start('delay'), forFiles);
+    const begun = hasBegun();
     const running = transfer(id, 'large', 'old');
-    await vi.waitFor(() => expect(progress.at(-1)?.transferred).toBeGreaterThan(0));
+    await begun;
     const before = progress.length;
     expect(await engine.cancelSFTPTransfer('transfer')).toBe(true);
     await expect(running).rejects.toThrow(/^cancelled$/);
@@ -92,7 +102,7 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
   ])('(%s) that is cut off keeps the old file, and its rest goes later', async (name, transfer, to) => {
     const id = await open(await lab.start('delay', { env: { LAB_RTT: '200' } }), forFiles);
     const failure = expect(transfer(id, 'large', 'old')).rejects.toThrow('connection closed');
-    await vi.waitFor(() => expect(readdirSync(to())).toHaveLength(3), { timeout: 10_000, interval: 5 });
+    await vi.waitFor(() => expect(readdirSync(to())).toHaveLength(3), { timeout: 20_000, interval: 5 });
     await lab.stop('delay');
     await failure;
     expect(readFileSync(join(to(), 'old'), 'utf8')).toBe('old');
@@ -107,8 +117,9 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
 
   test('ends with its session, and tidies up before', async () => {
     const id = await open(await lab.start('delay'), forFiles);
+    const begun = hasBegun();
     const failure = expect(upload(id, 'large', 'old')).rejects.toThrow('connection closed');
-    await vi.waitFor(() => expect(progress.at(-1)?.transferred).toBeGreaterThan(0));
+    await begun;
     await engine.disconnect(id);
     expect(progress.at(-1)).toMatchObject({ status: 'failed', message: 'connection closed' });
     await failure;

@@ -27,7 +27,6 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
   const running = new Map<string, AbortController>();
   return {
     async run(session, transferId, transfer) {
-      const id = transferId ?? '';
       const stop = new AbortController();
       const amount = { transferred: 0, total: 0 };
       let reportedAt = Number.NEGATIVE_INFINITY;
@@ -50,7 +49,7 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
         setTimeout(() => sessionEnd.reject(reason), timeToTidyUp).unref();
         await work.catch(() => {});
       });
-      if (transferId) running.set(id, stop);
+      if (transferId) running.set(transferId, stop);
       try {
         await work;
         stop.signal.throwIfAborted();
@@ -61,7 +60,7 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
         tell(message === failureWords.cancelled ? { status: 'cancelled' } : { status: 'failed', message });
         throw error;
       } finally {
-        running.delete(id);
+        if (transferId) running.delete(transferId);
         forgetSession();
       }
     },

@@ -111,7 +111,7 @@ async function compareKeystrokes(lab: Lab, port: string): Promise<Row> {
   const slowest = (all: number[]) =>
     all.sort((first, second) => first - second)[Math.floor(all.length * 0.99)];
   return {
-    what: 'Keystroke to echo beside a download, 99 of 100 (16 ms, or what ssh takes on a busy machine)',
+    what: 'Keystroke to echo beside a download, 99 % (16 ms, or as ssh)',
     ours: slowest(times.ours) ?? 0,
     yardstick: Math.max(16, slowest(times.yardstick) ?? 0),
     unit: 'ms',
@@ -140,7 +140,7 @@ async function typeDuring(transfer: () => Promise<unknown>, type: () => Promise<
 }
 
 const sshOptions = (lab: Lab): string[] => [
-  ...['-i', `${lab.folder}/keys/ed25519`, '-o', 'LogLevel=ERROR'],
+  ...['-i', `${lab.folder}/keys/ed25519`, '-o', 'LogLevel=QUIET'],
   ...['-o', 'StrictHostKeyChecking=no', '-o', 'UserKnownHostsFile=/dev/null'],
 ];
 

@@ -1,6 +1,7 @@
 // What ssh2 1.17.0 has no public way for. The version is pinned; tests hold each of these.
 
 import { createSecretKey } from 'node:crypto';
+import type { Duplex } from 'node:stream';
 import type { Client, ClientChannel } from 'ssh2';
 
 interface Internals {
@@ -17,12 +18,20 @@ interface Internals {
   /** One for each global request on its way, in order. */
   _callbacks: ((error: unknown) => void)[];
   _remoteVer: string | undefined;
+  _sock: Duplex;
   _chanMgr: { get(channel: number): { close?(): void } | undefined };
 }
 
 const inside = (client: Client) => client as unknown as Internals;
 
 export const serverVersion = (client: Client) => inside(client)._remoteVer ?? '';
+
+/** Sends what follows in this turn in one go. By itself, the library asks the system for each packet. */
+export function sendTogether(client: Client): void {
+  const { _sock: stream } = inside(client);
+  stream.cork();
+  process.nextTick(() => stream.uncork());
+}
 
 /** Resolves when the server has answered, with whatever answer. */
 export function ping(client: Client): Promise<void> {

@@ -6,7 +6,6 @@ const turn = 256 * 1024;
 /** Lets other connections have their turn while much arrives on this one. Call it once the stream is being read. */
 export function takeTurns(stream: Duplex): void {
   let read = 0;
-  stream.prependListener('data', () => { if ((globalThis as any).CORK > 1) { stream.cork(); process.nextTick(() => stream.uncork()); } });
   stream.on('data', (bytes: Buffer) => {
     read += bytes.length;
     if (read < turn) return;

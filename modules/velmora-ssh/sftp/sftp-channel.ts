@@ -1,6 +1,6 @@
 import { failureWords } from '../../../contract/failure.ts';
 import type { Connection } from '../connection/connection.ts';
-import { openWithWindow } from '../connection/ssh2-internals.ts';
+import { openWithWindow, sendTogether } from '../connection/ssh2-internals.ts';
 import { createPacketReader, encodePacket, type Field, type Fields, readFields } from './packet.ts';
 
 /** SFTP's requests and their answers, over a channel of a connection. */
@@ -101,7 +101,7 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
       nextId = (nextId + 1) >>> 0;
       const asked = Promise.withResolvers<Fields>();
       waiting.set(id, asked);
-      if ((globalThis as any).CORK) { const sock = (client as any)._sock; sock.cork(); process.nextTick(() => sock.uncork()); }
+      sendTogether(client);
       channel.write(encodePacket(type, [id, ...fields]));
       return asked.promise;
     },

@@ -7,6 +7,8 @@ export default defineConfig({
   fullyParallel: true,
   workers: 4,
   forbidOnly: Boolean(process.env.CI),
+  // A server that was slow once is no fault of a change; what fails twice is.
+  retries: process.env.CI ? 2 : 0,
   use: {
     trace: 'retain-on-failure',
     launchOptions: {

@@ -52,7 +52,7 @@ async function compareTransfers(lab: Lab, port: string) {
     () => engine.uploadSFTPFile(id, `file://${local}`, '~/uploaded'),
     () => sftp.run(`put ${local} uploaded-sftp`),
   );
-  sftp.stop();
+  await sftp.stop();
   await engine.close();
   return { download, upload };
 }
@@ -105,8 +105,8 @@ async function compareKeystrokes(lab: Lab, port: string): Promise<Row> {
     times.ours.push(...(await typeDuring(download, typeHere)));
     times.yardstick.push(...(await typeDuring(() => sftp.run(`get file ${local}`), typeThere)));
   }
-  sftp.stop();
-  ssh.stdin.end('\x04');
+  await sftp.stop();
+  ssh.kill();
   await engine.close();
   const slowest = (all: number[]) =>
     all.sort((first, second) => first - second)[Math.floor(all.length * 0.99)];
@@ -154,6 +154,9 @@ function startSFTP(lab: Lab, port: string, options: string[] = []) {
       program.stdin.write(`${command}\n!echo done\n`);
       while ((await lines.next()).value !== 'done');
     },
-    stop: () => program.stdin.end(),
+    async stop() {
+      program.stdin.end();
+      await once(program, 'exit');
+    },
   };
 }

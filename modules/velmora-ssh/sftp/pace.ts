@@ -16,7 +16,7 @@ const largestBlock = 1024 * 1024;
 const smallestBlock = 32 * 1024;
 
 /** Milliseconds that a quick block may take longer without a queue being the reason. */
-const usualDelay = 3;
+const usualDelay = 2;
 /** The way may have changed: a longer round trip isn't always a queue. */
 const timeToLookAgain = 10_000;
 

@@ -7,7 +7,6 @@ import { exampleCredentials, exampleHosts } from '../lab/example-library.ts';
 import { createPlatform } from '../platform/host-platform.ts';
 import { withoutPage } from '../platform/no-page.ts';
 import { installPlatform } from '../platform/platform.ts';
-
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';
 

@@ -8,7 +8,6 @@ import {
   type HostGroup,
 } from '../../core/hosts/host-group-tree.ts';
 import { GroupedSection } from '../../ui/controls/card.tsx';
-
 import { FormPage } from '../../ui/controls/form-page.tsx';
 import { InlineField } from '../../ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';

@@ -6,7 +6,7 @@ import { Box, Boxes, Cpu, Database, type LucideIcon, ShipWheel } from 'lucide-re
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import * as brands from 'simple-icons';
-import { type BuiltinHostLogoKey, builtinHostLogoOptions } from '../hosts/logos/host-logo-catalog.ts';
+import { type BuiltinHostLogoKey, builtinHostLogoOptions } from '#hosts/logos/host-logo-catalog.ts';
 
 interface Drawing {
   tile: string;

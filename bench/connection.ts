@@ -2,9 +2,9 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { chmod } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { type Lab, openLab } from '../lab/lab.ts';
-import { labHost } from '../modules/velmora-ssh/lab-session.ts';
-import type { HostConnection } from '../platform/host-connection.ts';
+import { type Lab, openLab } from '#lab/lab.ts';
+import { labHost } from '#modules/velmora-ssh/lab-session.ts';
+import type { HostConnection } from '#platform/host-connection.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';
 

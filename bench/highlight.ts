@@ -1,9 +1,9 @@
 import {
   createTerminalKeywordHighlightOutputState,
   decorateTerminalOutput,
-} from '../session/keyword-highlight/decorate-terminal-output.ts';
-import { compileTerminalKeywordHighlightRules } from '../session/keyword-highlight/keyword-highlight-matches.ts';
-import recorded from '../session/keyword-highlight/recorded-output.json' with { type: 'json' };
+} from '#session/keyword-highlight/decorate-terminal-output.ts';
+import { compileTerminalKeywordHighlightRules } from '#session/keyword-highlight/keyword-highlight-matches.ts';
+import recorded from '#session/keyword-highlight/recorded-output.json' with { type: 'json' };
 
 const megabytes = 32;
 /** What the terminal is given at once. */

@@ -1,12 +1,12 @@
-import { commitCloudSyncData, saveCloudSyncConfig } from '../core/cloud-sync/cloud-sync-config-store.ts';
-import { createDefaultCloudSyncConfig } from '../core/cloud-sync/cloud-sync-defaults.ts';
-import { replaceCredentials } from '../core/credentials/synced-credentials.ts';
-import { listHosts, saveHost } from '../core/hosts/host-store.ts';
-import { replaceHosts } from '../core/hosts/synced-hosts.ts';
-import { exampleCredentials, exampleHosts } from '../lab/example-library.ts';
-import { createPlatform } from '../platform/host-platform.ts';
-import { withoutPage } from '../platform/no-page.ts';
-import { installPlatform } from '../platform/platform.ts';
+import { commitCloudSyncData, saveCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
+import { listHosts, saveHost } from '#core/hosts/host-store.ts';
+import { replaceHosts } from '#core/hosts/synced-hosts.ts';
+import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
+import { createPlatform } from '#platform/host-platform.ts';
+import { withoutPage } from '#platform/no-page.ts';
+import { installPlatform } from '#platform/platform.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';
 

@@ -4,9 +4,9 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
-import { createHostCore } from '../host/create-host-core.ts';
-import { createLinkServer } from '../host/link-server.ts';
-import { connectToHost } from '../platform/link/connect-to-host.ts';
+import { createHostCore } from '#host/create-host-core.ts';
+import { createLinkServer } from '#host/link-server.ts';
+import { connectToHost } from '#platform/link/connect-to-host.ts';
 
 /** The host's services over a real link, in one process: what a page gets, without a page. */
 export async function openLinkedHost(dataFolder?: string) {

@@ -4,8 +4,8 @@ import { existsSync } from 'node:fs';
 import { chmod } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
-import { type Lab, openLab } from '../lab/lab.ts';
-import { createLabEngine } from '../modules/velmora-ssh/lab-session.ts';
+import { type Lab, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 import type { Row } from './row.ts';
 
 const run = promisify(execFile);

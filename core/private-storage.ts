@@ -1,4 +1,4 @@
-import { platform } from '../platform/platform.ts';
+import { platform } from '#platform/platform.ts';
 
 /** The URI of a folder for files that only the app reads. It need not exist: writing a file makes it. */
 export function getPrivateStorageDirectory(name: 'terminal-fonts' | 'asset-logos'): string {

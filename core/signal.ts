@@ -1,4 +1,4 @@
-import type { Unlisten } from '../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 import { reportError } from './errors/report-error.ts';
 
 /** Tells that something has happened. A listener that is given twice is called once; one that fails stops no other. */

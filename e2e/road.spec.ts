@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 

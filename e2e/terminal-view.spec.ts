@@ -1,5 +1,5 @@
 import type { CDPSession, Page } from '@playwright/test';
-import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
 import { openHost, openShell, shownRows } from './open-shell.ts';
 import { touch } from './touch.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { HostServices } from '../contract/host-services.ts';
+import type { HostServices } from '#contract/host-services.ts';
 import { readJSONFile, writeJSONFile } from './files/json-file.ts';
 
 type Registrations = Record<string, { minimumIntervalMinutes: number }>;

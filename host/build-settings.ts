@@ -1,5 +1,5 @@
-import type { BuildSettings } from '../contract/platform/device.ts';
-import packageFile from '../package.json' with { type: 'json' };
+import type { BuildSettings } from '#contract/platform/device.ts';
+import packageFile from '#package.json' with { type: 'json' };
 
 /** Whoever runs the services fills in their addresses. An empty one means "not set up": nothing is sent. */
 export const buildSettings: BuildSettings = {

@@ -1,4 +1,4 @@
-import type { HostConnection } from '../platform/host-connection.ts';
+import type { HostConnection } from '#platform/host-connection.ts';
 import type { HostCore } from './host-core.ts';
 
 /** The host's services without a link, for tests and for background work. */

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { DownloadProgress } from '../contract/platform/files.ts';
+import type { DownloadProgress } from '#contract/platform/files.ts';
 import { createDownloadService } from './download-service.ts';
 import { httpClient } from './http-client.ts';
 

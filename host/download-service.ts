@@ -2,8 +2,8 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, rm, stat, utimes } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import type { DownloadService } from '../contract/host-services.ts';
-import type { DownloadProgress } from '../contract/platform/files.ts';
+import type { DownloadService } from '#contract/host-services.ts';
+import type { DownloadProgress } from '#contract/platform/files.ts';
 import type { FilePlaces } from './files/file-places.ts';
 import { explainWebFailure, webRequest } from './web-request.ts';
 

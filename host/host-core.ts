@@ -1,6 +1,6 @@
-import type { HostServiceEvents, HostServices } from '../contract/host-services.ts';
-import type { Observed, Unlisten } from '../contract/listen.ts';
-import type { HostFacts } from '../contract/platform/device.ts';
+import type { HostServiceEvents, HostServices } from '#contract/host-services.ts';
+import type { Observed, Unlisten } from '#contract/listen.ts';
+import type { HostFacts } from '#contract/platform/device.ts';
 
 /** All that the host offers, whoever asks: a page over the link, a test, or background work in the same process. */
 export interface HostCore {

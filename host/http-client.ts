@@ -1,4 +1,4 @@
-import type { HTTPClient } from '../contract/platform/web.ts';
+import type { HTTPClient } from '#contract/platform/web.ts';
 import { failure } from './database/failure.ts';
 import { explainWebFailure, webRequest } from './web-request.ts';
 

@@ -1,4 +1,4 @@
-import type { HostServiceEvents } from '../contract/host-services.ts';
+import type { HostServiceEvents } from '#contract/host-services.ts';
 
 type EventNames = { [Service in keyof HostServiceEvents]: Record<keyof HostServiceEvents[Service], true> };
 

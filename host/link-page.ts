@@ -1,10 +1,10 @@
 import type { WebSocket } from 'ws';
-import type { HostMessage, Numbered, PageMessage } from '../contract/link.ts';
-import type { Unlisten } from '../contract/listen.ts';
-import { changedFacts } from '../platform/link/changed-facts.ts';
-import { detachFiles } from '../platform/link/file-content.ts';
-import { toLinkError } from '../platform/link/link-error.ts';
-import { MessageFlow } from '../platform/link/message-flow.ts';
+import type { HostMessage, Numbered, PageMessage } from '#contract/link.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import { changedFacts } from '#platform/link/changed-facts.ts';
+import { detachFiles } from '#platform/link/file-content.ts';
+import { toLinkError } from '#platform/link/link-error.ts';
+import { MessageFlow } from '#platform/link/message-flow.ts';
 import { connectDirectly } from './direct-connection.ts';
 import type { HostCore } from './host-core.ts';
 import { linkEvents, reportSubject } from './link-events.ts';

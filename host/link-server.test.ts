@@ -2,11 +2,11 @@ import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { linkVersion } from '../contract/link.ts';
-import type { HostFacts } from '../contract/platform/device.ts';
-import { outputCredit } from '../contract/ssh/session.ts';
-import { connectToHost, type LinkedHost } from '../platform/link/connect-to-host.ts';
-import { createObserved } from '../platform/observed.ts';
+import { linkVersion } from '#contract/link.ts';
+import type { HostFacts } from '#contract/platform/device.ts';
+import { outputCredit } from '#contract/ssh/session.ts';
+import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
+import { createObserved } from '#platform/observed.ts';
 import type { HostCore } from './host-core.ts';
 import { createLinkServer } from './link-server.ts';
 

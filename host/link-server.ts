@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws';
-import { closeCode, type Hello, linkVersion, resumeWindow, type Welcome } from '../contract/link.ts';
-import type { DeepLink } from '../contract/platform/web.ts';
+import { closeCode, type Hello, linkVersion, resumeWindow, type Welcome } from '#contract/link.ts';
+import type { DeepLink } from '#contract/platform/web.ts';
 import type { HostCore } from './host-core.ts';
 import { LinkPage } from './link-page.ts';
 

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { enableCompileCache, flushCompileCache } from 'node:module';
 import { join, resolve } from 'node:path';
-import { findSystemOpener } from '../modules/velmora-files/system-opener.ts';
+import { findSystemOpener } from '#modules/velmora-files/system-opener.ts';
 import { lockFileName } from './data-folder-lock.ts';
 import { addressWith, findRunningHost } from './running-host.ts';
 import type { StartedHost } from './start-host.ts';

@@ -1,4 +1,4 @@
-import type { SignInReturns } from '../contract/host-services.ts';
+import type { SignInReturns } from '#contract/host-services.ts';
 
 export interface AwaitedReturns extends SignInReturns {
   /** True once for each awaited state. */

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { labWorksHere, openLab } from '../lab/lab.ts';
-import { labHost } from '../modules/velmora-ssh/lab-session.ts';
+import { labWorksHere, openLab } from '#lab/lab.ts';
+import { labHost } from '#modules/velmora-ssh/lab-session.ts';
 import { createHostCore } from './create-host-core.ts';
 
 test.skipIf(!labWorksHere)("a page's transfers stay in the app's folders", async () => {

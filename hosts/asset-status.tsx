@@ -1,6 +1,6 @@
-import { Spinner } from '../ui/controls/spinner.tsx';
-import { Text } from '../ui/controls/text.tsx';
-import { useTranslation } from '../ui/language/use-translation.ts';
+import { Spinner } from '#ui/controls/spinner.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './asset-status.module.css';
 
 interface AssetStatusProps {

@@ -1,7 +1,7 @@
-import type { BastionAssetNode } from '../contract/ssh/bastion.ts';
-import type { BastionConnection } from '../contract/ssh/connection.ts';
-import type { Host } from '../core/hosts/host.ts';
-import type { ZorvaneAsset } from '../session/bastion/zorvane-assets.ts';
+import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
+import type { BastionConnection } from '#contract/ssh/connection.ts';
+import type { Host } from '#core/hosts/host.ts';
+import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
 
 /** What the screens of hosts need of a registered Zorvane instance. */
 export interface Bastion {

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Provider } from 'oidc-provider';
-import type { BuildSettings } from '../contract/platform/device.ts';
+import type { BuildSettings } from '#contract/platform/device.ts';
 
 export interface AccountService {
   /** For `platform().build`. */

@@ -1,5 +1,5 @@
-import type { SyncedCredential } from '../core/credentials/synced-credentials.ts';
-import type { SyncedHost } from '../core/hosts/synced-hosts.ts';
+import type { SyncedCredential } from '#core/credentials/synced-credentials.ts';
+import type { SyncedHost } from '#core/hosts/synced-hosts.ts';
 
 const times = { createdAt: 1_700_000_000_000, updatedAt: 1_700_000_000_000 };
 

@@ -1,5 +1,5 @@
-import type { DatabaseService } from '../contract/host-services.ts';
-import type { Database, DatabaseHandle, DatabaseLayer, SQLValue } from '../contract/platform/database.ts';
+import type { DatabaseService } from '#contract/host-services.ts';
+import type { Database, DatabaseHandle, DatabaseLayer, SQLValue } from '#contract/platform/database.ts';
 import type { HostConnection } from './host-connection.ts';
 
 /** The host keeps the order: it holds back outer statements and other transactions while one runs. */

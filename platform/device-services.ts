@@ -1,5 +1,5 @@
-import type { SignInBrowser } from '../contract/platform/web.ts';
-import type { Platform } from '../contract/platform.ts';
+import type { SignInBrowser } from '#contract/platform/web.ts';
+import type { Platform } from '#contract/platform.ts';
 
 /** What only a page has. `page/browser-device.ts` is the browser's, `no-page.ts` that of tests and background work. */
 export interface DeviceServices

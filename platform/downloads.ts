@@ -1,4 +1,4 @@
-import type { Downloads } from '../contract/platform/files.ts';
+import type { Downloads } from '#contract/platform/files.ts';
 import type { HostConnection } from './host-connection.ts';
 
 export function createDownloads(connection: HostConnection): Downloads {

@@ -1,4 +1,4 @@
-import type { HostServices } from '../contract/host-services.ts';
+import type { HostServices } from '#contract/host-services.ts';
 import type { HostConnection } from './host-connection.ts';
 
 /** The named operations of a service as functions. */

@@ -1,6 +1,6 @@
-import type { HostServiceEvents, HostServices } from '../contract/host-services.ts';
-import type { Observed, Unlisten } from '../contract/listen.ts';
-import type { HostFacts } from '../contract/platform/device.ts';
+import type { HostServiceEvents, HostServices } from '#contract/host-services.ts';
+import type { Observed, Unlisten } from '#contract/listen.ts';
+import type { HostFacts } from '#contract/platform/device.ts';
 
 type Operation = (...args: never[]) => unknown;
 

@@ -1,5 +1,5 @@
-import type { Files } from '../contract/platform/files.ts';
-import type { Platform } from '../contract/platform.ts';
+import type { Files } from '#contract/platform/files.ts';
+import type { Platform } from '#contract/platform.ts';
 import { createDatabaseLayer } from './database-layer.ts';
 import type { DeviceServices } from './device-services.ts';
 import { createDownloads } from './downloads.ts';

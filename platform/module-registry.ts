@@ -1,4 +1,4 @@
-import type { ModuleRegistry, NativeModules } from '../contract/platform.ts';
+import type { ModuleRegistry, NativeModules } from '#contract/platform.ts';
 import type { DeviceServices } from './device-services.ts';
 import { hostCalls } from './host-calls.ts';
 import type { HostConnection } from './host-connection.ts';

@@ -1,4 +1,4 @@
-import type { Observed } from '../contract/listen.ts';
+import type { Observed } from '#contract/listen.ts';
 
 export interface Changeable<Value> extends Observed<Value> {
   set(value: Value): void;

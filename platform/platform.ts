@@ -1,4 +1,4 @@
-import type { Platform } from '../contract/platform.ts';
+import type { Platform } from '#contract/platform.ts';
 
 let installed: Platform | null = null;
 

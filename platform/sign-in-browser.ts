@@ -1,4 +1,4 @@
-import type { SignInBrowser, SignInResult } from '../contract/platform/web.ts';
+import type { SignInBrowser, SignInResult } from '#contract/platform/web.ts';
 import type { DeviceServices } from './device-services.ts';
 import type { HostConnection } from './host-connection.ts';
 

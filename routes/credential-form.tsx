@@ -1,1 +1,1 @@
-export { CredentialFormScreen as default } from '../hosts/credentials/credential-form-screen.tsx';
+export { CredentialFormScreen as default } from '#hosts/credentials/credential-form-screen.tsx';

@@ -1,1 +1,1 @@
-export { CredentialsScreen as default } from '../hosts/credentials/credentials-screen.tsx';
+export { CredentialsScreen as default } from '#hosts/credentials/credentials-screen.tsx';

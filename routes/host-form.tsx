@@ -1,1 +1,1 @@
-export { HostFormRoute as default } from '../hosts/host-form/host-form-route.tsx';
+export { HostFormRoute as default } from '#hosts/host-form/host-form-route.tsx';

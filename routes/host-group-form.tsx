@@ -1,1 +1,1 @@
-export { HostGroupFormScreen as default } from '../hosts/groups/host-group-form-screen.tsx';
+export { HostGroupFormScreen as default } from '#hosts/groups/host-group-form-screen.tsx';

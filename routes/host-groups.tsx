@@ -1,1 +1,1 @@
-export { HostGroupsScreen as default } from '../hosts/groups/host-groups-screen.tsx';
+export { HostGroupsScreen as default } from '#hosts/groups/host-groups-screen.tsx';

@@ -1,1 +1,1 @@
-export { NetworkProxiesScreen as default } from '../hosts/proxies/network-proxies-screen.tsx';
+export { NetworkProxiesScreen as default } from '#hosts/proxies/network-proxies-screen.tsx';

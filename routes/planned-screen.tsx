@@ -1,10 +1,10 @@
-import { i18n } from '../core/localization/i18n.ts';
-import type { TextKey } from '../core/localization/text-key.ts';
-import { EmptyState } from '../ui/controls/empty-state.tsx';
-import { NavigationBar } from '../ui/controls/navigation-bar.tsx';
-import { Screen } from '../ui/controls/screen.tsx';
-import { useTranslation } from '../ui/language/use-translation.ts';
-import { navigation } from '../ui/navigation/navigation.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 
 /** For a screen that only a link from outside can reach before it is built. */
 export function PlannedScreen({ title }: { title: TextKey }) {

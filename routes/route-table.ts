@@ -1,6 +1,6 @@
-import type { TextKey } from '../core/localization/text-key.ts';
-import type { Path } from '../ui/navigation/paths.ts';
-import type { Route } from '../ui/navigation/routes.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
+import type { Path } from '#ui/navigation/paths.ts';
+import type { Route } from '#ui/navigation/routes.ts';
 
 /** Every screen of the app. One that is still planned gets its file here, and with it the ways that lead there. */
 export const routeTable: Record<Path, Route> = {

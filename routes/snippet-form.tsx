@@ -1,1 +1,1 @@
-export { SnippetFormScreen as default } from '../hosts/snippets/snippet-form-screen.tsx';
+export { SnippetFormScreen as default } from '#hosts/snippets/snippet-form-screen.tsx';

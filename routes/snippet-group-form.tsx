@@ -1,1 +1,1 @@
-export { SnippetGroupFormScreen as default } from '../hosts/snippets/snippet-group-form-screen.tsx';
+export { SnippetGroupFormScreen as default } from '#hosts/snippets/snippet-group-form-screen.tsx';

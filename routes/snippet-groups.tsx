@@ -1,1 +1,1 @@
-export { SnippetGroupsScreen as default } from '../hosts/snippets/snippet-groups-screen.tsx';
+export { SnippetGroupsScreen as default } from '#hosts/snippets/snippet-groups-screen.tsx';

@@ -1,1 +1,1 @@
-export { SnippetsScreen as default } from '../hosts/snippets/snippets-screen.tsx';
+export { SnippetsScreen as default } from '#hosts/snippets/snippets-screen.tsx';

@@ -1,1 +1,1 @@
-export { TerminalScreen as default } from '../terminal/terminal-screen.tsx';
+export { TerminalScreen as default } from '#terminal/terminal-screen.tsx';

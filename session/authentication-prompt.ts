@@ -1,6 +1,6 @@
-import type { LoginErrorCode } from '../contract/ssh/session.ts';
-import { i18n } from '../core/localization/i18n.ts';
-import type { TextKey } from '../core/localization/text-key.ts';
+import type { LoginErrorCode } from '#contract/ssh/session.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 import type { AuthenticationPrompt } from './managed-session.ts';
 import type { AuthenticationPromptEvent } from './native-client/ssh-client.ts';
 import type { LoginServer } from './session-login.ts';

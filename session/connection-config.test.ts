@@ -1,13 +1,13 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { openVelmoraDatabase } from '../core/database/velmora-database.ts';
-import type { HostInput } from '../core/hosts/host.ts';
-import { writeStoredHost } from '../core/hosts/host-records.ts';
-import { getHost, saveHost } from '../core/hosts/host-store.ts';
-import { saveKnownHost } from '../core/hosts/known-host-store.ts';
-import { saveNetworkProxy } from '../core/network-proxies/network-proxy-store.ts';
-import { startTestDatabase, type TestDatabase } from '../host/database/test-database.ts';
-import { type Lab, labWorksHere, openLab } from '../lab/lab.ts';
-import { createLabEngine } from '../modules/velmora-ssh/lab-session.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { HostInput } from '#core/hosts/host.ts';
+import { writeStoredHost } from '#core/hosts/host-records.ts';
+import { getHost, saveHost } from '#core/hosts/host-store.ts';
+import { saveKnownHost } from '#core/hosts/known-host-store.ts';
+import { saveNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 import { buildHostTerminalConnectionConfig } from './connection-config.ts';
 
 let data: TestDatabase;

@@ -6,15 +6,15 @@ import type {
   SSHHostConnection,
   SSHServer,
   TelnetConnection,
-} from '../contract/ssh/connection.ts';
-import { initialTerminalSize, type TerminalSize } from '../contract/terminal-size.ts';
-import { AppError } from '../core/errors/app-error.ts';
-import type { Host, HostAuthentication } from '../core/hosts/host.ts';
-import { resolveHostAuthentication } from '../core/hosts/host-authentication.ts';
-import { getHost } from '../core/hosts/host-store.ts';
-import { getKnownHost } from '../core/hosts/known-host-store.ts';
-import type { NetworkProxy } from '../core/network-proxies/network-proxy-records.ts';
-import { getNetworkProxy } from '../core/network-proxies/network-proxy-store.ts';
+} from '#contract/ssh/connection.ts';
+import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import type { Host, HostAuthentication } from '#core/hosts/host.ts';
+import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
+import { getHost } from '#core/hosts/host-store.ts';
+import { getKnownHost } from '#core/hosts/known-host-store.ts';
+import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
+import { getNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
 import type { SessionTarget } from './managed-session.ts';
 
 /** Seconds, for a host that names none. */

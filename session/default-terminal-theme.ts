@@ -1,4 +1,4 @@
-import type { XtermTheme } from '../contract/terminal-view.ts';
+import type { XtermTheme } from '#contract/terminal-view.ts';
 
 export const defaultTerminalTheme: XtermTheme = {
   background: '#1f1f1e',

@@ -1,6 +1,6 @@
-import type { SessionPurpose } from '../contract/ssh/connection.ts';
-import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '../contract/ssh/session.ts';
-import type { Host } from '../core/hosts/host.ts';
+import type { SessionPurpose } from '#contract/ssh/connection.ts';
+import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
+import type { Host } from '#core/hosts/host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { SSHHostKeyDetails } from './native-client/connect-errors.ts';
 

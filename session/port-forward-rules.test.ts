@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PortForwardRuntime } from '../contract/ssh/port-forwards.ts';
+import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import {
   type PortForwardRule,
   portForwardAccessTarget,

@@ -1,9 +1,5 @@
-import type { SessionPurpose } from '../contract/ssh/connection.ts';
-import type {
-  PortForwardConfig,
-  PortForwardProxy,
-  PortForwardRuntime,
-} from '../contract/ssh/port-forwards.ts';
+import type { SessionPurpose } from '#contract/ssh/connection.ts';
+import type { PortForwardConfig, PortForwardProxy, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 
 /** What the user wants forwarded, as far as it takes to run it. */
 export interface PortForwardRule {

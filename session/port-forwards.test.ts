@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { PortForwardConfig } from '../contract/ssh/port-forwards.ts';
-import { labWorksHere } from '../lab/lab.ts';
-import { type LabSessions, startLabSessions } from '../lab/lab-sessions.ts';
+import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
+import { labWorksHere } from '#lab/lab.ts';
+import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { sshTools } from './native-client/ssh-tools.ts';
 import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
 

@@ -1,6 +1,6 @@
-import type { PortForwardConfig, PortForwardRuntime } from '../contract/ssh/port-forwards.ts';
-import { translateError } from '../core/errors/translate-error.ts';
-import { createSignal } from '../core/signal.ts';
+import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { createSignal } from '#core/signal.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import type { ManagedSSHSession } from './managed-session.ts';

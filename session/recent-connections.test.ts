@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { setJSONValue } from '../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../core/database/velmora-database.ts';
-import { startTestDatabase, type TestDatabase } from '../host/database/test-database.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import {
   clearSessionHistories,
   deleteSessionHistory,

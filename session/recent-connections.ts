@@ -1,9 +1,9 @@
-import type { DatabaseHandle } from '../contract/platform/database.ts';
-import { type PayloadRow, parsePayloads } from '../core/database/payload.ts';
-import { openVelmoraDatabase } from '../core/database/velmora-database.ts';
-import type { Host } from '../core/hosts/host.ts';
-import { readSharedSettings } from '../core/local-data/shared-settings.ts';
-import { asPlainRecord } from '../core/plain-record.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { Host } from '#core/hosts/host.ts';
+import { readSharedSettings } from '#core/local-data/shared-settings.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
 
 /** A saved host to which the user has opened a terminal. It stays on this device. */
 export interface SessionHistory {

@@ -1,5 +1,5 @@
-import { translateError } from '../core/errors/translate-error.ts';
-import { saveDetectedHostOS } from '../core/hosts/detected-os.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { saveDetectedHostOS } from '#core/hosts/detected-os.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import type { NativeSSHClient } from './native-client/ssh-client.ts';
 import { recordRecentConnection } from './recent-connections.ts';

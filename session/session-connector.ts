@@ -1,8 +1,8 @@
-import type { SSHConnectionConfig } from '../contract/ssh/connection.ts';
-import type { SessionClosed, SessionLatency } from '../contract/ssh/session.ts';
-import type { TerminalSize } from '../contract/terminal-size.ts';
-import { translateError } from '../core/errors/translate-error.ts';
-import { i18n } from '../core/localization/i18n.ts';
+import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import type { SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
 import { findSessionServer } from './find-session-server.ts';
 import type { ManagedSSHSession } from './managed-session.ts';

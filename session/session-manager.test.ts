@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import { outputCredit } from '../contract/ssh/session.ts';
-import { saveCredential } from '../core/credentials/credential-store.ts';
-import { getHost } from '../core/hosts/host-store.ts';
-import { labWorksHere } from '../lab/lab.ts';
-import { type LabSessions, startLabSessions } from '../lab/lab-sessions.ts';
+import { outputCredit } from '#contract/ssh/session.ts';
+import { saveCredential } from '#core/credentials/credential-store.ts';
+import { getHost } from '#core/hosts/host-store.ts';
+import { labWorksHere } from '#lab/lab.ts';
+import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { getVelmoraNativeModule } from './native-client/native-module.ts';
 import { listSessionHistories } from './recent-connections.ts';

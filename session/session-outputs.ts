@@ -1,4 +1,4 @@
-import type { Unlisten } from '../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 import { OutputWindow } from './output-window.ts';
 
 /** Brings a terminal back to its first state. */

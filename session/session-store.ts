@@ -1,4 +1,4 @@
-import type { Unlisten } from '../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
 /** `before` is null for a new session, `now` for one that is gone. */

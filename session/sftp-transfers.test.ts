@@ -2,9 +2,9 @@ import { readFile, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import { labWorksHere } from '../lab/lab.ts';
-import { type LabSessions, startLabSessions } from '../lab/lab-sessions.ts';
-import { platform } from '../platform/platform.ts';
+import { labWorksHere } from '#lab/lab.ts';
+import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+import { platform } from '#platform/platform.ts';
 import { SFTPTransferCancelledError } from './sftp-transfers.ts';
 
 describe.runIf(labWorksHere)('transfers with a real server', () => {

@@ -1,7 +1,7 @@
-import type { SFTPTransferProgress } from '../contract/ssh/sftp.ts';
-import { isCancelledError, translateError } from '../core/errors/translate-error.ts';
-import { createSignal } from '../core/signal.ts';
-import { createVelmoraId } from '../core/velmora-id.ts';
+import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
+import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
+import { createSignal } from '#core/signal.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
 import type { SessionStore } from './session-store.ts';
 

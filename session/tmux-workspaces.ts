@@ -1,5 +1,5 @@
-import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '../contract/ssh/tmux.ts';
-import { AppError } from '../core/errors/app-error.ts';
+import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '#contract/ssh/tmux.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
 import { sshTools } from './native-client/ssh-tools.ts';
 import type { SessionStore } from './session-store.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ManagedSSHSession } from '../session/managed-session.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { selectActiveTerminalSession } from './select-active-terminal-session.ts';
 
 const session = (id: string, facts: Partial<ManagedSSHSession>) =>

@@ -1,4 +1,4 @@
-import type { ManagedSSHSession } from '../session/managed-session.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
 
 /** The connected terminal that the user has looked at last; among those never looked at, the newest. */
 export function selectActiveTerminalSession(

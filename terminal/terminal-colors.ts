@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import type { TerminalResolvedTheme } from '../session/terminal-preferences/terminal-theme.ts';
+import type { TerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
 
 /** The app's colours made out of the terminal's: every control below this style fits the chosen theme. */
 export function terminalColors({ colorScheme, terminal }: TerminalResolvedTheme): CSSProperties {

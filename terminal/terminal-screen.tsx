@@ -1,8 +1,8 @@
 import { useRef } from 'react';
-import { useKeyboardOverlap } from '../ui/controls/keyboard-overlap.ts';
-import { Screen } from '../ui/controls/screen.tsx';
-import { confirmExternalLink } from '../ui/external-pages/confirm-external-link.ts';
-import { useIsFocused, useParameters } from '../ui/navigation/screen.tsx';
+import { useKeyboardOverlap } from '#ui/controls/keyboard-overlap.ts';
+import { Screen } from '#ui/controls/screen.tsx';
+import { confirmExternalLink } from '#ui/external-pages/confirm-external-link.ts';
+import { useIsFocused, useParameters } from '#ui/navigation/screen.tsx';
 import { TerminalConnectionOverlay } from './connection/terminal-connection-overlay.tsx';
 import { useTerminalSession } from './connection/use-terminal-session.ts';
 import { TerminalDock } from './dock/terminal-dock.tsx';

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
-import { reportError } from '../core/errors/report-error.ts';
-import { OutputHighlighter } from '../session/keyword-highlight/output-highlighter.ts';
-import { switchOffCostlyRule } from '../session/keyword-highlight/switch-off-costly-rule.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { OutputHighlighter } from '#session/keyword-highlight/output-highlighter.ts';
+import { switchOffCostlyRule } from '#session/keyword-highlight/switch-off-costly-rule.ts';
 import { useTerminalThemeSettings } from './use-terminal-preferences.ts';
 
 /** One for each terminal, with the rules as they were saved last. */

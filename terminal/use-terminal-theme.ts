@@ -3,7 +3,7 @@ import {
   resolveTerminalThemePreset,
   type TerminalResolvedTheme,
   toTerminalResolvedTheme,
-} from '../session/terminal-preferences/terminal-theme.ts';
+} from '#session/terminal-preferences/terminal-theme.ts';
 import { useTerminalThemeSettings } from './use-terminal-preferences.ts';
 
 /** The colours of the chosen theme. */

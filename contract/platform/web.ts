@@ -1,4 +1,4 @@
-import type { Unlisten } from '../listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 
 export interface SignInBrowser {
   /**

@@ -1,4 +1,4 @@
-import type { JSONText } from '../json-text.ts';
+import type { JSONText } from '#contract/json-text.ts';
 import type { HTTPHeader, ProxyType } from './connection.ts';
 
 export interface BastionCalls {

@@ -1,4 +1,4 @@
-import type { JSONText } from '../json-text.ts';
+import type { JSONText } from '#contract/json-text.ts';
 
 export interface PortForwardCalls {
   /** Rejects when the port can't be opened; a forward that was answered is one that listens. */

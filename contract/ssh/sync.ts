@@ -1,4 +1,4 @@
-import type { JSONText } from '../json-text.ts';
+import type { JSONText } from '#contract/json-text.ts';
 import type { NativeSyncConfig } from './sync-config.ts';
 import type { SyncAssetLogo, SyncConflictItem, SyncData, SyncEnvelope } from './sync-data.ts';
 

@@ -1,5 +1,5 @@
-import { platform } from '../../platform/platform.ts';
-import { AppError } from '../errors/app-error.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { platform } from '#platform/platform.ts';
 
 /** Whether this build knows an account service. Without one nobody can sign in. */
 export const isOfficialAccountAvailable = (): boolean => {

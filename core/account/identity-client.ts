@@ -2,10 +2,10 @@
 // starts of the app need none of it.
 
 import * as oauth from 'oauth4webapi';
-import { platform } from '../../platform/platform.ts';
-import { AppError } from '../errors/app-error.ts';
-import { member } from '../errors/error-fields.ts';
-import type { TextKey } from '../localization/text-key.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { member } from '#core/errors/error-fields.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
+import { platform } from '#platform/platform.ts';
 import { officialIdentityIssuer } from './account-settings.ts';
 import type { OfficialTokens } from './official-account-record.ts';
 

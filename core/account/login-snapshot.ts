@@ -1,4 +1,4 @@
-import { platform } from '../../platform/platform.ts';
+import { platform } from '#platform/platform.ts';
 import type { OfficialUser } from './official-account-record.ts';
 
 /** Who has signed in, as the account service tells it. It is bound to one sign-in, and signed. */

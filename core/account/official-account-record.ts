@@ -1,6 +1,6 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { setJSONValue } from '../database/json-values.ts';
-import { asPlainRecord } from '../plain-record.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
 
 /** Signed in with the maker's account. It stays on this device. */
 export interface OfficialAccount extends OfficialTokens {

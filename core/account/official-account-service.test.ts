@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { HTTPRequest, SignInResult } from '../../contract/platform/web.ts';
-import type { Platform } from '../../contract/platform.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { httpClient } from '../../host/http-client.ts';
-import { type AccountService, startAccountService } from '../../lab/account-service.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import type { HTTPRequest, SignInResult } from '#contract/platform/web.ts';
+import type { Platform } from '#contract/platform.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { httpClient } from '#host/http-client.ts';
+import { type AccountService, startAccountService } from '#lab/account-service.ts';
 import { isOfficialAccountAvailable } from './account-settings.ts';
 import {
   getFreshOfficialAccount,

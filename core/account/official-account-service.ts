@@ -1,6 +1,6 @@
-import { platform } from '../../platform/platform.ts';
-import { AppError } from '../errors/app-error.ts';
-import { reportError } from '../errors/report-error.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { platform } from '#platform/platform.ts';
 import { officialServiceURL } from './account-settings.ts';
 import { parseClientLoginReturnURL, verifyClientLoginSnapshot } from './login-snapshot.ts';
 import type { OfficialAccount, OfficialAccountSyncRoute, OfficialUser } from './official-account-record.ts';

@@ -1,5 +1,5 @@
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { createSignal } from '../signal.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { createSignal } from '#core/signal.ts';
 import {
   deleteOfficialAccount,
   type OfficialAccount,

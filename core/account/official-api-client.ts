@@ -1,8 +1,8 @@
-import type { HTTPAnswer, HTTPRequest } from '../../contract/platform/web.ts';
-import { platform } from '../../platform/platform.ts';
-import { AppError } from '../errors/app-error.ts';
-import { i18n } from '../localization/i18n.ts';
-import { asPlainRecord } from '../plain-record.ts';
+import type { HTTPAnswer, HTTPRequest } from '#contract/platform/web.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
+import { platform } from '#platform/platform.ts';
 import { accountApiOrigins, officialServiceURL } from './account-settings.ts';
 import type { OfficialUser } from './official-account-record.ts';
 

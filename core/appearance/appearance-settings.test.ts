@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { getJSONValue, setJSONValue } from '../database/json-values.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { subscribeLocalDataChanges } from '../local-data/local-change-events.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { getAppAppearanceSettings, saveAppLanguage, saveAppMode } from './appearance-settings.ts';
 
 let host: TestDatabase;

@@ -1,10 +1,10 @@
-import { setJSONValue } from '../database/json-values.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
-import { localDataMutation } from '../local-data/local-data-queue.ts';
-import { readSharedSettings, sharedSettingsKey } from '../local-data/shared-settings.ts';
-import { type AppLocale, supportedLocales } from '../localization/locales.ts';
-import { asPlainRecord } from '../plain-record.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { type AppLocale, supportedLocales } from '#core/localization/locales.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
 
 export type AppMode = 'light' | 'dark' | 'system';
 export type AppLanguage = AppLocale | 'system';

@@ -1,8 +1,8 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import type { CloudSyncConfig } from '../../contract/ssh/sync-config.ts';
-import { getJSONValue, setJSONValue } from '../database/json-values.ts';
-import { AppError } from '../errors/app-error.ts';
-import { asPlainRecord, isPlainRecord } from '../plain-record.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
 import { recordSyncDiagnostic } from './sync-diagnostics.ts';
 import { deleteSyncSecrets, readSyncSecrets, sealSyncSecrets, writeSyncSecrets } from './sync-secrets.ts';

@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Database } from '../../contract/platform/database.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { setJSONValue } from '../database/json-values.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { type StoredHost, writeStoredHost } from '../hosts/host-records.ts';
-import { listHosts, saveHost } from '../hosts/host-store.ts';
-import { subscribeCloudSyncLocalChanges } from '../local-data/local-change-events.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { type StoredHost, writeStoredHost } from '#core/hosts/host-records.ts';
+import { listHosts, saveHost } from '#core/hosts/host-store.ts';
+import { subscribeCloudSyncLocalChanges } from '#core/local-data/local-change-events.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { cloudSyncConfigKey } from './cloud-sync-config-record.ts';
 import {
   clearCloudSyncConfig,

@@ -1,12 +1,12 @@
 // The one owner of the sync configuration. Each operation is a transaction, so they run one after another. Callers may
 // hold the local data queue; nothing here waits for it.
 
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import type { CloudSyncConfig } from '../../contract/ssh/sync-config.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { AppError } from '../errors/app-error.ts';
-import { reportError } from '../errors/report-error.ts';
-import { createSignal } from '../signal.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { createSignal } from '#core/signal.ts';
 import {
   hasStoredConfig,
   loadCloudSyncConfig,

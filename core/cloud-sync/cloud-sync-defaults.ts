@@ -1,4 +1,4 @@
-import type { CloudSyncConfig } from '../../contract/ssh/sync-config.ts';
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 
 export const defaultGitHubDirectory = 'velmora';
 export const defaultGitDirectory = 'velmora';

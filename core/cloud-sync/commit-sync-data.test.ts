@@ -1,14 +1,14 @@
 import { spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import type { Database } from '../../contract/platform/database.ts';
-import { startTestDatabase } from '../../host/database/test-database.ts';
-import { exampleCredentials, exampleHosts } from '../../lab/example-library.ts';
-import { getCredentialSecrets } from '../credentials/credential-store.ts';
-import { replaceCredentials } from '../credentials/synced-credentials.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { getHostSecrets } from '../hosts/host-store.ts';
-import { replaceHosts } from '../hosts/synced-hosts.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { getCredentialSecrets } from '#core/credentials/credential-store.ts';
+import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { getHostSecrets } from '#core/hosts/host-store.ts';
+import { replaceHosts } from '#core/hosts/synced-hosts.ts';
+import { startTestDatabase } from '#host/database/test-database.ts';
+import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
 import {
   commitCloudSyncData,
   getCloudSyncConfig,

@@ -1,4 +1,4 @@
-import { causeChain, member } from '../errors/error-fields.ts';
+import { causeChain, member } from '#core/errors/error-fields.ts';
 
 let lastFailure: object | null = null;
 

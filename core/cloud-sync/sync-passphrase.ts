@@ -1,5 +1,5 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { setJSONValue } from '../database/json-values.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
 
 const secretName = 'cloud_sync/passphrase';
 

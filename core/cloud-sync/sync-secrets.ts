@@ -1,6 +1,6 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { decodePlaintextSecret } from '../database/plaintext-secret.ts';
-import { asPlainRecord, isPlainRecord } from '../plain-record.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { decodePlaintextSecret } from '#core/database/plaintext-secret.ts';
+import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 
 /** What of each provider's settings is stored apart. In the record these fields are empty. */
 export const syncSecretFields = {

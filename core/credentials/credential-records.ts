@@ -1,6 +1,6 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import type { SSHKeyType } from '../../contract/ssh/keys.ts';
-import { type PayloadRow, parsePayload } from '../database/payload.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { SSHKeyType } from '#contract/ssh/keys.ts';
+import { type PayloadRow, parsePayload } from '#core/database/payload.ts';
 
 /** A login that hosts refer to. Fields that newer clients have added are kept. */
 export interface Credential {

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { ModuleRegistry } from '../../contract/platform.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { setJSONValue } from '../database/json-values.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import type { ModuleRegistry } from '#contract/platform.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import {
   type CredentialInput,
   deleteCredential,

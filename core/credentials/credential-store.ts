@@ -1,6 +1,6 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import type { SSHKeyType } from '../../contract/ssh/keys.ts';
-import { type PayloadRow, parsePayloads, payloadField } from '../database/payload.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { SSHKeyType } from '#contract/ssh/keys.ts';
+import { type PayloadRow, parsePayloads, payloadField } from '#core/database/payload.ts';
 import {
   credentialSecrets,
   deleteSecrets,
@@ -8,14 +8,14 @@ import {
   type SecretChanges,
   storedSecretFields,
   writeSecrets,
-} from '../database/record-secrets.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { AppError } from '../errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
-import { localDataMutation } from '../local-data/local-data-queue.ts';
-import { readSharedSettings } from '../local-data/shared-settings.ts';
-import { asPlainRecord } from '../plain-record.ts';
-import { createVelmoraId } from '../velmora-id.ts';
+} from '#core/database/record-secrets.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { readSharedSettings } from '#core/local-data/shared-settings.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   type Credential,
   type CredentialAuthType,

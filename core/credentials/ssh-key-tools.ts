@@ -1,7 +1,7 @@
-import type { GeneratedKeyType, SSHKeyType } from '../../contract/ssh/keys.ts';
-import type { VelmoraSSHModule } from '../../contract/velmora-ssh.ts';
-import { platform } from '../../platform/platform.ts';
-import { AppError } from '../errors/app-error.ts';
+import type { GeneratedKeyType, SSHKeyType } from '#contract/ssh/keys.ts';
+import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { platform } from '#platform/platform.ts';
 
 export async function generateManagedSSHKey(
   type: GeneratedKeyType = 'ed25519',

@@ -1,5 +1,5 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { credentialSecrets, deleteAllSecrets, writeSecrets } from '../database/record-secrets.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { credentialSecrets, deleteAllSecrets, writeSecrets } from '#core/database/record-secrets.ts';
 import { type Credential, writeCredential } from './credential-records.ts';
 import type { CredentialSecrets } from './credential-store.ts';
 

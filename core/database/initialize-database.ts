@@ -1,5 +1,5 @@
-import type { Database } from '../../contract/platform/database.ts';
-import { markChangedRecords } from '../cloud-sync/mark-changed-records.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { markChangedRecords } from '#core/cloud-sync/mark-changed-records.ts';
 import { migrateNetworkProxies } from './migrations/network-proxy-migration.ts';
 import { sealPlaintextSecrets } from './migrations/seal-plaintext-secrets.ts';
 import { migrateLocalStorageToPlaintext } from './migrations/secret-migration.ts';

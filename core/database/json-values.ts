@@ -1,4 +1,4 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
 
 /** The default stands in for a key that was never written; a stored null is null. */
 export async function getJSONValue<Value>(

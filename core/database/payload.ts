@@ -1,4 +1,4 @@
-import { reportError } from '../errors/report-error.ts';
+import { reportError } from '#core/errors/report-error.ts';
 
 export interface PayloadRow {
   payload: string;

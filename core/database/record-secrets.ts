@@ -1,4 +1,4 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { decodePlaintextSecret, isPlaintextSecret } from './plaintext-secret.ts';
 
 /**

@@ -1,8 +1,8 @@
 // How stores use the database: what can run inside a transaction takes its handle as first argument and is named
 // `xInternal` when there is also an `x` that screens call. `x` opens the database itself and, when it writes, is queued.
 
-import type { Database } from '../../contract/platform/database.ts';
-import { platform } from '../../platform/platform.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { platform } from '#platform/platform.ts';
 import { initializeDatabase } from './initialize-database.ts';
 
 export const databaseName = 'velmora-v1.db';

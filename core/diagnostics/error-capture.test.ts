@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { Platform } from '../../contract/platform.ts';
-import { installPlatform } from '../../platform/platform.ts';
-import { reportError } from '../errors/report-error.ts';
+import type { Platform } from '#contract/platform.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { installPlatform } from '#platform/platform.ts';
 import { recordUncaughtError, startErrorCapture } from './error-capture.ts';
 
 const entries: [string, string][] = [];

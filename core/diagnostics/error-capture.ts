@@ -1,5 +1,5 @@
-import { deepestCause, errorField, member, rawErrorMessage } from '../errors/error-fields.ts';
-import { setUserErrorReporter } from '../errors/report-error.ts';
+import { deepestCause, errorField, member, rawErrorMessage } from '#core/errors/error-fields.ts';
+import { setUserErrorReporter } from '#core/errors/report-error.ts';
 import { recordJSDiagnostic } from './native-diagnostics.ts';
 
 const maxTextLength = 16_000;

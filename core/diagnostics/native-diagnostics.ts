@@ -1,5 +1,5 @@
-import type { DiagnosticKind } from '../../contract/ssh/diagnostics.ts';
-import { platform } from '../../platform/platform.ts';
+import type { DiagnosticKind } from '#contract/ssh/diagnostics.ts';
+import { platform } from '#platform/platform.ts';
 
 /** False: this build keeps no log, which is not the same as an empty one. */
 export const isDiagnosticsAvailable = (): boolean => Boolean(engine()?.readDiagnostics);

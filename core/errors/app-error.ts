@@ -1,5 +1,5 @@
-import type { TextValues } from '../localization/i18n.ts';
-import type { TextKey } from '../localization/text-key.ts';
+import type { TextValues } from '#core/localization/i18n.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 
 /** A failure that the user is told about in their own language. */
 export class AppError extends Error {

@@ -1,4 +1,4 @@
-import type { TextKey } from '../localization/text-key.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 import { causeChain, errorField, member, rawErrorMessage } from './error-fields.ts';
 
 /** The first match counts, so the particular stands before the general. */

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { i18n } from '../localization/i18n.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { AppError } from './app-error.ts';
 import { setUserErrorReporter } from './report-error.ts';
 import { isCancelledError, translateError } from './translate-error.ts';

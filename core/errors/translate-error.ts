@@ -1,5 +1,5 @@
-import { i18n } from '../localization/i18n.ts';
-import type { TextKey } from '../localization/text-key.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 import { AppError } from './app-error.ts';
 import { classifyError } from './classify-error.ts';
 import { causeChain, deepestCause, errorField, member, rawErrorMessage } from './error-fields.ts';

@@ -1,6 +1,6 @@
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
-import { localDataMutation } from '../local-data/local-data-queue.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
 import type { Host } from './host.ts';
 import { parseHost, readStoredHost, type StoredHost, writeStoredHost } from './host-records.ts';
 

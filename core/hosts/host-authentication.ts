@@ -1,8 +1,8 @@
-import { getCredentialInternal } from '../credentials/credential-records.ts';
-import { credentialSecrets, hostSecrets, readSecrets } from '../database/record-secrets.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { AppError } from '../errors/app-error.ts';
-import { getNetworkProxyInternal } from '../network-proxies/network-proxy-records.ts';
+import { getCredentialInternal } from '#core/credentials/credential-records.ts';
+import { credentialSecrets, hostSecrets, readSecrets } from '#core/database/record-secrets.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { getNetworkProxyInternal } from '#core/network-proxies/network-proxy-records.ts';
 import type { Host, HostAuthentication } from './host.ts';
 
 export async function resolveHostAuthentication(host: Host): Promise<HostAuthentication> {

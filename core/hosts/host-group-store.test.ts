@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Database } from '../../contract/platform/database.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import {
   createHostGroup,
   deleteHostGroup,

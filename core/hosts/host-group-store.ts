@@ -1,10 +1,10 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { getJSONValue, setJSONValue } from '../database/json-values.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { AppError } from '../errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
-import { localDataMutation } from '../local-data/local-data-queue.ts';
-import { createVelmoraId } from '../velmora-id.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   collectHostGroupIds,
   findHostGroup,

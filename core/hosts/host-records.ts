@@ -1,5 +1,5 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { type PayloadRow, parsePayload, parsePayloads } from '../database/payload.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
 import type { Host, Optional } from './host.ts';
 
 /** As stored: what other clients left out is missing, and what newer ones have added is there. */

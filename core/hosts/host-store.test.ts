@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Database } from '../../contract/platform/database.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { deleteCredential, saveCredential } from '../credentials/credential-store.ts';
-import { getJSONValue, setJSONValue } from '../database/json-values.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { subscribeLocalDataChanges } from '../local-data/local-change-events.ts';
-import { writeNetworkProxy } from '../network-proxies/network-proxy-records.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { deleteCredential, saveCredential } from '#core/credentials/credential-store.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
+import { writeNetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { resolveDetectedOSLogo, saveDetectedHostOS } from './detected-os.ts';
 import type { HostInput } from './host.ts';
 import { resolveHostAuthentication } from './host-authentication.ts';

@@ -1,6 +1,6 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { getCredentialInternal } from '../credentials/credential-records.ts';
-import { payloadField } from '../database/payload.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { getCredentialInternal } from '#core/credentials/credential-records.ts';
+import { payloadField } from '#core/database/payload.ts';
 import {
   deleteEmptySecrets,
   deleteSecrets,
@@ -8,12 +8,12 @@ import {
   readSecrets,
   type SecretChanges,
   writeSecrets,
-} from '../database/record-secrets.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { AppError } from '../errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
-import { localDataMutation } from '../local-data/local-data-queue.ts';
-import { createVelmoraId } from '../velmora-id.ts';
+} from '#core/database/record-secrets.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
 import {
   ensureRootHostGroupInternal,

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { saveHost } from './host-store.ts';
 import { listFirstHostSummaries, listHostSummaries } from './host-summaries.ts';
 

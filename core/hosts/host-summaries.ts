@@ -1,5 +1,5 @@
-import { type PayloadRow, parsePayloads } from '../database/payload.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import type { Host } from './host.ts';
 import { connectModeOf, hostDefaults } from './host-records.ts';
 

@@ -1,4 +1,4 @@
-import type { NetworkProxy } from '../network-proxies/network-proxy-records.ts';
+import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 
 /** A saved target. Records from other clients may hold more fields: they are kept. */
 export interface Host extends Optional<HostOptions> {

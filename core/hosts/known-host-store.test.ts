@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { getKnownHost, saveKnownHost } from './known-host-store.ts';
 
 let host: TestDatabase;

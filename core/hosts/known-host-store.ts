@@ -1,6 +1,6 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import type { PayloadRow } from '../database/payload.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { PayloadRow } from '#core/database/payload.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 
 /** A server key that the user has accepted. It stays on this device. */
 export interface KnownHost {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { subscribeLocalDataChanges } from '../local-data/local-change-events.ts';
+import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { deleteSFTPFavoritePath, listSFTPFavoritePaths, saveSFTPFavoritePath } from './sftp-favorites.ts';
 
 let host: TestDatabase;

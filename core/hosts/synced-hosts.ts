@@ -1,5 +1,5 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { deleteAllSecrets, hostSecrets, writeSecrets } from '../database/record-secrets.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { deleteAllSecrets, hostSecrets, writeSecrets } from '#core/database/record-secrets.ts';
 import type { HostSecrets } from './host.ts';
 import { type StoredHost, writeStoredHost } from './host-records.ts';
 

@@ -1,5 +1,5 @@
-import { markCloudSyncConfigDirty } from '../cloud-sync/cloud-sync-config-store.ts';
-import { createSignal } from '../signal.ts';
+import { markCloudSyncConfigDirty } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { createSignal } from '#core/signal.ts';
 
 const localDataChanged = createSignal();
 const cloudSyncLocalDataChanged = createSignal();

@@ -1,6 +1,6 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { getJSONValue } from '../database/json-values.ts';
-import { asPlainRecord } from '../plain-record.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { getJSONValue } from '#core/database/json-values.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
 
 /**
  * One record that all devices share, with a part for each owner: appearance, ai, zorvane, terminal, privacy, sftp.

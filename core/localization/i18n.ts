@@ -1,4 +1,4 @@
-import type { Unlisten } from '../../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 import type { AppLocale } from './locales.ts';
 import type { TextKey } from './text-key.ts';
 

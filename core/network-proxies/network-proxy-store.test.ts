@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { saveHost } from '../hosts/host-store.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { saveHost } from '#core/hosts/host-store.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { replaceNetworkProxies } from './network-proxy-records.ts';
 import {
   deleteNetworkProxy,

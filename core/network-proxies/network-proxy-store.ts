@@ -1,9 +1,9 @@
-import { type PayloadRow, parsePayload, payloadField } from '../database/payload.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { AppError } from '../errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
-import { localDataMutation } from '../local-data/local-data-queue.ts';
-import { createVelmoraId } from '../velmora-id.ts';
+import { type PayloadRow, parsePayload, payloadField } from '#core/database/payload.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   deleteNetworkProxyInternal,
   getNetworkProxyInternal,

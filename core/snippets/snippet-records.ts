@@ -1,5 +1,5 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { type PayloadRow, parsePayload, parsePayloads } from '../database/payload.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
 
 /** A saved command. Fields that newer clients have added are kept. */
 export interface Snippet {

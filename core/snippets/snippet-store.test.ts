@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Database } from '../../contract/platform/database.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { subscribeLocalDataChanges } from '../local-data/local-change-events.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import {
   createSnippetGroup,
   deleteSnippetGroup,

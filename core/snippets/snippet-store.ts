@@ -1,8 +1,8 @@
-import { type PayloadRow, parsePayloads } from '../database/payload.ts';
-import { openVelmoraDatabase } from '../database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '../local-data/local-change-events.ts';
-import { localDataMutation } from '../local-data/local-data-queue.ts';
-import { createVelmoraId } from '../velmora-id.ts';
+import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { SnippetGroupStorageError } from './snippet-group-store.ts';
 import {
   getSnippetGroupInternal,

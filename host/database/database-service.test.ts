@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Database } from '../../contract/platform/database.ts';
+import type { Database } from '#contract/platform/database.ts';
 import { startTestDatabase, type TestDatabase } from './test-database.ts';
 
 let host: TestDatabase;

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { DatabaseService } from '../../contract/host-services.ts';
-import type { Sealing } from '../../contract/platform/database.ts';
+import type { DatabaseService } from '#contract/host-services.ts';
+import type { Sealing } from '#contract/platform/database.ts';
 import { createDeviceKey } from './device-key.ts';
 import { createSealing, openText, sealText } from './sealing.ts';
 import { SQLiteConnection } from './sqlite-connection.ts';

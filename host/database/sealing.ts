@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { isSealed, type SealedText, type Sealing } from '../../contract/platform/database.ts';
+import { isSealed, type SealedText, type Sealing } from '#contract/platform/database.ts';
 import { secretUnreadable } from './device-key.ts';
 
 const cipherName = 'aes-256-gcm';

@@ -1,7 +1,7 @@
 import { closeSync, openSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
-import type { Failure } from '../../contract/failure.ts';
-import type { SQLValue } from '../../contract/platform/database.ts';
+import type { Failure } from '#contract/failure.ts';
+import type { SQLValue } from '#contract/platform/database.ts';
 import { failure } from './failure.ts';
 
 /** Enough for every statement of the app; a page that builds its statements can't fill the memory. */

@@ -1,12 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Database } from '../../contract/platform/database.ts';
-import type { Platform } from '../../contract/platform.ts';
-import { createDatabaseLayer } from '../../platform/database-layer.ts';
-import { installPlatform } from '../../platform/platform.ts';
-import { connectDirectly } from '../direct-connection.ts';
-import type { HostCore } from '../host-core.ts';
+import type { Database } from '#contract/platform/database.ts';
+import type { Platform } from '#contract/platform.ts';
+import { connectDirectly } from '#host/direct-connection.ts';
+import type { HostCore } from '#host/host-core.ts';
+import { createDatabaseLayer } from '#platform/database-layer.ts';
+import { installPlatform } from '#platform/platform.ts';
 import { type OpenedDatabaseService, openDatabaseService } from './database-service.ts';
 
 export interface TestDatabase extends OpenedDatabaseService {

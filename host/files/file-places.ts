@@ -1,8 +1,8 @@
 import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { failureWords } from '../../contract/failure.ts';
-import { failure } from '../database/failure.ts';
+import { failureWords } from '#contract/failure.ts';
+import { failure } from '#host/database/failure.ts';
 import { readJSONFile, writeJSONFile } from './json-file.ts';
 
 /** Knows where the app may work with files. Every path it hands out lies there, with all links followed. */

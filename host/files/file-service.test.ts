@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { HostServices } from '../../contract/host-services.ts';
-import { createHostCore, type OpenHostCore } from '../create-host-core.ts';
+import type { HostServices } from '#contract/host-services.ts';
+import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { uriOf } from './file-places.ts';
 
 let folder: string;

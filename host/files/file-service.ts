@@ -3,9 +3,9 @@ import { createReadStream, type Stats } from 'node:fs';
 import { appendFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import type { FileCalls, FileFacts } from '../../contract/platform/files.ts';
-import { mediaTypeOf } from '../../modules/velmora-files/media-type.ts';
-import { copyWhole, isDraft, moveWhole, writeWhole } from '../../modules/velmora-files/whole-file.ts';
+import type { FileCalls, FileFacts } from '#contract/platform/files.ts';
+import { mediaTypeOf } from '#modules/velmora-files/media-type.ts';
+import { copyWhole, isDraft, moveWhole, writeWhole } from '#modules/velmora-files/whole-file.ts';
 import { type FilePlaces, pathOf, uriOf } from './file-places.ts';
 
 /** `changed` hears of every path that was written, moved or deleted, before the caller does. */

@@ -1,8 +1,8 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import type { Folder, FolderService } from '../../contract/host-services.ts';
-import { failure } from '../database/failure.ts';
+import type { Folder, FolderService } from '#contract/host-services.ts';
+import { failure } from '#host/database/failure.ts';
 import { type FilePlaces, pathOf, uriOf } from './file-places.ts';
 
 /** The picker shows the whole disk: only names, and only folders. */

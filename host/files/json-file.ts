@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { writeWhole } from '../../modules/velmora-files/whole-file.ts';
+import { writeWhole } from '#modules/velmora-files/whole-file.ts';
 
 /** Null when there is none. A damaged one counts as missing: what is kept this way can be asked for again. */
 export async function readJSONFile<Content>(path: string): Promise<Content | null> {

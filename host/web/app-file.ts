@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { mediaTypeOf } from '../../modules/velmora-files/media-type.ts';
+import { mediaTypeOf } from '#modules/velmora-files/media-type.ts';
 import { commonHeaders } from './common-headers.ts';
 
 /** Shown as what they are; anything else is offered for saving. */

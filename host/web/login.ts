@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
-import { readJSONFile, writeJSONFile } from '../files/json-file.ts';
+import { readJSONFile, writeJSONFile } from '#host/files/json-file.ts';
 import { sameText } from './same-text.ts';
 
 /**

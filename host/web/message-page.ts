@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
-import { pageKeyName } from '../../contract/host-addresses.ts';
+import { pageKeyName } from '#contract/host-addresses.ts';
 import { commonHeaders } from './common-headers.ts';
 
 export interface Message {

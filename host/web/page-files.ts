@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join, normalize } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
-import { mediaTypeOf } from '../../modules/velmora-files/media-type.ts';
+import { mediaTypeOf } from '#modules/velmora-files/media-type.ts';
 import { commonHeaders } from './common-headers.ts';
 
 interface PageFile {

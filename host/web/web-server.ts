@@ -2,9 +2,9 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
-import { hostAddress } from '../../contract/host-addresses.ts';
-import type { OpenHostCore } from '../create-host-core.ts';
-import type { LinkServer } from '../link-server.ts';
+import { hostAddress } from '#contract/host-addresses.ts';
+import type { OpenHostCore } from '#host/create-host-core.ts';
+import type { LinkServer } from '#host/link-server.ts';
 import { sendAppFile } from './app-file.ts';
 import { isFromOtherUser } from './connection-owner.ts';
 import { listenLocally } from './listen-locally.ts';

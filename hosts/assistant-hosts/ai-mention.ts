@@ -1,4 +1,4 @@
-import type { HostPickerTarget } from '../host-picker/host-picker-target.ts';
+import type { HostPickerTarget } from '#hosts/host-picker/host-picker-target.ts';
 
 /** A host or a group that a message to the assistant names. */
 export interface AIMention {

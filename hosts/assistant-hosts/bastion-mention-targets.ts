@@ -1,9 +1,9 @@
-import type { BastionAssetNode } from '../../contract/ssh/bastion.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import type { ZorvaneAsset } from '../../session/bastion/zorvane-assets.ts';
-import { type Bastion, isBastionFolder, zorvaneAsset } from '../bastion.ts';
-import { assetConnectionLabel } from '../host-list/bastion-sections.ts';
-import { joined } from '../host-picker/host-picker-target.ts';
+import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { type Bastion, isBastionFolder, zorvaneAsset } from '#hosts/bastion.ts';
+import { assetConnectionLabel } from '#hosts/host-list/bastion-sections.ts';
+import { joined } from '#hosts/host-picker/host-picker-target.ts';
+import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
 import { type AIMention, type AIMentionTarget, mentionKey } from './ai-mention.ts';
 
 export interface MentionedAsset {

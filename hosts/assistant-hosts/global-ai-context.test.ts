@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { BastionAssetNode } from '../../contract/ssh/bastion.ts';
-import type { BastionConnection } from '../../contract/ssh/connection.ts';
-import type { Host, HostInput } from '../../core/hosts/host.ts';
-import { createHostGroup } from '../../core/hosts/host-group-store.ts';
-import { saveHost } from '../../core/hosts/host-store.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { type Bastion, installBastions } from '../bastion.ts';
+import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
+import type { BastionConnection } from '#contract/ssh/connection.ts';
+import type { Host, HostInput } from '#core/hosts/host.ts';
+import { createHostGroup } from '#core/hosts/host-group-store.ts';
+import { saveHost } from '#core/hosts/host-store.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { type Bastion, installBastions } from '#hosts/bastion.ts';
 import { loadGlobalAIContext, loadLocalAIMentionTargets } from './global-ai-context.ts';
 
 let data: TestDatabase;

@@ -1,8 +1,8 @@
-import { flattenHostGroupsToArray, type HostGroup } from '../../core/hosts/host-group-tree.ts';
-import type { HostSummary } from '../../core/hosts/host-summaries.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { subtreeHostCounts } from '../groups/subtree-host-counts.ts';
-import { hostLabel, joined } from '../host-picker/host-picker-target.ts';
+import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { subtreeHostCounts } from '#hosts/groups/subtree-host-counts.ts';
+import { hostLabel, joined } from '#hosts/host-picker/host-picker-target.ts';
 import { type AIMention, type AIMentionTarget, mentionKey } from './ai-mention.ts';
 
 /** The assistant works over SSH only. */

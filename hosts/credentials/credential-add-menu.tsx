@@ -1,8 +1,8 @@
 import { FileDown, KeyRound, LockKeyhole, Plus } from 'lucide-react';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { NativeActionMenu } from '../../ui/controls/native-action-menu.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 
 /** `kind` is the parameter of the credential form. */
 export const waysToAddCredential = [

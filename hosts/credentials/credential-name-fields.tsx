@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { GroupedSection } from '../../ui/controls/card.tsx';
-import { InlineField } from '../../ui/controls/inline-field.tsx';
-import { SettingsRowDivider } from '../../ui/controls/settings-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import type { CredentialForm } from './use-credential-form.ts';
 
 interface CredentialNameFieldsProps {

@@ -1,7 +1,7 @@
 import { KeyRound, Laptop, LockKeyhole } from 'lucide-react';
-import type { Credential } from '../../core/credentials/credential-records.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import type { Icon } from '../../ui/controls/icon.ts';
+import type { Credential } from '#core/credentials/credential-records.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import type { Icon } from '#ui/controls/icon.ts';
 
 /** Keys and agents of a computer: they come here through sync and open no connection. */
 export const isDesktopOnly = ({ authType }: Credential): boolean =>

@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react';
-import type { GeneratedKeyType } from '../../contract/ssh/keys.ts';
-import type { Credential } from '../../core/credentials/credential-records.ts';
-import { generateManagedSSHKey } from '../../core/credentials/ssh-key-tools.ts';
-import { FormPage } from '../../ui/controls/form-page.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import type { GeneratedKeyType } from '#contract/ssh/keys.ts';
+import type { Credential } from '#core/credentials/credential-records.ts';
+import { generateManagedSSHKey } from '#core/credentials/ssh-key-tools.ts';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { CredentialNameFields } from './credential-name-fields.tsx';
 import { SelectionCards } from './selection-cards.tsx';
 import { useCredentialForm } from './use-credential-form.ts';

@@ -1,8 +1,8 @@
-import type { Credential } from '../../core/credentials/credential-records.ts';
-import { FormPage } from '../../ui/controls/form-page.tsx';
-import { InlineField } from '../../ui/controls/inline-field.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import type { Credential } from '#core/credentials/credential-records.ts';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { CredentialNameFields } from './credential-name-fields.tsx';
 import { useCredentialForm } from './use-credential-form.ts';
 

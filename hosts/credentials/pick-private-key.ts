@@ -1,5 +1,5 @@
-import type { Files, Pickers } from '../../contract/platform/files.ts';
-import { AppError } from '../../core/errors/app-error.ts';
+import type { Files, Pickers } from '#contract/platform/files.ts';
+import { AppError } from '#core/errors/app-error.ts';
 
 const largestKeyFile = 1024 * 1024;
 

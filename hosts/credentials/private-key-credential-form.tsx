@@ -1,10 +1,10 @@
-import type { Credential } from '../../core/credentials/credential-records.ts';
-import { translateError } from '../../core/errors/translate-error.ts';
-import { GroupedSection } from '../../ui/controls/card.tsx';
-import { FormPage } from '../../ui/controls/form-page.tsx';
-import { InlineField } from '../../ui/controls/inline-field.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import type { Credential } from '#core/credentials/credential-records.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { CredentialNameFields } from './credential-name-fields.tsx';
 import { PrivateKeyText } from './private-key-text.tsx';
 import { PublicKeyCard } from './public-key-card.tsx';

@@ -1,11 +1,11 @@
 import { Copy } from 'lucide-react';
-import { translateError } from '../../core/errors/translate-error.ts';
-import { platform } from '../../platform/platform.ts';
-import { GroupedSection } from '../../ui/controls/card.tsx';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { Text } from '../../ui/controls/text.tsx';
-import { toast } from '../../ui/controls/toast.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { platform } from '#platform/platform.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { toast } from '#ui/controls/toast.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './public-key-card.module.css';
 import { usePublicKey } from './use-public-key.ts';
 

@@ -1,8 +1,8 @@
 import { Check } from 'lucide-react';
 import { useId } from 'react';
-import { GroupedSection } from '../../ui/controls/card.tsx';
-import { classNames } from '../../ui/controls/class-names.ts';
-import { Text } from '../../ui/controls/text.tsx';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './selection-cards.module.css';
 
 interface SelectionCardsProps<Value extends string> {

@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
-import type { Credential } from '../../core/credentials/credential-records.ts';
+import type { Credential } from '#core/credentials/credential-records.ts';
 import {
   type CredentialInput,
   type CredentialSecrets,
   getCredentialSecrets,
   saveCredential,
-} from '../../core/credentials/credential-store.ts';
-import { translateError } from '../../core/errors/translate-error.ts';
-import { createVelmoraId } from '../../core/velmora-id.ts';
-import { useSaving } from '../library/use-saving.ts';
+} from '#core/credentials/credential-store.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+import { useSaving } from '#hosts/library/use-saving.ts';
 
 /** The texts of a credential and its way into the store. Only secrets that were edited are sent there. */
 export function useCredentialForm(authType: 'password' | 'privateKey', credential?: Credential) {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { deriveAuthorizedPublicKey } from '../../core/credentials/ssh-key-tools.ts';
-import { translateError } from '../../core/errors/translate-error.ts';
+import { deriveAuthorizedPublicKey } from '#core/credentials/ssh-key-tools.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 
 interface DerivedKey {
   privateKey: string;

@@ -1,4 +1,4 @@
-import { Text } from '../../ui/controls/text.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './field-label.module.css';
 
 interface FieldLabelProps {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { GroupedSection } from '../../ui/controls/card.tsx';
+import { GroupedSection } from '#ui/controls/card.tsx';
 import styles from './host-form-card.module.css';
 
 /** Rows of a form that belong together. */

@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Text } from '../../ui/controls/text.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './host-form-picker-option-row.module.css';
 
 interface HostFormPickerOptionRowProps {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Text } from '../../ui/controls/text.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './note-box.module.css';
 
 /** Stands where there is nothing to choose, and says why. */

@@ -1,7 +1,7 @@
 import { Fragment, useState } from 'react';
-import { FormSheet } from '../../ui/controls/form-sheet.tsx';
-import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { HostFormCard, HostFormCardDivider } from './host-form-card.tsx';
 import { HostFormPickerOptionRow } from './host-form-picker-option-row.tsx';
 

@@ -1,24 +1,24 @@
 import { FolderInput, FolderPlus, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { deleteHostGroup, listHostGroups } from '../../core/hosts/host-group-store.ts';
+import { deleteHostGroup, listHostGroups } from '#core/hosts/host-group-store.ts';
 import {
   collectHostGroupIds,
   flattenHostGroupsToArray,
   type HostGroup,
   type HostGroupPathEntry,
-} from '../../core/hosts/host-group-tree.ts';
-import { listHosts } from '../../core/hosts/host-store.ts';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { SectionHeader } from '../../ui/controls/section-header.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
-import { askToDelete } from '../library/ask-to-delete.ts';
-import { GroupRow } from '../library/group-row.tsx';
-import { LibraryContent } from '../library/library-content.tsx';
-import { LibraryPage } from '../library/library-page.tsx';
-import { RowGroup } from '../library/row-group.tsx';
-import { useLibraryData } from '../library/use-library-data.ts';
+} from '#core/hosts/host-group-tree.ts';
+import { listHosts } from '#core/hosts/host-store.ts';
+import { askToDelete } from '#hosts/library/ask-to-delete.ts';
+import { GroupRow } from '#hosts/library/group-row.tsx';
+import { LibraryContent } from '#hosts/library/library-content.tsx';
+import { LibraryPage } from '#hosts/library/library-page.tsx';
+import { RowGroup } from '#hosts/library/row-group.tsx';
+import { useLibraryData } from '#hosts/library/use-library-data.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { HostGroupPickerSheet } from './host-group-picker-sheet.tsx';
 import { subtreeHostCounts } from './subtree-host-counts.ts';
 

@@ -1,5 +1,5 @@
-import type { Host } from '../../core/hosts/host.ts';
-import type { HostGroup } from '../../core/hosts/host-group-tree.ts';
+import type { Host } from '#core/hosts/host.ts';
+import type { HostGroup } from '#core/hosts/host-group-tree.ts';
 
 /** How many hosts each group holds, with those of the groups below it. */
 export function subtreeHostCounts(

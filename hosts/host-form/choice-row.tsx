@@ -1,6 +1,6 @@
-import { classNames } from '../../ui/controls/class-names.ts';
-import { CompactSegmentedControl, type SegmentOption } from '../../ui/controls/compact-segmented-control.tsx';
-import { Text } from '../../ui/controls/text.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { CompactSegmentedControl, type SegmentOption } from '#ui/controls/compact-segmented-control.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './choice-row.module.css';
 
 interface ChoiceRowProps<Value extends string> {

@@ -1,11 +1,11 @@
-import { InlineField } from '../../ui/controls/inline-field.tsx';
-import { InlineNumberField } from '../../ui/controls/inline-number-field.tsx';
-import { SettingsToggleRow } from '../../ui/controls/settings-toggle-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { canOpen } from '../../ui/navigation/navigation.ts';
-import { FormField } from '../form/form-field.tsx';
-import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
-import { OptionField } from '../form/option-field.tsx';
+import { FormField } from '#hosts/form/form-field.tsx';
+import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
+import { OptionField } from '#hosts/form/option-field.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
+import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { canOpen } from '#ui/navigation/navigation.ts';
 import { withRestrictedShell } from './host-form-draft.ts';
 import type { HostForm } from './use-host-form.ts';
 

@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
-import type { ListedNetworkProxy } from '../../core/network-proxies/network-proxy-store.ts';
-import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
-import { useFocusEffect } from '../../ui/navigation/screen.tsx';
+import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import { HostConnectionSettingsSheet } from './host-connection-settings-sheet.tsx';
 import type { HostConnectionDraft } from './host-form-draft.ts';
 import type { useJumpHosts } from './use-jump-hosts.ts';

@@ -1,4 +1,4 @@
-import type { Host, HostAuthMode, HostConnectMode } from '../../core/hosts/host.ts';
+import type { Host, HostAuthMode, HostConnectMode } from '#core/hosts/host.ts';
 
 /** What the form holds while the user types: texts, so that half a number survives. */
 export interface HostFormDraft extends HostConnectionDraft, ChosenSettings {

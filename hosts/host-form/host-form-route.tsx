@@ -1,9 +1,9 @@
-import { getHost } from '../../core/hosts/host-store.ts';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
-import { useParameters } from '../../ui/navigation/screen.tsx';
-import { StoredRecordPage } from '../library/stored-record-page.tsx';
+import { getHost } from '#core/hosts/host-store.ts';
+import { StoredRecordPage } from '#hosts/library/stored-record-page.tsx';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useParameters } from '#ui/navigation/screen.tsx';
 import { HostFormScreen } from './host-form-screen.tsx';
 
 /** Adds a host, or edits the one that the parameter names. */

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { flattenHostGroupsToArray, type HostGroup } from '../../core/hosts/host-group-tree.ts';
-import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { HostGroupPickerSheet } from '../groups/host-group-picker-sheet.tsx';
+import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
+import { HostGroupPickerSheet } from '#hosts/groups/host-group-picker-sheet.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 
 interface HostGroupFieldProps {
   groups: readonly HostGroup[];

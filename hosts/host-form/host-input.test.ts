@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Host } from '../../core/hosts/host.ts';
+import type { Host } from '#core/hosts/host.ts';
 import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
 import { canSaveHost, type HostReferences, hostInput } from './host-input.ts';
 

@@ -1,4 +1,4 @@
-import type { Host, HostInput } from '../../core/hosts/host.ts';
+import type { Host, HostInput } from '#core/hosts/host.ts';
 import { environmentText, type HostFormDraft } from './host-form-draft.ts';
 
 /** What a host may refer to. Missing while it still loads. */

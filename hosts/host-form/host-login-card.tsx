@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { InlineField } from '../../ui/controls/inline-field.tsx';
-import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { CredentialPickerSheet } from '../credentials/credential-picker-sheet.tsx';
-import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
+import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
+import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { ChoiceRow } from './choice-row.tsx';
 import type { HostForm } from './use-host-form.ts';
 

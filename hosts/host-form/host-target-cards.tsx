@@ -1,9 +1,9 @@
-import type { Host } from '../../core/hosts/host.ts';
-import { InlineField } from '../../ui/controls/inline-field.tsx';
-import { InlineNumberField } from '../../ui/controls/inline-number-field.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
-import { OptionField } from '../form/option-field.tsx';
+import type { Host } from '#core/hosts/host.ts';
+import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
+import { OptionField } from '#hosts/form/option-field.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { ChoiceRow } from './choice-row.tsx';
 import { withAddress, withProtocol } from './host-form-draft.ts';
 import { isPort } from './host-input.ts';

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp, Trash2 } from 'lucide-react';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { Text } from '../../ui/controls/text.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './jump-host-route-row.module.css';
 
 interface JumpHostRouteRowProps {

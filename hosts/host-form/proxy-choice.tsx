@@ -1,10 +1,10 @@
 import { Fragment } from 'react';
-import type { ListedNetworkProxy } from '../../core/network-proxies/network-proxy-store.ts';
-import { Button } from '../../ui/controls/button.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { HostFormCard, HostFormCardDivider } from '../form/host-form-card.tsx';
-import { HostFormPickerOptionRow } from '../form/host-form-picker-option-row.tsx';
-import { NoteBox } from '../form/note-box.tsx';
+import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
+import { HostFormPickerOptionRow } from '#hosts/form/host-form-picker-option-row.tsx';
+import { NoteBox } from '#hosts/form/note-box.tsx';
+import { Button } from '#ui/controls/button.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 
 interface ProxyChoiceProps {
   proxies: readonly ListedNetworkProxy[];

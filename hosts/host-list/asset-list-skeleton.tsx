@@ -1,6 +1,6 @@
-import { GroupedSection } from '../../ui/controls/card.tsx';
-import { SettingsRowDivider } from '../../ui/controls/settings-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './asset-list-skeleton.module.css';
 
 /** The shape of the list while it loads for the first time. */

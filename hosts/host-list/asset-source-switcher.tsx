@@ -1,5 +1,5 @@
-import { SegmentedButton } from '../../ui/controls/segmented-button.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { SegmentedButton } from '#ui/controls/segmented-button.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import type { AssetSource } from './asset-source.ts';
 import styles from './asset-source-switcher.module.css';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { BastionAssetFacts, BastionAssetNode } from '../../contract/ssh/bastion.ts';
-import type { Host } from '../../core/hosts/host.ts';
-import type { Bastion } from '../bastion.ts';
+import type { BastionAssetFacts, BastionAssetNode } from '#contract/ssh/bastion.ts';
+import type { Host } from '#core/hosts/host.ts';
+import type { Bastion } from '#hosts/bastion.ts';
 import { buildRemoteHostListSections } from './bastion-sections.ts';
 import { searchHostSections } from './host-list-model.ts';
 

@@ -1,6 +1,6 @@
-import type { BastionAssetNode } from '../../contract/ssh/bastion.ts';
-import type { ZorvaneAsset } from '../../session/bastion/zorvane-assets.ts';
-import { type Bastion, isBastionFolder, zorvaneAsset } from '../bastion.ts';
+import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
+import { type Bastion, isBastionFolder, zorvaneAsset } from '#hosts/bastion.ts';
+import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
 import { type HostListItem, type HostListSection, rootSectionId } from './host-list-model.ts';
 
 interface AssetLabels {

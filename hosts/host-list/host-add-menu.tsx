@@ -1,8 +1,8 @@
 import { FolderPlus, Folders, Plus, Server } from 'lucide-react';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { NativeActionMenu } from '../../ui/controls/native-action-menu.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { canOpen, navigation } from '../../ui/navigation/navigation.ts';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { canOpen, navigation } from '#ui/navigation/navigation.ts';
 
 const entries = [
   { path: '/host-form', title: 'actions.add', icon: Server },

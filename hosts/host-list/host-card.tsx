@@ -1,10 +1,10 @@
 import { SquareTerminal } from 'lucide-react';
 import { memo, type ReactNode, useId } from 'react';
-import type { HostSummary } from '../../core/hosts/host-summaries.ts';
-import { classNames } from '../../ui/controls/class-names.ts';
-import { Text } from '../../ui/controls/text.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { HostLogo } from '../logos/host-logo.tsx';
+import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import { HostLogo } from '#hosts/logos/host-logo.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './host-card.module.css';
 import { hostConnectionLabel } from './host-target.ts';
 

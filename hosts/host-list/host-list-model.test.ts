@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Host } from '../../core/hosts/host.ts';
+import type { Host } from '#core/hosts/host.ts';
 import { buildLocalHostSections, searchHostSections } from './host-list-model.ts';
 
 const labels = { ungrouped: 'Ungrouped', unnamedGroup: 'Unnamed group' };

@@ -1,5 +1,5 @@
 import { startTransition, useState } from 'react';
-import { SearchField } from '../../ui/controls/search-field.tsx';
+import { SearchField } from '#ui/controls/search-field.tsx';
 
 interface HostSearchProps {
   placeholder: string;

@@ -1,6 +1,6 @@
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
-import { type OpenSessionOptions, sshSessionManager } from '../../session/session-manager.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { type OpenSessionOptions, sshSessionManager } from '#session/session-manager.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { type HostTarget, targetTerminalProtocol } from './host-target.ts';
 
 // How a host becomes a session on the screen. Whether it connects, and why not, is told there.

@@ -1,6 +1,6 @@
-import type { HostSummary } from '../../core/hosts/host-summaries.ts';
-import type { ZorvaneAsset } from '../../session/bastion/zorvane-assets.ts';
-import type { Bastion } from '../bastion.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { Bastion } from '#hosts/bastion.ts';
+import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
 
 /** What a row of the Hosts tab stands for. */
 export type HostTarget =

@@ -1,5 +1,5 @@
-import type { HostSummary } from '../../core/hosts/host-summaries.ts';
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { type HostTarget, targetTerminalProtocol } from './host-target.ts';
 
 /** Its terminals in any status, newest first. */

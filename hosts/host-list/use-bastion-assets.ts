@@ -1,9 +1,9 @@
 import { useMemo, useRef, useState } from 'react';
-import type { BastionAssetNode } from '../../contract/ssh/bastion.ts';
-import { translateError } from '../../core/errors/translate-error.ts';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { useFocusEffect } from '../../ui/navigation/screen.tsx';
-import { activeBastion, type Bastion } from '../bastion.ts';
+import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { activeBastion, type Bastion } from '#hosts/bastion.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import type { HostAssets } from './asset-source.ts';
 import { buildRemoteHostListSections } from './bastion-sections.ts';
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 
 /** How a user likes a screen on this device. Undefined until it is read; written only when the user changes it. */
 export function useStoredValue<Value>(

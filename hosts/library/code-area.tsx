@@ -1,6 +1,6 @@
 import type { ComponentPropsWithRef } from 'react';
-import { classNames } from '../../ui/controls/class-names.ts';
-import { TextArea } from '../../ui/controls/form-input.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { TextArea } from '#ui/controls/form-input.tsx';
 import styles from './code-area.module.css';
 
 /** A key or a command: lines that must be seen as they are. */

@@ -1,9 +1,9 @@
 import { Folder, FolderPlus } from 'lucide-react';
 import { useState } from 'react';
-import { translateError } from '../../core/errors/translate-error.ts';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
-import { NativeTextPrompt } from '../../ui/controls/native-text-prompt.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryRow } from './library-row.tsx';
 import { PickerSheet } from './picker-sheet.tsx';
 import { RowGroup } from './row-group.tsx';

@@ -1,6 +1,6 @@
 import { Ellipsis, Folder } from 'lucide-react';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { NativeActionMenu, type NativeMenuAction } from '../../ui/controls/native-action-menu.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NativeActionMenu, type NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
 import styles from './group-row.module.css';
 import { LibraryRow } from './library-row.tsx';
 

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
-import { NavigationHeader } from '../../ui/controls/navigation-header.tsx';
-import { PageScroll } from '../../ui/controls/page-scroll.tsx';
-import { Screen } from '../../ui/controls/screen.tsx';
-import { SearchField } from '../../ui/controls/search-field.tsx';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import { NavigationHeader } from '#ui/controls/navigation-header.tsx';
+import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { SearchField } from '#ui/controls/search-field.tsx';
+import { navigation } from '#ui/navigation/navigation.ts';
 
 interface LibraryPageProps {
   title: string;

@@ -1,7 +1,7 @@
 import { Check, ChevronRight } from 'lucide-react';
-import { classNames } from '../../ui/controls/class-names.ts';
-import type { Icon } from '../../ui/controls/icon.ts';
-import { Text } from '../../ui/controls/text.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import type { Icon } from '#ui/controls/icon.ts';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './library-row.module.css';
 
 interface LibraryRowProps {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { FormSheet } from '../../ui/controls/form-sheet.tsx';
-import { PageScroll } from '../../ui/controls/page-scroll.tsx';
-import { SearchField } from '../../ui/controls/search-field.tsx';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { SearchField } from '#ui/controls/search-field.tsx';
 import styles from './picker-sheet.module.css';
 
 interface PickerSheetProps {

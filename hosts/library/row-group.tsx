@@ -1,6 +1,6 @@
 import { Children, Fragment, isValidElement, type ReactNode } from 'react';
-import { GroupedSection } from '../../ui/controls/card.tsx';
-import { SettingsRowDivider } from '../../ui/controls/settings-row.tsx';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 
 /** Rows as one group, with a line between two. */
 export function RowGroup({ children }: { children: ReactNode }) {

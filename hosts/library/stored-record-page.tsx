@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { translateError } from '../../core/errors/translate-error.ts';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
-import { NavigationBar } from '../../ui/controls/navigation-bar.tsx';
-import { PageLoadingState } from '../../ui/controls/page-loading-state.tsx';
-import { Screen } from '../../ui/controls/screen.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 
 interface StoredRecordPageProps<Stored> {
   title: string;

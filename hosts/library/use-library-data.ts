@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
-import { translateError } from '../../core/errors/translate-error.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import {
   subscribeCloudSyncDataApplied,
   subscribeLocalDataChanges,
-} from '../../core/local-data/local-change-events.ts';
-import { useFocusEffect } from '../../ui/navigation/screen.tsx';
+} from '#core/local-data/local-change-events.ts';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
 
 export interface LibraryData<Data> {
   /** Null until the first load has succeeded; a later failure leaves the last good answer. */

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { translateError } from '../../core/errors/translate-error.ts';
-import { useBackCloses } from '../../ui/navigation/screen.tsx';
+import { translateError } from '#core/errors/translate-error.ts';
+import { useBackCloses } from '#ui/navigation/screen.tsx';
 
 /** What a form shows of its saving: whether it runs, and why the last one has failed. */
 export function useSaving() {

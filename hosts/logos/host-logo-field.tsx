@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { EmptyHostLogo } from './empty-host-logo.tsx';
 import { HostLogo } from './host-logo.tsx';
 import styles from './host-logo-field.module.css';

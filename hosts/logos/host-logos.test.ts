@@ -2,11 +2,11 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createHostCore, type OpenHostCore } from '../../host/create-host-core.ts';
-import { connectDirectly } from '../../host/direct-connection.ts';
-import { createPlatform } from '../../platform/host-platform.ts';
-import { withoutPage } from '../../platform/no-page.ts';
-import { installPlatform } from '../../platform/platform.ts';
+import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
+import { connectDirectly } from '#host/direct-connection.ts';
+import { createPlatform } from '#platform/host-platform.ts';
+import { withoutPage } from '#platform/no-page.ts';
+import { installPlatform } from '#platform/platform.ts';
 import { resolveHostLogoSource } from './host-logo-source.ts';
 import {
   listSyncedHostLogoNames,

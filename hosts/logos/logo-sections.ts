@@ -1,4 +1,4 @@
-import type { TextPath } from '../../core/localization/text-key.ts';
+import type { TextPath } from '#core/localization/text-key.ts';
 import { builtinHostLogoOptions, type HostLogoCategory } from './host-logo-catalog.ts';
 
 export interface LogoOption {

@@ -1,7 +1,7 @@
-import type { Unlisten } from '../../contract/listen.ts';
-import { getPrivateStorageDirectory } from '../../core/private-storage.ts';
-import { createSignal } from '../../core/signal.ts';
-import { platform } from '../../platform/platform.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import { getPrivateStorageDirectory } from '#core/private-storage.ts';
+import { createSignal } from '#core/signal.ts';
+import { platform } from '#platform/platform.ts';
 
 // Pictures that users have chosen on other devices. Only sync writes them, and hosts name them "custom/" and the file.
 

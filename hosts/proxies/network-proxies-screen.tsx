@@ -1,20 +1,20 @@
 import { Network, Plus } from 'lucide-react';
-import { i18n } from '../../core/localization/i18n.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import {
   deleteNetworkProxy,
   type ListedNetworkProxy,
   listNetworkProxies,
-} from '../../core/network-proxies/network-proxy-store.ts';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { SwipeableRow } from '../../ui/controls/swipeable-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { askToDelete } from '../library/ask-to-delete.ts';
-import { LibraryContent } from '../library/library-content.tsx';
-import { LibraryPage } from '../library/library-page.tsx';
-import { LibraryRow } from '../library/library-row.tsx';
-import { RowGroup } from '../library/row-group.tsx';
-import { useLibraryData } from '../library/use-library-data.ts';
+} from '#core/network-proxies/network-proxy-store.ts';
+import { askToDelete } from '#hosts/library/ask-to-delete.ts';
+import { LibraryContent } from '#hosts/library/library-content.tsx';
+import { LibraryPage } from '#hosts/library/library-page.tsx';
+import { LibraryRow } from '#hosts/library/library-row.tsx';
+import { RowGroup } from '#hosts/library/row-group.tsx';
+import { useLibraryData } from '#hosts/library/use-library-data.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { NetworkProxySheet } from './network-proxy-sheet.tsx';
 import { useNetworkProxyForm } from './use-network-proxy-form.ts';
 

@@ -1,11 +1,11 @@
 import { useRef, useState } from 'react';
-import { translateError } from '../../core/errors/translate-error.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import {
   getNetworkProxy,
   type ListedNetworkProxy,
   saveNetworkProxy,
-} from '../../core/network-proxies/network-proxy-store.ts';
-import { useSaving } from '../library/use-saving.ts';
+} from '#core/network-proxies/network-proxy-store.ts';
+import { useSaving } from '#hosts/library/use-saving.ts';
 
 export interface NetworkProxyFormValues {
   name: string;

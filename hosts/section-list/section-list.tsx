@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Virtualizer } from 'virtua';
-import { classNames } from '../../ui/controls/class-names.ts';
-import { SectionHeader } from '../../ui/controls/section-header.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
 import type { FoldedSections, Section } from './section.ts';
 import styles from './section-list.module.css';
 

@@ -1,21 +1,21 @@
 import { useState } from 'react';
-import { listSnippetGroups } from '../../core/snippets/snippet-group-store.ts';
-import type { Snippet } from '../../core/snippets/snippet-records.ts';
-import { getSnippet, saveSnippet } from '../../core/snippets/snippet-store.ts';
-import { createVelmoraId } from '../../core/velmora-id.ts';
-import { GroupedSection } from '../../ui/controls/card.tsx';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
-import { FormPage } from '../../ui/controls/form-page.tsx';
-import { InlineField } from '../../ui/controls/inline-field.tsx';
-import { SelectionFieldRow } from '../../ui/controls/selection-field-row.tsx';
-import { SettingsRowDivider } from '../../ui/controls/settings-row.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
-import { useParameters } from '../../ui/navigation/screen.tsx';
-import { CodeArea } from '../library/code-area.tsx';
-import { StoredRecordPage } from '../library/stored-record-page.tsx';
-import { useLibraryData } from '../library/use-library-data.ts';
-import { useSaving } from '../library/use-saving.ts';
+import { listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
+import type { Snippet } from '#core/snippets/snippet-records.ts';
+import { getSnippet, saveSnippet } from '#core/snippets/snippet-store.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+import { CodeArea } from '#hosts/library/code-area.tsx';
+import { StoredRecordPage } from '#hosts/library/stored-record-page.tsx';
+import { useLibraryData } from '#hosts/library/use-library-data.ts';
+import { useSaving } from '#hosts/library/use-saving.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useParameters } from '#ui/navigation/screen.tsx';
 import { SnippetGroupPickerSheet } from './snippet-group-picker-sheet.tsx';
 
 /** Edits the snippet that the parameters name, or adds one. */

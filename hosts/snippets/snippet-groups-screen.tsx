@@ -1,18 +1,18 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { deleteSnippetGroup, listSnippetGroups } from '../../core/snippets/snippet-group-store.ts';
-import type { SnippetGroup } from '../../core/snippets/snippet-records.ts';
-import { listSnippets } from '../../core/snippets/snippet-store.ts';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
-import { askToDelete } from '../library/ask-to-delete.ts';
-import { GroupRow } from '../library/group-row.tsx';
-import { LibraryContent } from '../library/library-content.tsx';
-import { LibraryPage } from '../library/library-page.tsx';
-import { RowGroup } from '../library/row-group.tsx';
-import { useLibraryData } from '../library/use-library-data.ts';
+import { deleteSnippetGroup, listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
+import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
+import { listSnippets } from '#core/snippets/snippet-store.ts';
+import { askToDelete } from '#hosts/library/ask-to-delete.ts';
+import { GroupRow } from '#hosts/library/group-row.tsx';
+import { LibraryContent } from '#hosts/library/library-content.tsx';
+import { LibraryPage } from '#hosts/library/library-page.tsx';
+import { RowGroup } from '#hosts/library/row-group.tsx';
+import { useLibraryData } from '#hosts/library/use-library-data.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 
 const listGroupsWithCounts = async () => {
   const [groups, snippets] = await Promise.all([listSnippetGroups(), listSnippets()]);

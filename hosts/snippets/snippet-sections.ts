@@ -1,4 +1,4 @@
-import type { Snippet, SnippetGroup } from '../../core/snippets/snippet-records.ts';
+import type { Snippet, SnippetGroup } from '#core/snippets/snippet-records.ts';
 
 export interface SnippetSection {
   /** Empty for snippets in no group, and for those whose group is gone. */

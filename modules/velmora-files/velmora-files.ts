@@ -1,7 +1,7 @@
 import { mkdir, open, readdir, rm, stat, unlink } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { PublishedDownload, PublishedUri, VelmoraFilesModule } from '../../contract/velmora-files.ts';
+import type { PublishedDownload, PublishedUri, VelmoraFilesModule } from '#contract/velmora-files.ts';
 import { mediaTypeOf } from './media-type.ts';
 import { findSystemOpener } from './system-opener.ts';
 import { isDraft, moveWhole } from './whole-file.ts';

@@ -1,4 +1,4 @@
-import type { Listenable, Unlisten } from '../../contract/listen.ts';
+import type { Listenable, Unlisten } from '#contract/listen.ts';
 
 export interface EventChannels<Events> extends Listenable<Events> {
   emit<Name extends keyof Events>(name: Name, event: Events[Name]): void;

@@ -2,8 +2,8 @@ import { execFile as execFileWithCallback } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { ConnectResult } from '../../contract/ssh/session.ts';
-import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
+import type { ConnectResult } from '#contract/ssh/session.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, labHost } from './lab-session.ts';
 import { startScriptedServer } from './scripted-server.ts';
 

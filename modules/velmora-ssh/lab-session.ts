@@ -1,8 +1,8 @@
 // For tests: connects to the lab's servers and remembers what the engine reports.
 
 import { fileURLToPath } from 'node:url';
-import type { PasswordLogin, SessionMarks, SSHHostConnection } from '../../contract/ssh/connection.ts';
-import type { SessionEvents } from '../../contract/ssh/session.ts';
+import type { PasswordLogin, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
+import type { SessionEvents } from '#contract/ssh/session.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from './velmora-ssh.ts';
 
 export type HostConfig = SSHHostConnection & SessionMarks;

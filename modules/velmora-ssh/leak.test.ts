@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, test, vi } from 'vitest';
-import { labWorksHere, openLab } from '../../lab/lab.ts';
+import { labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig } from './lab-session.ts';
 
 test.skipIf(!labWorksHere)('200 connects leave nothing behind', { timeout: 120_000 }, async () => {

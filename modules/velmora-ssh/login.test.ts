@@ -2,7 +2,7 @@ import { createPrivateKey } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import ssh2, { type ParsedKey } from 'ssh2';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
 import { newKey } from './scripted-server.ts';
 

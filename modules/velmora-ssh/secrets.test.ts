@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { ProxyServer } from '../../contract/ssh/connection.ts';
-import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
+import type { ProxyServer } from '#contract/ssh/connection.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
 import { askFor, startScriptedServer } from './scripted-server.ts';
 

@@ -1,5 +1,5 @@
-import type { SessionMarks, SSHConnectionConfig } from '../../contract/ssh/connection.ts';
-import type { SessionCalls, SessionEvents } from '../../contract/ssh/session.ts';
+import type { SessionMarks, SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import type { SessionCalls, SessionEvents } from '#contract/ssh/session.ts';
 import { openBastionSession } from './bastion/bastion-session.ts';
 import { createChallenges } from './challenges.ts';
 import type { Attempt } from './connection/attempt.ts';

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { outputCredit, type SessionClosed } from '../../contract/ssh/session.ts';
-import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
+import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
 
 const { engine, events, open, shows, output, closed } = createLabEngine();

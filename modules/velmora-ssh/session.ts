@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { failureWords } from '../../contract/failure.ts';
-import type { TerminalEncoding } from '../../contract/ssh/connection.ts';
-import type { SessionClosed, SessionEvents } from '../../contract/ssh/session.ts';
-import type { TerminalSize } from '../../contract/terminal-size.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { SessionClosed, SessionEvents } from '#contract/ssh/session.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
 import type { Connection } from './connection/connection.ts';
 import type { EventChannels } from './event-channels.ts';
 import { createTerminal, type Terminal, type TerminalOptions } from './terminal/terminal.ts';

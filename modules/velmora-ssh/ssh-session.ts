@@ -1,5 +1,5 @@
-import type { BackspaceMode, SessionMarks, SSHHostConnection } from '../../contract/ssh/connection.ts';
-import type { SessionEvents, SessionLatency } from '../../contract/ssh/session.ts';
+import type { BackspaceMode, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
+import type { SessionEvents, SessionLatency } from '#contract/ssh/session.ts';
 import type { Attempt } from './connection/attempt.ts';
 import { plainFailure } from './connection/connect-failure.ts';
 import { type Connection, openConnection } from './connection/connection.ts';

@@ -1,4 +1,4 @@
-import type { TelnetConnection } from '../../contract/ssh/connection.ts';
+import type { TelnetConnection } from '#contract/ssh/connection.ts';
 import type { Attempt } from './connection/attempt.ts';
 import { closeAll, openHops } from './connection/connection.ts';
 import { startDeadline } from './connection/deadline.ts';

@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
-import type { DirectionGesture } from '../../contract/terminal-view.ts';
+import type { DirectionGesture } from '#contract/terminal-view.ts';
 
 export type Direction = NonNullable<DirectionGesture['direction']>;
 

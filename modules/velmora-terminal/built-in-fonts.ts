@@ -1,4 +1,4 @@
-import type { TerminalFontId } from '../../contract/terminal-view.ts';
+import type { TerminalFontId } from '#contract/terminal-view.ts';
 
 interface BuiltInFont {
   /** In CSS. */

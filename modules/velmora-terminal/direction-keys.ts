@@ -1,4 +1,4 @@
-import type { DirectionGesture } from '../../contract/terminal-view.ts';
+import type { DirectionGesture } from '#contract/terminal-view.ts';
 import type { Direction } from './arrow-key.ts';
 
 interface Point {

@@ -1,4 +1,4 @@
-import type { TerminalFontId } from '../../contract/terminal-view.ts';
+import type { TerminalFontId } from '#contract/terminal-view.ts';
 import { builtInFonts } from './built-in-fonts.ts';
 
 /** For the terminal's options. An imported font is known to the page under its id. */

@@ -1,4 +1,4 @@
-import type { Unlisten } from '../../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 
 const backspace = '\x7f';
 

@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
-import type { TerminalViewEvents } from '../../contract/terminal-view.ts';
+import type { TerminalViewEvents } from '#contract/terminal-view.ts';
 import { arrowKey } from './arrow-key.ts';
 import { DirectionKeys } from './direction-keys.ts';
 import { FingerScrolling } from './finger-scrolling.ts';

@@ -2,13 +2,13 @@ import '@xterm/xterm/css/xterm.css';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';
-import { smallestTerminalSize } from '../../contract/terminal-size.ts';
+import { smallestTerminalSize } from '#contract/terminal-size.ts';
 import {
   type TerminalViewCommands,
   type TerminalViewEvents,
   type TerminalViewProperties,
   terminalFontSize,
-} from '../../contract/terminal-view.ts';
+} from '#contract/terminal-view.ts';
 import { followCornerText } from './corner-text.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
 import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';

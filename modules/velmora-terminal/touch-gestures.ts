@@ -1,4 +1,4 @@
-import type { Unlisten } from '../../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 
 /** What fingers can do with a terminal. */
 export interface TouchActions {

@@ -1,5 +1,5 @@
 import type { IDisposable, Terminal } from '@xterm/xterm';
-import type { TerminalSelection } from '../../contract/terminal-view.ts';
+import type { TerminalSelection } from '#contract/terminal-view.ts';
 import { type CellIndex, cellAt, pointOf, wordAt } from './terminal-cells.ts';
 import styles from './touch-selection.module.css';
 

@@ -1,4 +1,4 @@
-import type { VelmoraUpdaterModule } from '../../contract/velmora-updater.ts';
+import type { VelmoraUpdaterModule } from '#contract/velmora-updater.ts';
 
 /** Whoever installed the host updates it too, so the rest of the module, which installs packages, is not offered. */
 export function createVelmoraUpdater(build: {

@@ -1,4 +1,4 @@
-import { frameHeaderSize, type frameKind } from '../../contract/link.ts';
+import { frameHeaderSize, type frameKind } from '#contract/link.ts';
 
 export type FrameKind = (typeof frameKind)[keyof typeof frameKind];
 

@@ -1,4 +1,4 @@
-import type { HostFacts } from '../../contract/platform/device.ts';
+import type { HostFacts } from '#contract/platform/device.ts';
 
 /** The facts that differ; null when none does. */
 export function changedFacts(known: HostFacts, current: Partial<HostFacts>): Partial<HostFacts> | null {

@@ -1,8 +1,8 @@
-import { failureWords } from '../../contract/failure.ts';
-import { closeCode, type Hello, linkVersion, type Welcome } from '../../contract/link.ts';
-import type { Observed } from '../../contract/listen.ts';
-import type { HostConnection } from '../host-connection.ts';
-import { createObserved } from '../observed.ts';
+import { failureWords } from '#contract/failure.ts';
+import { closeCode, type Hello, linkVersion, type Welcome } from '#contract/link.ts';
+import type { Observed } from '#contract/listen.ts';
+import type { HostConnection } from '#platform/host-connection.ts';
+import { createObserved } from '#platform/observed.ts';
 import { RemoteHost } from './remote-host.ts';
 
 export type LinkState =

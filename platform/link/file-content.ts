@@ -1,4 +1,4 @@
-import { type BytesReference, framePayloadLimit } from '../../contract/link.ts';
+import { type BytesReference, framePayloadLimit } from '#contract/link.ts';
 
 /** Bytes that travel in frames of their own, ahead of the message that they belong to. */
 export interface FileContent {

@@ -1,5 +1,5 @@
-import type { Failure } from '../../contract/failure.ts';
-import type { LinkError } from '../../contract/link.ts';
+import type { Failure } from '#contract/failure.ts';
+import type { LinkError } from '#contract/link.ts';
 
 const deepestCause = 6;
 

@@ -1,4 +1,4 @@
-import { frameKind, framePayloadLimit, type Numbered, type Received } from '../../contract/link.ts';
+import { frameKind, framePayloadLimit, type Numbered, type Received } from '#contract/link.ts';
 import { createFrame, type Frame, numberFrame, readFrame } from './binary-frame.ts';
 import { ArrivedFiles, type FileContent } from './file-content.ts';
 

@@ -1,10 +1,10 @@
-import type { HostServiceEvents, HostServices } from '../../contract/host-services.ts';
-import type { HostMessage, Numbered, PageMessage } from '../../contract/link.ts';
-import type { Unlisten } from '../../contract/listen.ts';
-import type { HostFacts } from '../../contract/platform/device.ts';
-import type { DeepLink } from '../../contract/platform/web.ts';
-import type { HostConnection } from '../host-connection.ts';
-import { createObserved } from '../observed.ts';
+import type { HostServiceEvents, HostServices } from '#contract/host-services.ts';
+import type { HostMessage, Numbered, PageMessage } from '#contract/link.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import type { HostFacts } from '#contract/platform/device.ts';
+import type { DeepLink } from '#contract/platform/web.ts';
+import type { HostConnection } from '#platform/host-connection.ts';
+import { createObserved } from '#platform/observed.ts';
 import type { Frame } from './binary-frame.ts';
 import { changedFacts } from './changed-facts.ts';
 import { detachFiles } from './file-content.ts';

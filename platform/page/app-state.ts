@@ -1,5 +1,5 @@
-import type { Platform } from '../../contract/platform.ts';
-import { createObserved } from '../observed.ts';
+import type { Platform } from '#contract/platform.ts';
+import { createObserved } from '#platform/observed.ts';
 
 export function observeAppState(): Platform['appState'] {
   const current = () => (document.visibilityState === 'visible' ? 'active' : 'background');

@@ -1,4 +1,4 @@
-import type { DeviceServices } from '../device-services.ts';
+import type { DeviceServices } from '#platform/device-services.ts';
 import { observeAppState } from './app-state.ts';
 import { browserClipboard } from './clipboard.ts';
 import { createFontRegistry } from './font-registry.ts';

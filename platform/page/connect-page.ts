@@ -1,5 +1,5 @@
-import { pageKeyName } from '../../contract/host-addresses.ts';
-import { connectToHost, type LinkedHost } from '../link/connect-to-host.ts';
+import { pageKeyName } from '#contract/host-addresses.ts';
+import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
 import { linkAddress } from './host-address.ts';
 
 const reloadedAtName = 'velmora-reloaded-at';

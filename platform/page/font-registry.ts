@@ -1,4 +1,4 @@
-import type { FontRegistry } from '../../contract/platform.ts';
+import type { FontRegistry } from '#contract/platform.ts';
 import { fileAddress } from './host-address.ts';
 
 export function createFontRegistry(): FontRegistry {

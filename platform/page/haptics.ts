@@ -1,4 +1,4 @@
-import type { Haptics } from '../../contract/platform.ts';
+import type { Haptics } from '#contract/platform.ts';
 
 export const browserHaptics: Haptics = {
   keyTap() {

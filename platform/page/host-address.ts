@@ -1,4 +1,4 @@
-import { hostAddress, pageKeyName } from '../../contract/host-addresses.ts';
+import { hostAddress, pageKeyName } from '#contract/host-addresses.ts';
 
 const withKey = (path: string, parameters: Record<string, string> = {}): URL => {
   const url = new URL(path, location.origin);

@@ -1,5 +1,5 @@
-import type { Keyboard, KeyboardFrame } from '../../contract/platform.ts';
-import { createObserved } from '../observed.ts';
+import type { Keyboard, KeyboardFrame } from '#contract/platform.ts';
+import { createObserved } from '#platform/observed.ts';
 
 /** The keyboard slides in over many small steps. */
 const restAfter = 120;

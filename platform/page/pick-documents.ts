@@ -1,5 +1,5 @@
-import type { PickedDocument, Pickers } from '../../contract/platform/files.ts';
-import { platform } from '../platform.ts';
+import type { PickedDocument, Pickers } from '#contract/platform/files.ts';
+import { platform } from '#platform/platform.ts';
 
 /** Large files go to the host piece by piece. */
 const pieceSize = 4_194_304;

@@ -1,4 +1,4 @@
-import type { Share } from '../../contract/platform.ts';
+import type { Share } from '#contract/platform.ts';
 import { fileAddress } from './host-address.ts';
 
 /** The system's share sheet. Where there is none, as on most desktops, the browser saves a file instead. */

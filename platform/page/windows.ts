@@ -1,4 +1,4 @@
-import type { InAppBrowser } from '../../contract/platform/web.ts';
+import type { InAppBrowser } from '#contract/platform/web.ts';
 
 /** Asks the user with a button: a browser opens a window only soon after a tap. False: the user doesn't want it. */
 export type AskToOpen = (url: string) => Promise<boolean>;

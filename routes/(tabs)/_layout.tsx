@@ -1,3 +1,3 @@
-import { AppTabs } from '../../ui/navigation/app-tabs.tsx';
+import { AppTabs } from '#ui/navigation/app-tabs.tsx';
 
 export const TabsLayout = () => <AppTabs />;

@@ -1,1 +1,1 @@
-export { HostsScreen as default } from '../../hosts/host-list/hosts-screen.tsx';
+export { HostsScreen as default } from '#hosts/host-list/hosts-screen.tsx';

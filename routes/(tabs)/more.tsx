@@ -1,1 +1,1 @@
-export { MoreScreen as default } from '../../ui/more/more-screen.tsx';
+export { MoreScreen as default } from '#ui/more/more-screen.tsx';

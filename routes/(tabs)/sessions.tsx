@@ -1,1 +1,1 @@
-export { SessionsScreen as default } from '../../terminal/sessions/sessions-screen.tsx';
+export { SessionsScreen as default } from '#terminal/sessions/sessions-screen.tsx';

@@ -1,4 +1,4 @@
-import type { SessionPurpose } from '../../contract/ssh/connection.ts';
+import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import { loadZorvaneSSHAssets, type ZorvaneAsset } from './zorvane-assets.ts';
 import { buildZorvaneSSHConnections, zorvaneAssetHost } from './zorvane-connections.ts';
 import { getActiveZorvaneProfile, getZorvaneProfileLabel } from './zorvane-profile.ts';

@@ -1,5 +1,5 @@
-import { AppError } from '../../core/errors/app-error.ts';
-import { readTrimmedText } from '../../core/record-reader.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { readTrimmedText } from '#core/record-reader.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import {
   authorizeInBrowser,

@@ -1,7 +1,7 @@
-import type { BastionAssetFacts, BastionAssetNode } from '../../contract/ssh/bastion.ts';
-import { AppError } from '../../core/errors/app-error.ts';
-import { isPlainRecord } from '../../core/plain-record.ts';
-import { readList, readText, readTrimmedText, recordReader } from '../../core/record-reader.ts';
+import type { BastionAssetFacts, BastionAssetNode } from '#contract/ssh/bastion.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import { getActiveZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
 import { getZorvaneSettings } from './zorvane-settings.ts';

@@ -1,5 +1,5 @@
-import { AppError } from '../../core/errors/app-error.ts';
-import { platform } from '../../platform/platform.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { platform } from '#platform/platform.ts';
 
 /** The user approves something at an instance, in the browser. */
 export interface ZorvaneAuthorization {

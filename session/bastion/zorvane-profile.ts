@@ -1,6 +1,6 @@
-import type { HTTPHeader, ProxyType } from '../../contract/ssh/connection.ts';
-import { isPlainRecord } from '../../core/plain-record.ts';
-import { readList, readText, readTrimmedText, recordReader } from '../../core/record-reader.ts';
+import type { HTTPHeader, ProxyType } from '#contract/ssh/connection.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 
 export interface ZorvaneSettings {
   /** Empty when there are no profiles. */

@@ -1,4 +1,4 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { ZorvaneProfile, ZorvaneSettings } from './zorvane-profile.ts';
 
 // The settings are stored with empty secrets. Those of a profile are sealed together, as one text.

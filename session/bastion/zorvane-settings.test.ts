@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { Database } from '../../contract/platform/database.ts';
-import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
-import { subscribeLocalDataChanges } from '../../core/local-data/local-change-events.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { getZorvaneProfileLabel, normalizeZorvaneProfile } from './zorvane-profile.ts';
 import {
   getZorvaneSettings,

@@ -1,11 +1,11 @@
-import type { Database, DatabaseHandle } from '../../contract/platform/database.ts';
-import { setJSONValue } from '../../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
-import { reportError } from '../../core/errors/report-error.ts';
-import { markCloudSyncLocalDirty } from '../../core/local-data/local-change-events.ts';
-import { localDataMutation } from '../../core/local-data/local-data-queue.ts';
-import { readSharedSettings, sharedSettingsKey } from '../../core/local-data/shared-settings.ts';
-import { isPlainRecord } from '../../core/plain-record.ts';
+import type { Database, DatabaseHandle } from '#contract/platform/database.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
 import { normalizeZorvaneSettings, type ZorvaneSettings } from './zorvane-profile.ts';
 import {
   deleteZorvaneSecrets,

@@ -1,7 +1,7 @@
-import type { BastionSnippet } from '../../contract/ssh/bastion.ts';
-import { AppError } from '../../core/errors/app-error.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { readText, readTrimmedText, recordReader } from '../../core/record-reader.ts';
+import type { BastionSnippet } from '#contract/ssh/bastion.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import { requireAccess } from './zorvane-assets.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';

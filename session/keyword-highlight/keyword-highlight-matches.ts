@@ -1,5 +1,5 @@
-import { AppError } from '../../core/errors/app-error.ts';
-import { translateError } from '../../core/errors/translate-error.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import {
   normalizeTerminalKeywordHighlightColor,
   type TerminalKeywordHighlightRule,

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { i18n } from '../../core/localization/i18n.ts';
-import { startTestDatabase } from '../../host/database/test-database.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { startTestDatabase } from '#host/database/test-database.ts';
 import {
   getTerminalPreferences,
   saveTerminalPreferences,
-} from '../terminal-preferences/terminal-preferences.ts';
+} from '#session/terminal-preferences/terminal-preferences.ts';
 import { OutputHighlighter } from './output-highlighter.ts';
 import { switchOffCostlyRule } from './switch-off-costly-rule.ts';
 

@@ -1,6 +1,6 @@
-import { i18n } from '../../core/localization/i18n.ts';
-import { platform } from '../../platform/platform.ts';
-import { updateTerminalPreferences } from '../terminal-preferences/terminal-preferences.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
+import { updateTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import type { TerminalKeywordHighlightRule } from './keyword-highlight-settings.ts';
 
 /** Tells the user, once for all terminals. */

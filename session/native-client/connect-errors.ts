@@ -1,9 +1,4 @@
-import type {
-  ChangedHostKey,
-  ConnectError,
-  FailedLogin,
-  LoginErrorCode,
-} from '../../contract/ssh/session.ts';
+import type { ChangedHostKey, ConnectError, FailedLogin, LoginErrorCode } from '#contract/ssh/session.ts';
 
 export type SSHHostKeyDetails = ChangedHostKey & { code: 'ssh_host_key_unknown' | 'ssh_host_key_changed' };
 

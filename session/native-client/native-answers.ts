@@ -1,18 +1,18 @@
-import type { JSONText } from '../../contract/json-text.ts';
-import type { DockerOverview } from '../../contract/ssh/docker.ts';
-import type { PortForwardRuntime, PortForwardStatus } from '../../contract/ssh/port-forwards.ts';
-import type { ProcessDetail, ProcessOverview } from '../../contract/ssh/processes.ts';
-import type { SFTPDirectoryListing, SFTPEntry } from '../../contract/ssh/sftp.ts';
+import type { JSONText } from '#contract/json-text.ts';
+import type { DockerOverview } from '#contract/ssh/docker.ts';
+import type { PortForwardRuntime, PortForwardStatus } from '#contract/ssh/port-forwards.ts';
+import type { ProcessDetail, ProcessOverview } from '#contract/ssh/processes.ts';
+import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
 import type {
   SystemdFollowLogsCommand,
   SystemdOverview,
   SystemdServiceDetail,
   SystemdServiceLogs,
-} from '../../contract/ssh/systemd.ts';
-import type { TmuxSession, TmuxSessionList } from '../../contract/ssh/tmux.ts';
-import type { ServerToolActionResult } from '../../contract/ssh/tool-result.ts';
-import { isPlainRecord } from '../../core/plain-record.ts';
-import { readCount, readList, readOptionalText, readText, recordReader } from '../../core/record-reader.ts';
+} from '#contract/ssh/systemd.ts';
+import type { TmuxSession, TmuxSessionList } from '#contract/ssh/tmux.ts';
+import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { readCount, readList, readOptionalText, readText, recordReader } from '#core/record-reader.ts';
 
 // One parser for each kind of answer. An answer without what makes it one is refused; whatever else is missing gets a
 // value that the screens can show.

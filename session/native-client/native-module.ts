@@ -1,5 +1,5 @@
-import type { VelmoraSSHModule } from '../../contract/velmora-ssh.ts';
-import { platform } from '../../platform/platform.ts';
+import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
+import { platform } from '#platform/platform.ts';
 
 /** The build came without the native module: nothing can connect. */
 export class NativeSSHUnavailableError extends Error {

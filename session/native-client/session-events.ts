@@ -1,5 +1,5 @@
-import type { Unlisten } from '../../contract/listen.ts';
-import type { SessionClosed, SessionOutput } from '../../contract/ssh/session.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import type { SessionClosed, SessionOutput } from '#contract/ssh/session.ts';
 
 export type NativeSessionEvent = SessionOutput | SessionClosed;
 

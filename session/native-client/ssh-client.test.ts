@@ -1,9 +1,9 @@
 import { inspect } from 'node:util';
 import { expect, test, vi } from 'vitest';
-import type { Platform } from '../../contract/platform.ts';
-import type { SSHHostConnection } from '../../contract/ssh/connection.ts';
-import type { ConnectError } from '../../contract/ssh/session.ts';
-import { installPlatform } from '../../platform/platform.ts';
+import type { Platform } from '#contract/platform.ts';
+import type { SSHHostConnection } from '#contract/ssh/connection.ts';
+import type { ConnectError } from '#contract/ssh/session.ts';
+import { installPlatform } from '#platform/platform.ts';
 import { NativeSSHClient } from './ssh-client.ts';
 
 const secrets = {

@@ -1,7 +1,7 @@
-import type { Unlisten } from '../../contract/listen.ts';
-import type { SessionMarks, SSHConnectionConfig } from '../../contract/ssh/connection.ts';
-import type { NativeSession, Questions, SessionLatency } from '../../contract/ssh/session.ts';
-import type { VelmoraSSHModule } from '../../contract/velmora-ssh.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import type { SessionMarks, SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import type { NativeSession, Questions, SessionLatency } from '#contract/ssh/session.ts';
+import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { connectionError } from './connect-errors.ts';
 import { getVelmoraNativeModule } from './native-module.ts';
 import { type NativeSessionEvent, SessionEvents } from './session-events.ts';

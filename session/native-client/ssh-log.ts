@@ -1,4 +1,4 @@
-import type { SSHConnectionConfig } from '../../contract/ssh/connection.ts';
+import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 
 export function logSSH(event: string, value?: unknown): void {
   if (value === undefined) console.info(`[VelmoraSSH] ${event}`);

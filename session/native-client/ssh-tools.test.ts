@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { Platform } from '../../contract/platform.ts';
-import type { PortForwardRuntime } from '../../contract/ssh/port-forwards.ts';
-import { type Lab, labWorksHere, openLab } from '../../lab/lab.ts';
-import { createLabEngine } from '../../modules/velmora-ssh/lab-session.ts';
-import { installPlatform } from '../../platform/platform.ts';
+import type { Platform } from '#contract/platform.ts';
+import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
+import { installPlatform } from '#platform/platform.ts';
 import { sshTools, subscribePortForwards } from './ssh-tools.ts';
 
 const useModule = (module: object | null) =>

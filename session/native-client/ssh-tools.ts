@@ -1,14 +1,10 @@
-import type { Unlisten } from '../../contract/listen.ts';
-import type { DockerCalls } from '../../contract/ssh/docker.ts';
-import type {
-  PortForwardCalls,
-  PortForwardConfig,
-  PortForwardRuntime,
-} from '../../contract/ssh/port-forwards.ts';
-import type { ProcessCalls } from '../../contract/ssh/processes.ts';
-import type { SFTPCalls, SFTPTransferProgress } from '../../contract/ssh/sftp.ts';
-import type { SystemdCalls } from '../../contract/ssh/systemd.ts';
-import type { TmuxCalls } from '../../contract/ssh/tmux.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import type { DockerCalls } from '#contract/ssh/docker.ts';
+import type { PortForwardCalls, PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import type { ProcessCalls } from '#contract/ssh/processes.ts';
+import type { SFTPCalls, SFTPTransferProgress } from '#contract/ssh/sftp.ts';
+import type { SystemdCalls } from '#contract/ssh/systemd.ts';
+import type { TmuxCalls } from '#contract/ssh/tmux.ts';
 import {
   parseDockerOverview,
   parsePortForwardInfo,

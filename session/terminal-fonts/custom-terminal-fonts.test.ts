@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createHostCore, type OpenHostCore } from '../../host/create-host-core.ts';
-import { connectDirectly } from '../../host/direct-connection.ts';
-import { readSampleFont, withUnequalWidths } from '../../modules/velmora-ssh/fonts/sample-font.ts';
-import { createPlatform } from '../../platform/host-platform.ts';
-import { withoutPage } from '../../platform/no-page.ts';
-import { installPlatform, platform } from '../../platform/platform.ts';
-import { saveTerminalPreferences } from '../terminal-preferences/terminal-preferences.ts';
-import { terminalThemeSettings } from '../terminal-preferences/terminal-theme-settings.ts';
+import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
+import { connectDirectly } from '#host/direct-connection.ts';
+import { readSampleFont, withUnequalWidths } from '#modules/velmora-ssh/fonts/sample-font.ts';
+import { createPlatform } from '#platform/host-platform.ts';
+import { withoutPage } from '#platform/no-page.ts';
+import { installPlatform, platform } from '#platform/platform.ts';
+import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
 import {
   deleteCustomTerminalFont,
   importCustomTerminalFont,

@@ -1,13 +1,13 @@
-import type { DatabaseHandle } from '../../contract/platform/database.ts';
-import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
-import { AppError } from '../../core/errors/app-error.ts';
-import { localDataMutation } from '../../core/local-data/local-data-queue.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { isPlainRecord } from '../../core/plain-record.ts';
-import { getPrivateStorageDirectory } from '../../core/private-storage.ts';
-import { createSignal } from '../../core/signal.ts';
-import { platform } from '../../platform/platform.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { getPrivateStorageDirectory } from '#core/private-storage.ts';
+import { createSignal } from '#core/signal.ts';
+import { platform } from '#platform/platform.ts';
 import { inspectTerminalFont } from './inspect-terminal-font.ts';
 import { CUSTOM_TERMINAL_FONT_PREFIX, isCustomTerminalFontFamily } from './terminal-font-options.ts';
 

@@ -1,5 +1,5 @@
-import type { XtermTheme } from '../../contract/terminal-view.ts';
-import { defaultTerminalTheme } from '../default-terminal-theme.ts';
+import type { XtermTheme } from '#contract/terminal-view.ts';
+import { defaultTerminalTheme } from '#session/default-terminal-theme.ts';
 import type { TerminalThemePreset } from './terminal-theme.ts';
 
 /** In the order of the settings' list. */

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
-import { subscribeLocalDataChanges } from '../../core/local-data/local-change-events.ts';
-import { startTestDatabase, type TestDatabase } from '../../host/database/test-database.ts';
-import { defaultTerminalTheme } from '../default-terminal-theme.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { defaultTerminalTheme } from '#session/default-terminal-theme.ts';
 import {
   defaultTerminalPreferences,
   getTerminalPreferences,

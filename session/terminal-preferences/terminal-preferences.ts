@@ -1,17 +1,17 @@
-import { type TerminalFontId, terminalFontSize } from '../../contract/terminal-view.ts';
-import { setJSONValue } from '../../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '../../core/local-data/local-change-events.ts';
-import { localDataMutation } from '../../core/local-data/local-data-queue.ts';
-import { readSharedSettings, sharedSettingsKey } from '../../core/local-data/shared-settings.ts';
-import { asPlainRecord } from '../../core/plain-record.ts';
-import { readText, readTrimmedText, recordReader } from '../../core/record-reader.ts';
-import { createSignal } from '../../core/signal.ts';
+import { type TerminalFontId, terminalFontSize } from '#contract/terminal-view.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
+import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
+import { readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
+import { createSignal } from '#core/signal.ts';
 import {
   normalizeTerminalKeywordHighlightSettings,
   type TerminalKeywordHighlightSettings,
-} from '../keyword-highlight/keyword-highlight-settings.ts';
-import { normalizeTerminalFontFamily } from '../terminal-fonts/terminal-font-options.ts';
+} from '#session/keyword-highlight/keyword-highlight-settings.ts';
+import { normalizeTerminalFontFamily } from '#session/terminal-fonts/terminal-font-options.ts';
 
 /** Those without a comment of their own are used here; "other clients" have more of a desktop. */
 export interface TerminalPreferences {

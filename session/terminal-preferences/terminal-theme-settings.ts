@@ -1,14 +1,14 @@
-import type { Unlisten } from '../../contract/listen.ts';
-import { reportError } from '../../core/errors/report-error.ts';
-import { subscribeCloudSyncDataApplied } from '../../core/local-data/local-change-events.ts';
-import { createSignal } from '../../core/signal.ts';
-import { platform } from '../../platform/platform.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
+import { createSignal } from '#core/signal.ts';
+import { platform } from '#platform/platform.ts';
 import {
   type CustomTerminalFont,
   listCustomTerminalFonts,
   subscribeCustomTerminalFontChanges,
-} from '../terminal-fonts/custom-terminal-fonts.ts';
-import { isCustomTerminalFontFamily } from '../terminal-fonts/terminal-font-options.ts';
+} from '#session/terminal-fonts/custom-terminal-fonts.ts';
+import { isCustomTerminalFontFamily } from '#session/terminal-fonts/terminal-font-options.ts';
 import { builtInTerminalThemes } from './built-in-terminal-themes.ts';
 import {
   defaultTerminalPreferences,

@@ -1,7 +1,7 @@
-import type { XtermTheme } from '../../contract/terminal-view.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
-import { asPlainRecord } from '../../core/plain-record.ts';
-import { defaultTerminalTheme } from '../default-terminal-theme.ts';
+import type { XtermTheme } from '#contract/terminal-view.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
+import { defaultTerminalTheme } from '#session/default-terminal-theme.ts';
 import { builtInTerminalThemes } from './built-in-terminal-themes.ts';
 
 export interface TerminalThemePreset {

@@ -1,4 +1,4 @@
-import { confirmExternalLink } from '../../ui/external-pages/confirm-external-link.ts';
+import { confirmExternalLink } from '#ui/external-pages/confirm-external-link.ts';
 import styles from './linked-text.module.css';
 import { splitLinks } from './split-links.ts';
 

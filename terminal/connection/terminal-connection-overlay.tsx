@@ -1,11 +1,11 @@
 import { ChevronLeft, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { HostLogo } from '../../hosts/logos/host-logo.tsx';
-import { Button } from '../../ui/controls/button.tsx';
-import { classNames } from '../../ui/controls/class-names.ts';
-import { Spinner } from '../../ui/controls/spinner.tsx';
-import { Text } from '../../ui/controls/text.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { HostLogo } from '#hosts/logos/host-logo.tsx';
+import { Button } from '#ui/controls/button.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { Spinner } from '#ui/controls/spinner.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { LinkedText } from './linked-text.tsx';
 import styles from './terminal-connection-overlay.module.css';
 import { TerminalDebugLog } from './terminal-debug-log.tsx';

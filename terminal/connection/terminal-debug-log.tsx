@@ -1,10 +1,10 @@
 import { type CSSProperties, useState } from 'react';
-import { AppPageSheet } from '../../ui/controls/app-page-sheet.tsx';
-import { AppSheetScrollView } from '../../ui/controls/app-sheet.tsx';
-import { Button } from '../../ui/controls/button.tsx';
-import { NavigationBar } from '../../ui/controls/navigation-bar.tsx';
-import { Text } from '../../ui/controls/text.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
+import { AppSheetScrollView } from '#ui/controls/app-sheet.tsx';
+import { Button } from '#ui/controls/button.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { LinkedText } from './linked-text.tsx';
 import styles from './terminal-debug-log.module.css';
 

@@ -1,12 +1,12 @@
 import { Fingerprint, ShieldAlert } from 'lucide-react';
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
-import type { SSHHostKeyDetails } from '../../session/native-client/connect-errors.ts';
-import { sshSessionManager } from '../../session/session-manager.ts';
-import { AppSheetScrollView } from '../../ui/controls/app-sheet.tsx';
-import { Button } from '../../ui/controls/button.tsx';
-import { classNames } from '../../ui/controls/class-names.ts';
-import { Text } from '../../ui/controls/text.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
+import type { SSHHostKeyDetails } from '#session/native-client/connect-errors.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { AppSheetScrollView } from '#ui/controls/app-sheet.tsx';
+import { Button } from '#ui/controls/button.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './terminal-question.module.css';
 
 interface TerminalHostKeyPanelProps {

@@ -1,6 +1,6 @@
-import type { SessionLatency } from '../../session/managed-session.ts';
-import { classNames } from '../../ui/controls/class-names.ts';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import type { SessionLatency } from '#session/managed-session.ts';
+import { classNames } from '#ui/controls/class-names.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './terminal-latency-indicator.module.css';
 
 interface TerminalLatencyIndicatorProps {

@@ -1,5 +1,5 @@
-import type { Host } from '../../core/hosts/host.ts';
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
+import type { Host } from '#core/hosts/host.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
 
 export type TerminalConnectionState =
   'missing-host' | 'host-key-changed' | 'host-key-unknown' | ManagedSSHSession['status'];

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
-import { sshSessionManager } from '../../session/session-manager.ts';
-import { navigation } from '../../ui/navigation/navigation.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 
 /**
  * Leads on when the session ends before the user's eyes: to another terminal, else away. A lost connection stays on the

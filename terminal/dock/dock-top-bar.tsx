@@ -1,9 +1,9 @@
 import { ChevronLeft, FolderOpen, LayoutGrid } from 'lucide-react';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import { canOpen, navigation } from '../../ui/navigation/navigation.ts';
-import type { TerminalSessionController } from '../connection/terminal-session-controller.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
-import { ToolbarButton } from '../keys/toolbar-button.tsx';
+import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { ToolbarButton } from '#terminal/keys/toolbar-button.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { canOpen, navigation } from '#ui/navigation/navigation.ts';
 import styles from './dock-top-bar.module.css';
 import { SessionChips } from './session-chips.tsx';
 

@@ -1,8 +1,8 @@
-import { useBackCloses } from '../../ui/navigation/screen.tsx';
-import type { TerminalSessionController } from '../connection/terminal-session-controller.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
-import { useInteractionState } from '../interaction/use-interaction-state.ts';
-import { CompactKeyStrip } from '../keys/compact-key-strip.tsx';
+import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { useInteractionState } from '#terminal/interaction/use-interaction-state.ts';
+import { CompactKeyStrip } from '#terminal/keys/compact-key-strip.tsx';
+import { useBackCloses } from '#ui/navigation/screen.tsx';
 import { DockTopBar } from './dock-top-bar.tsx';
 import styles from './terminal-dock.module.css';
 import { ToolPanelContent } from './tool-panel-content.tsx';

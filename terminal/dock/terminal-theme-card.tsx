@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import type { TerminalThemePreset } from '../../session/terminal-preferences/terminal-theme.ts';
+import type { TerminalThemePreset } from '#session/terminal-preferences/terminal-theme.ts';
 import styles from './terminal-theme-card.module.css';
 
 interface TerminalThemeCardProps {

@@ -1,7 +1,7 @@
-import type { TerminalSessionController } from '../connection/terminal-session-controller.ts';
-import type { DockPanel } from '../interaction/terminal-interaction-state.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
-import { CustomKeysPanel } from '../keys/custom-keys-panel.tsx';
+import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
+import type { DockPanel } from '#terminal/interaction/terminal-interaction-state.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { CustomKeysPanel } from '#terminal/keys/custom-keys-panel.tsx';
 import { sendSavedPassword } from './send-saved-password.ts';
 import { SnippetsPanel } from './snippets-panel.tsx';
 import { ThemesPanel } from './themes-panel.tsx';

@@ -1,8 +1,8 @@
 import { Braces, Grid2x2, Palette } from 'lucide-react';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import type { DockPanel } from '../interaction/terminal-interaction-state.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
-import { KeyboardToggleButton } from '../keys/keyboard-toggle-button.tsx';
+import type { DockPanel } from '#terminal/interaction/terminal-interaction-state.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { KeyboardToggleButton } from '#terminal/keys/keyboard-toggle-button.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './tool-panel-tabs.module.css';
 
 interface ToolPanelTabsProps {

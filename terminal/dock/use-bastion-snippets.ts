@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import type { BastionSnippet } from '../../contract/ssh/bastion.ts';
-import { reportError } from '../../core/errors/report-error.ts';
-import { getZorvaneSettings } from '../../session/bastion/zorvane-settings.ts';
-import { loadZorvaneSnippets } from '../../session/bastion/zorvane-snippets.ts';
+import type { BastionSnippet } from '#contract/ssh/bastion.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { getZorvaneSettings } from '#session/bastion/zorvane-settings.ts';
+import { loadZorvaneSnippets } from '#session/bastion/zorvane-snippets.ts';
 
 const none: readonly BastionSnippet[] = [];
 

@@ -1,4 +1,4 @@
-import type { KeyModifiers } from '../../modules/velmora-terminal/key-encoding.ts';
+import type { KeyModifiers } from '#modules/velmora-terminal/key-encoding.ts';
 
 /** The open panel of the dock. Closed, it shows the key strip. */
 export type DockMode = 'closed' | DockPanel;

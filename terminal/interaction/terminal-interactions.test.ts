@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { KeyboardFrame } from '../../contract/platform.ts';
-import { createObserved } from '../../platform/observed.ts';
+import type { KeyboardFrame } from '#contract/platform.ts';
+import { createObserved } from '#platform/observed.ts';
 import { TerminalInteractions } from './terminal-interactions.ts';
 
 const frame = createObserved<KeyboardFrame | null>(null);

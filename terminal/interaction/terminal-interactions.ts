@@ -1,9 +1,9 @@
-import type { Unlisten } from '../../contract/listen.ts';
-import type { Haptics, Keyboard } from '../../contract/platform.ts';
-import type { TerminalViewCommands } from '../../contract/terminal-view.ts';
-import { createSignal } from '../../core/signal.ts';
-import type { KeyModifiers } from '../../modules/velmora-terminal/key-encoding.ts';
-import { encodeKeyPress } from '../keys/encode-key-press.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import type { Haptics, Keyboard } from '#contract/platform.ts';
+import type { TerminalViewCommands } from '#contract/terminal-view.ts';
+import { createSignal } from '#core/signal.ts';
+import type { KeyModifiers } from '#modules/velmora-terminal/key-encoding.ts';
+import { encodeKeyPress } from '#terminal/keys/encode-key-press.ts';
 import {
   createTerminalInteractionState,
   type DockMode,

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { platform } from '../../platform/platform.ts';
-import { sshSessionManager } from '../../session/session-manager.ts';
-import { useFocusEffect, useIsFocused } from '../../ui/navigation/screen.tsx';
-import type { TerminalSessionController } from '../connection/terminal-session-controller.ts';
+import { platform } from '#platform/platform.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
+import { useFocusEffect, useIsFocused } from '#ui/navigation/screen.tsx';
 import { TerminalInteractions } from './terminal-interactions.ts';
 
 /** One for the terminal screen, whichever session it shows. */

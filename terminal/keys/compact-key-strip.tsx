@@ -1,5 +1,5 @@
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './compact-key-strip.module.css';
 import { KeyboardToggleButton } from './keyboard-toggle-button.tsx';
 import { TerminalKey } from './terminal-key.tsx';

@@ -1,8 +1,8 @@
 import { ClipboardPaste, KeyRound } from 'lucide-react';
-import { showFailure } from '../../hosts/library/ask-to-delete.ts';
-import type { Icon } from '../../ui/controls/icon.ts';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
+import { showFailure } from '#hosts/library/ask-to-delete.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import type { Icon } from '#ui/controls/icon.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './custom-keys-panel.module.css';
 import { TerminalKey } from './terminal-key.tsx';
 import { arrowKeys, commonKeys, keySections, type TerminalKeyItem } from './terminal-key-catalog.ts';

@@ -1,4 +1,4 @@
-import { encodeTerminalKey, type KeyModifiers } from '../../modules/velmora-terminal/key-encoding.ts';
+import { encodeTerminalKey, type KeyModifiers } from '#modules/velmora-terminal/key-encoding.ts';
 
 /** What a key of the strip or the keys panel sends, in the mode that the running program has asked for. */
 export function encodeKeyPress(

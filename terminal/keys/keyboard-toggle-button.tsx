@@ -1,7 +1,7 @@
 import { Keyboard, KeyboardOff } from 'lucide-react';
-import { useTranslation } from '../../ui/language/use-translation.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
-import { useInteractionState } from '../interaction/use-interaction-state.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { useInteractionState } from '#terminal/interaction/use-interaction-state.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { ToolbarButton } from './toolbar-button.tsx';
 
 export function KeyboardToggleButton({ interactions }: { interactions: TerminalInteractions }) {

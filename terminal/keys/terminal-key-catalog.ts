@@ -1,6 +1,6 @@
 import { ArrowDown, ArrowLeft, ArrowRight, ArrowUp, Delete } from 'lucide-react';
-import type { KeyModifiers } from '../../modules/velmora-terminal/key-encoding.ts';
-import type { Icon } from '../../ui/controls/icon.ts';
+import type { KeyModifiers } from '#modules/velmora-terminal/key-encoding.ts';
+import type { Icon } from '#ui/controls/icon.ts';
 
 export type TerminalKeyItem = {
   /** On the key. */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { classNames } from '../../ui/controls/class-names.ts';
-import type { TerminalInteractions } from '../interaction/terminal-interactions.ts';
-import { useInteractionState } from '../interaction/use-interaction-state.ts';
+import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { useInteractionState } from '#terminal/interaction/use-interaction-state.ts';
+import { classNames } from '#ui/controls/class-names.ts';
 import { KeyRepeat } from './key-repeat.ts';
 import styles from './terminal-key.module.css';
 import type { TerminalKeyItem } from './terminal-key-catalog.ts';

@@ -1,4 +1,4 @@
-import type { Icon } from '../../ui/controls/icon.ts';
+import type { Icon } from '#ui/controls/icon.ts';
 import styles from './toolbar-button.module.css';
 
 interface ToolbarButtonProps {

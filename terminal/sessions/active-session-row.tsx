@@ -1,8 +1,8 @@
-import { hostConnectionLabel } from '../../hosts/host-list/host-target.ts';
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
-import { sshSessionManager } from '../../session/session-manager.ts';
-import { StatusPill } from '../../ui/controls/status-pill.tsx';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { StatusPill } from '#ui/controls/status-pill.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { SessionRow } from './session-row.tsx';
 import { sessionFailure, sessionStatus } from './session-status.ts';
 

@@ -1,12 +1,12 @@
-import { translateError } from '../../core/errors/translate-error.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { platform } from '../../platform/platform.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
 import {
   clearSessionHistories,
   deleteSessionHistory,
   type SessionHistory,
-} from '../../session/recent-connections.ts';
-import { toast } from '../../ui/controls/toast.tsx';
+} from '#session/recent-connections.ts';
+import { toast } from '#ui/controls/toast.tsx';
 
 export const confirmClearHistory = (): Promise<void> =>
   confirm({

@@ -1,4 +1,4 @@
-import { navigation } from '../../ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import type { SessionItem } from './session-item.ts';
 
 /** A recent host gets its open terminal back, else a new one. */

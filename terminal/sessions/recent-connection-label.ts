@@ -1,4 +1,4 @@
-import { hostConnectionLabel } from '../../hosts/host-list/host-target.ts';
+import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
 import type { RecentConnectionItem } from './session-item.ts';
 
 /** How the host is reached; for a deleted one, where it was reached. */

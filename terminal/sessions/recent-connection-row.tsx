@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { recentConnectionLabel } from './recent-connection-label.ts';
 import type { RecentConnectionItem } from './session-item.ts';
 import { SessionRow } from './session-row.tsx';

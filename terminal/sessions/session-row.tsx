@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
-import type { HostSummary } from '../../core/hosts/host-summaries.ts';
-import { HostLogo } from '../../hosts/logos/host-logo.tsx';
-import { classNames } from '../../ui/controls/class-names.ts';
-import type { Icon } from '../../ui/controls/icon.ts';
-import { SwipeableRow, type SwipeRowAction } from '../../ui/controls/swipeable-row.tsx';
-import { Text } from '../../ui/controls/text.tsx';
+import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import { HostLogo } from '#hosts/logos/host-logo.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import type { Icon } from '#ui/controls/icon.ts';
+import { SwipeableRow, type SwipeRowAction } from '#ui/controls/swipeable-row.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './session-row.module.css';
 
 interface SessionRowProps {

@@ -1,6 +1,6 @@
-import type { TextPath } from '../../core/localization/text-key.ts';
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
-import type { StatusTone } from '../../ui/controls/status-pill.tsx';
+import type { TextPath } from '#core/localization/text-key.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
+import type { StatusTone } from '#ui/controls/status-pill.tsx';
 
 /** What a list says about a session that goes on. */
 export function sessionStatus(session: ManagedSSHSession): { label: TextPath<'sessions'>; tone: StatusTone } {

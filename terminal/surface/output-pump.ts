@@ -1,5 +1,5 @@
-import type { TerminalViewCommands } from '../../contract/terminal-view.ts';
-import { terminalReset } from '../../session/session-outputs.ts';
+import type { TerminalViewCommands } from '#contract/terminal-view.ts';
+import { terminalReset } from '#session/session-outputs.ts';
 
 /** In milliseconds. The page reacts to the user between two turns. */
 const turn = 8;

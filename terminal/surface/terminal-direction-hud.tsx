@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowLeft, ArrowRight, ArrowUp } from 'lucide-react';
-import type { DirectionGesture } from '../../contract/terminal-view.ts';
-import type { TerminalResolvedTheme } from '../../session/terminal-preferences/terminal-theme.ts';
-import { classNames } from '../../ui/controls/class-names.ts';
+import type { DirectionGesture } from '#contract/terminal-view.ts';
+import type { TerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
+import { classNames } from '#ui/controls/class-names.ts';
 import styles from './terminal-hud.module.css';
 
 interface TerminalDirectionHUDProps {

@@ -1,5 +1,5 @@
-import type { TerminalResolvedTheme } from '../../session/terminal-preferences/terminal-theme.ts';
-import { classNames } from '../../ui/controls/class-names.ts';
+import type { TerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
+import { classNames } from '#ui/controls/class-names.ts';
 import styles from './terminal-hud.module.css';
 
 interface TerminalFontSizeHUDProps {

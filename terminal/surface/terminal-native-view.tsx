@@ -3,9 +3,9 @@ import type {
   TerminalViewCommands,
   TerminalViewEvents,
   TerminalViewProperties,
-} from '../../contract/terminal-view.ts';
-import { TerminalView } from '../../modules/velmora-terminal/terminal-view.ts';
-import { useOutputHighlighter } from '../use-output-highlighter.ts';
+} from '#contract/terminal-view.ts';
+import { TerminalView } from '#modules/velmora-terminal/terminal-view.ts';
+import { useOutputHighlighter } from '#terminal/use-output-highlighter.ts';
 import { OutputPump } from './output-pump.ts';
 import styles from './terminal-native-view.module.css';
 

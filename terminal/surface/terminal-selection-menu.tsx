@@ -1,8 +1,8 @@
 import type { RefObject } from 'react';
-import type { TerminalSelection } from '../../contract/terminal-view.ts';
-import { reportError } from '../../core/errors/report-error.ts';
-import { platform } from '../../platform/platform.ts';
-import { useTranslation } from '../../ui/language/use-translation.ts';
+import type { TerminalSelection } from '#contract/terminal-view.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { platform } from '#platform/platform.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import type { TerminalViewHandle } from './terminal-native-view.tsx';
 import styles from './terminal-selection-menu.module.css';
 

@@ -4,12 +4,12 @@ import type {
   TerminalSelection,
   TerminalViewEvents,
   TerminalViewProperties,
-} from '../../contract/terminal-view.ts';
-import type { ManagedSSHSession } from '../../session/managed-session.ts';
-import { sshSessionManager } from '../../session/session-manager.ts';
-import type { TerminalPreferences } from '../../session/terminal-preferences/terminal-preferences.ts';
-import type { TerminalResolvedTheme } from '../../session/terminal-preferences/terminal-theme.ts';
-import { TerminalLatencyIndicator } from '../connection/terminal-latency-indicator.tsx';
+} from '#contract/terminal-view.ts';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import type { TerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
+import { TerminalLatencyIndicator } from '#terminal/connection/terminal-latency-indicator.tsx';
 import { TerminalDirectionHUD } from './terminal-direction-hud.tsx';
 import { TerminalFontSizeHUD } from './terminal-font-size-hud.tsx';
 import { TerminalNativeView, type TerminalViewHandle } from './terminal-native-view.tsx';

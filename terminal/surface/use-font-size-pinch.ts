@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import type { TerminalSize } from '../../contract/terminal-size.ts';
-import { reportError } from '../../core/errors/report-error.ts';
-import { sshSessionManager } from '../../session/session-manager.ts';
-import { saveTerminalPreferences } from '../../session/terminal-preferences/terminal-preferences.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 
 /** In milliseconds. Programs draw their whole screen anew for each size. */
 const resizeEvery = 100;

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { useTranslation } from '../language/use-translation.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './action-sheet.module.css';
 import { AppSheet, AppSheetScrollView } from './app-sheet.tsx';
 import { classNames } from './class-names.ts';

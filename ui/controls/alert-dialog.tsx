@@ -1,6 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useRef, useSyncExternalStore } from 'react';
-import type { AlertButton } from '../../contract/platform.ts';
+import type { AlertButton } from '#contract/platform.ts';
 import styles from './alert-dialog.module.css';
 import { alertQueue } from './alert-queue.ts';
 import { Button } from './button.tsx';

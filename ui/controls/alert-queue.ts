@@ -1,4 +1,4 @@
-import type { Alert, Alerts } from '../../contract/platform.ts';
+import type { Alert, Alerts } from '#contract/platform.ts';
 import { QuestionQueue } from './question-queue.ts';
 
 class AlertQueue extends QuestionQueue<Alert<string>, string> implements Alerts {

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { useBackCloses } from '../navigation/screen.tsx';
+import { useBackCloses } from '#ui/navigation/screen.tsx';
 import styles from './app-side-panel.module.css';
 import { followPanelDrag, slidePanel } from './side-panel-motion.ts';
 import { useOpener } from './use-opener.ts';

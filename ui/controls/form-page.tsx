@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { useTranslation } from '../language/use-translation.ts';
-import { useAdaptiveLayout } from '../layout/adaptive-layout.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { FormMessage } from './form-message.tsx';
 import styles from './form-page.module.css';
 import { FormScroll } from './form-scroll.tsx';

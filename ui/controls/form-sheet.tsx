@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
-import { useTranslation } from '../language/use-translation.ts';
-import { useAdaptiveLayout } from '../layout/adaptive-layout.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { AppPageSheet } from './app-page-sheet.tsx';
 import { FormMessage } from './form-message.tsx';
 import { FormScroll } from './form-scroll.tsx';

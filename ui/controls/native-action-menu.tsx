@@ -1,5 +1,5 @@
 import { cloneElement, type ReactElement, useState } from 'react';
-import { useTranslation } from '../language/use-translation.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { ActionSheet, type ActionSheetAction } from './action-sheet.tsx';
 import type { Icon } from './icon.ts';
 

@@ -1,5 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
-import { useAdaptiveLayout } from '../layout/adaptive-layout.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { classNames } from './class-names.ts';
 import styles from './navigation-bar.module.css';
 import {

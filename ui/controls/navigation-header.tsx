@@ -1,7 +1,7 @@
 import { ChevronLeft, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { useTranslation } from '../language/use-translation.ts';
-import { useAdaptiveLayout } from '../layout/adaptive-layout.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { classNames } from './class-names.ts';
 import { NavigationSheetIconAction } from './navigation-action.tsx';
 import styles from './navigation-header.module.css';

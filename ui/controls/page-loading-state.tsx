@@ -1,4 +1,4 @@
-import { useTranslation } from '../language/use-translation.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './page-loading-state.module.css';
 import { Spinner } from './spinner.tsx';
 import { Text } from './text.tsx';

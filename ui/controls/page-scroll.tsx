@@ -1,6 +1,6 @@
 import { type ComponentPropsWithRef, type CSSProperties, useImperativeHandle, useRef } from 'react';
-import { useAdaptiveLayout } from '../layout/adaptive-layout.ts';
-import { type ContentWidth, contentMaxWidth } from '../layout/content-width.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
+import { type ContentWidth, contentMaxWidth } from '#ui/layout/content-width.ts';
 import { classNames } from './class-names.ts';
 import { useKeyboardOverlap } from './keyboard-overlap.ts';
 import { NavigationHeaderParentInsetProvider } from './navigation-header.tsx';

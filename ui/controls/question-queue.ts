@@ -1,4 +1,4 @@
-import type { Unlisten } from '../../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 
 /** The question on the screen; it stays, no longer open, until its layer has faded away. */
 interface ShownQuestion<Question> {

@@ -1,6 +1,6 @@
 import { Search, X } from 'lucide-react';
 import { useRef } from 'react';
-import { useTranslation } from '../language/use-translation.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { classNames } from './class-names.ts';
 import styles from './search-field.module.css';
 

@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { useTranslation } from '../language/use-translation.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { classNames } from './class-names.ts';
 import styles from './section-header.module.css';
 import { Text } from './text.tsx';

@@ -1,4 +1,4 @@
-import { useBackCloses } from '../navigation/screen.tsx';
+import { useBackCloses } from '#ui/navigation/screen.tsx';
 import { useOpener } from './use-opener.ts';
 
 /** What Base UI tells about a key or tap that would close a layer. */

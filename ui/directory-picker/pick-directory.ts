@@ -1,7 +1,7 @@
-import { failureWords } from '../../contract/failure.ts';
-import type { Folder, FolderService } from '../../contract/host-services.ts';
-import type { Pickers } from '../../contract/platform/files.ts';
-import { QuestionQueue } from '../controls/question-queue.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { Folder, FolderService } from '#contract/host-services.ts';
+import type { Pickers } from '#contract/platform/files.ts';
+import { QuestionQueue } from '#ui/controls/question-queue.ts';
 
 export interface DirectoryQuestion {
   folders: FolderService;

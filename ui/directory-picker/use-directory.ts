@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { FolderListing } from '../../contract/host-services.ts';
-import { translateError } from '../../core/errors/translate-error.ts';
+import type { FolderListing } from '#contract/host-services.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import type { DirectoryQuestion } from './pick-directory.ts';
 
 /** The folder that the picker shows. One that can't be opened leaves the earlier one there, with a message. */

@@ -1,6 +1,6 @@
-import { translateError } from '../../core/errors/translate-error.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { platform } from '../../platform/platform.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
 import { openExternalPage } from './open-external-page.ts';
 import { safeExternalUrl } from './safe-external-url.ts';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Platform } from '../../contract/platform.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { installPlatform } from '../../platform/platform.ts';
+import type { Platform } from '#contract/platform.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { installPlatform } from '#platform/platform.ts';
 import { confirmExternalLink } from './confirm-external-link.ts';
 import { privacyPolicyUrl, termsOfUseUrl } from './legal-pages.ts';
 

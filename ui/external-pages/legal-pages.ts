@@ -1,5 +1,5 @@
-import { i18n } from '../../core/localization/i18n.ts';
-import { platform } from '../../platform/platform.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
 
 // Null: the build has no such address, and what would lead there isn't drawn.
 

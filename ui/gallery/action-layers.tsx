@@ -1,11 +1,11 @@
 import { Ellipsis, Pencil, SquareTerminal, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { i18n } from '../../core/localization/i18n.ts';
-import { ActionSheet } from '../controls/action-sheet.tsx';
-import { Button } from '../controls/button.tsx';
-import { IconButton } from '../controls/icon-button.tsx';
-import { NativeActionMenu } from '../controls/native-action-menu.tsx';
-import { toast } from '../controls/toast.tsx';
+import { i18n } from '#core/localization/i18n.ts';
+import { ActionSheet } from '#ui/controls/action-sheet.tsx';
+import { Button } from '#ui/controls/button.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
+import { toast } from '#ui/controls/toast.tsx';
 import { askToDelete } from './sample-alerts.ts';
 import { longName, longText } from './sample-texts.ts';
 

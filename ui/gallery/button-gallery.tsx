@@ -1,16 +1,16 @@
 import { Cloud, Plus, Server, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { i18n } from '../../core/localization/i18n.ts';
-import { Button, type ButtonProps } from '../controls/button.tsx';
-import { Card } from '../controls/card.tsx';
-import { CompactSegmentedControl } from '../controls/compact-segmented-control.tsx';
-import { IconButton } from '../controls/icon-button.tsx';
-import { NativeSlider } from '../controls/native-slider.tsx';
-import { PageScroll } from '../controls/page-scroll.tsx';
-import { Screen } from '../controls/screen.tsx';
-import { SegmentedButton } from '../controls/segmented-button.tsx';
-import { StatusPill } from '../controls/status-pill.tsx';
-import { Text } from '../controls/text.tsx';
+import { i18n } from '#core/localization/i18n.ts';
+import { Button, type ButtonProps } from '#ui/controls/button.tsx';
+import { Card } from '#ui/controls/card.tsx';
+import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NativeSlider } from '#ui/controls/native-slider.tsx';
+import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { SegmentedButton } from '#ui/controls/segmented-button.tsx';
+import { StatusPill } from '#ui/controls/status-pill.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import styles from './gallery.module.css';
 import { longName } from './sample-texts.ts';
 

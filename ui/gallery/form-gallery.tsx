@@ -1,15 +1,15 @@
 import { Server } from 'lucide-react';
 import { useState } from 'react';
-import { i18n } from '../../core/localization/i18n.ts';
-import { GroupedSection } from '../controls/card.tsx';
-import { Input, TextArea } from '../controls/form-input.tsx';
-import { FormPage } from '../controls/form-page.tsx';
-import { InlineField } from '../controls/inline-field.tsx';
-import { InlineNumberField } from '../controls/inline-number-field.tsx';
-import { SegmentedSettingRow } from '../controls/segmented-setting-row.tsx';
-import { SelectionFieldRow } from '../controls/selection-field-row.tsx';
-import { SettingsRowDivider } from '../controls/settings-row.tsx';
-import { SettingsToggleRow } from '../controls/settings-toggle-row.tsx';
+import { i18n } from '#core/localization/i18n.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { Input, TextArea } from '#ui/controls/form-input.tsx';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { longName, longText } from './sample-texts.ts';
 
 const nothing = () => {};

@@ -1,14 +1,14 @@
 import { KeyRound } from 'lucide-react';
 import { Fragment } from 'react';
-import type { OfficialAccount } from '../../core/account/official-account-record.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { GroupedSection } from '../controls/card.tsx';
-import { PageScroll } from '../controls/page-scroll.tsx';
-import { Screen } from '../controls/screen.tsx';
-import { SettingsRow, SettingsRowDivider } from '../controls/settings-row.tsx';
-import { SwipeableRow, type SwipeRowAction } from '../controls/swipeable-row.tsx';
-import { toast } from '../controls/toast.tsx';
-import { OfficialAccountRow } from '../more/official-account-row.tsx';
+import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { SettingsRow, SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { SwipeableRow, type SwipeRowAction } from '#ui/controls/swipeable-row.tsx';
+import { toast } from '#ui/controls/toast.tsx';
+import { OfficialAccountRow } from '#ui/more/official-account-row.tsx';
 import { longName } from './sample-texts.ts';
 
 const nothing = () => {};

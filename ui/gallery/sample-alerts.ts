@@ -1,6 +1,6 @@
-import { i18n } from '../../core/localization/i18n.ts';
-import { alertQueue } from '../controls/alert-queue.ts';
-import { toast } from '../controls/toast.tsx';
+import { i18n } from '#core/localization/i18n.ts';
+import { alertQueue } from '#ui/controls/alert-queue.ts';
+import { toast } from '#ui/controls/toast.tsx';
 import { longName } from './sample-texts.ts';
 
 export async function askToDelete(): Promise<void> {

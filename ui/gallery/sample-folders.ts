@@ -1,4 +1,4 @@
-import type { FolderService } from '../../contract/host-services.ts';
+import type { FolderService } from '#contract/host-services.ts';
 import { longName } from './sample-texts.ts';
 
 /** Every folder holds the same ones. */

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { i18n } from '../../core/localization/i18n.ts';
-import { Button } from '../controls/button.tsx';
-import { GroupedSection } from '../controls/card.tsx';
-import { InlineField } from '../controls/inline-field.tsx';
+import { i18n } from '#core/localization/i18n.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
 import { askHostKey, askToDelete } from './sample-alerts.ts';
 
 /** Content of a layer, from which alerts come up above it. */

@@ -1,9 +1,9 @@
 import { createContext, type ReactNode, use, useEffect, useMemo, useSyncExternalStore } from 'react';
-import { type AppLanguage, saveAppLanguage } from '../../core/appearance/appearance-settings.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { type AppLocale, getSystemLocale } from '../../core/localization/locales.ts';
-import { platform } from '../../platform/platform.ts';
-import { useAppearanceChoice } from '../theme/use-appearance-choice.ts';
+import { type AppLanguage, saveAppLanguage } from '#core/appearance/appearance-settings.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { type AppLocale, getSystemLocale } from '#core/localization/locales.ts';
+import { platform } from '#platform/platform.ts';
+import { useAppearanceChoice } from '#ui/theme/use-appearance-choice.ts';
 import { rememberedLanguage, rememberLanguage } from './remembered-language.ts';
 
 interface AppI18nState {

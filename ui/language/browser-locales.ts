@@ -1,4 +1,4 @@
-import type { Observed } from '../../contract/listen.ts';
+import type { Observed } from '#contract/listen.ts';
 
 /** The languages of whoever looks at the page; the host may run elsewhere, in another one. */
 export const browserLocales: Observed<readonly string[]> = {

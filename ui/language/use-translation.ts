@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
-import { i18n, type TextValues } from '../../core/localization/i18n.ts';
-import type { Namespace, TextKey, TextPath } from '../../core/localization/text-key.ts';
+import { i18n, type TextValues } from '#core/localization/i18n.ts';
+import type { Namespace, TextKey, TextPath } from '#core/localization/text-key.ts';
 
 /** `t` finds the texts of one namespace; the screen is drawn again when the language changes. */
 export function useTranslation<Name extends Namespace = 'common'>(namespace?: Name) {

@@ -1,6 +1,6 @@
-import type { Observed } from '../../contract/listen.ts';
-import type { LinkState } from '../../platform/link/connect-to-host.ts';
-import { sshSessionManager } from '../../session/session-manager.ts';
+import type { Observed } from '#contract/listen.ts';
+import type { LinkState } from '#platform/link/connect-to-host.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
 
 /** Live sessions end when the page is closed or reloaded, so the browser asks first. */
 export function askBeforeLeaving(link: Observed<LinkState>): void {

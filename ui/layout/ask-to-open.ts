@@ -1,5 +1,5 @@
-import { i18n } from '../../core/localization/i18n.ts';
-import { alertQueue } from '../controls/alert-queue.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { alertQueue } from '#ui/controls/alert-queue.ts';
 
 /** Its button is the tap without which the browser opens no window. */
 export async function askToOpen(url: string): Promise<boolean> {

@@ -1,8 +1,8 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import type { Observed } from '../../contract/listen.ts';
-import type { LinkState } from '../../platform/link/connect-to-host.ts';
-import { Spinner } from '../controls/spinner.tsx';
-import { useTranslation } from '../language/use-translation.ts';
+import type { Observed } from '#contract/listen.ts';
+import type { LinkState } from '#platform/link/connect-to-host.ts';
+import { Spinner } from '#ui/controls/spinner.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './link-notice.module.css';
 import { StopNotice } from './stop-notice.tsx';
 

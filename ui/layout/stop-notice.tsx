@@ -1,8 +1,8 @@
 import { useEffect, useId, useRef } from 'react';
-import { Button } from '../controls/button.tsx';
-import { Spinner } from '../controls/spinner.tsx';
-import { Text } from '../controls/text.tsx';
-import { useTranslation } from '../language/use-translation.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { Spinner } from '#ui/controls/spinner.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './stop-notice.module.css';
 
 /** Above everything: this page can't go on, and what helps. What it has shown can still be read behind it. */

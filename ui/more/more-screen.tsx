@@ -1,16 +1,16 @@
 import { Braces, KeyRound, Network, Settings2 } from 'lucide-react';
 import { Fragment } from 'react';
-import { i18n } from '../../core/localization/i18n.ts';
-import type { TextKey } from '../../core/localization/text-key.ts';
-import { GroupedSection } from '../controls/card.tsx';
-import type { Icon } from '../controls/icon.ts';
-import { PageHeader } from '../controls/page-header.tsx';
-import { PageScroll } from '../controls/page-scroll.tsx';
-import { Screen } from '../controls/screen.tsx';
-import { SettingsRow, SettingsRowDivider } from '../controls/settings-row.tsx';
-import { useTranslation } from '../language/use-translation.ts';
-import { canOpen, navigation } from '../navigation/navigation.ts';
-import type { Path } from '../navigation/paths.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import type { Icon } from '#ui/controls/icon.ts';
+import { PageHeader } from '#ui/controls/page-header.tsx';
+import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { SettingsRow, SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import type { Path } from '#ui/navigation/paths.ts';
 import { OfficialAccountRow } from './official-account-row.tsx';
 import { useOfficialAccount } from './use-official-account.ts';
 

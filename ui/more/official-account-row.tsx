@@ -1,7 +1,7 @@
 import { UserRound } from 'lucide-react';
-import type { OfficialAccount } from '../../core/account/official-account-record.ts';
-import { SettingsRow } from '../controls/settings-row.tsx';
-import { useTranslation } from '../language/use-translation.ts';
+import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 
 interface OfficialAccountRowProps {
   /** Null: signed out. */

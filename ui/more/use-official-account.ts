@@ -1,10 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { OfficialAccount } from '../../core/account/official-account-record.ts';
-import {
-  getOfficialAccount,
-  subscribeOfficialAccountChanges,
-} from '../../core/account/official-account-store.ts';
-import { useFocusEffect } from '../navigation/screen.tsx';
+import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import { getOfficialAccount, subscribeOfficialAccountChanges } from '#core/account/official-account-store.ts';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
 
 /** Null while signed out. Kept current, whoever signs in or out. */
 export function useOfficialAccount(): OfficialAccount | null {

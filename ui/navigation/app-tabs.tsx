@@ -1,8 +1,8 @@
 import { Ellipsis, Server, SquareTerminal } from 'lucide-react';
 import { use, useState, useSyncExternalStore } from 'react';
-import type { TextPath } from '../../core/localization/text-key.ts';
-import type { Icon } from '../controls/icon.ts';
-import { useTranslation } from '../language/use-translation.ts';
+import type { TextPath } from '#core/localization/text-key.ts';
+import type { Icon } from '#ui/controls/icon.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './app-tabs.module.css';
 import { canOpen, navigation } from './navigation.ts';
 import type { TabPath } from './paths.ts';

@@ -1,4 +1,4 @@
-import type { Unlisten } from '../../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 import { type OpenScreens, onlyHosts, openCount, reopened, withoutFront } from './open-screens.ts';
 import { loadScreen } from './routes.ts';
 import { screenStack } from './screen-stack-state.ts';

@@ -1,8 +1,8 @@
 import { Component, type ReactNode } from 'react';
-import { EmptyState } from '../controls/empty-state.tsx';
-import { NavigationBar } from '../controls/navigation-bar.tsx';
-import { Screen } from '../controls/screen.tsx';
-import { useTranslation } from '../language/use-translation.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from './navigation.ts';
 import { isTabPath, type Path } from './paths.ts';
 import { loadedScreen, loadScreen } from './routes.ts';

@@ -1,4 +1,4 @@
-import type { Unlisten } from '../../contract/listen.ts';
+import type { Unlisten } from '#contract/listen.ts';
 import { type OpenScreen, type OpenScreens, onlyHosts } from './open-screens.ts';
 import { routeOf, type Transition } from './routes.ts';
 

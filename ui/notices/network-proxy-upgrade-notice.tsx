@@ -1,8 +1,8 @@
-import { AppDialog } from '../controls/app-dialog.tsx';
-import { Button } from '../controls/button.tsx';
-import { FormMessage } from '../controls/form-message.tsx';
-import { Text } from '../controls/text.tsx';
-import { useTranslation } from '../language/use-translation.ts';
+import { AppDialog } from '#ui/controls/app-dialog.tsx';
+import { Button } from '#ui/controls/button.tsx';
+import { FormMessage } from '#ui/controls/form-message.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './network-proxy-upgrade-notice.module.css';
 import { useProxyUpgradeNotice } from './use-proxy-upgrade-notice.ts';
 

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
-import type { PlaintextMigrationResult } from '../../core/database/migrations/secret-migration.ts';
-import { i18n } from '../../core/localization/i18n.ts';
-import { platform } from '../../platform/platform.ts';
-import { useAppI18n } from '../language/app-i18n-provider.tsx';
-import { canOpen, navigation } from '../navigation/navigation.ts';
+import type { PlaintextMigrationResult } from '#core/database/migrations/secret-migration.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
+import { useAppI18n } from '#ui/language/app-i18n-provider.tsx';
+import { canOpen, navigation } from '#ui/navigation/navigation.ts';
 import {
   acknowledgeStorageMigrationNotice,
   getPendingStorageMigrationNotice,

@@ -1,9 +1,9 @@
-import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import {
   localPlaintextMigrationResultKey,
   type PlaintextMigrationResult,
-} from '../../core/database/migrations/secret-migration.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
+} from '#core/database/migrations/secret-migration.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 
 const acknowledgementKey = 'local_plaintext_migration_notice_ack_v1';
 

@@ -2,16 +2,16 @@ import { useEffect, useState } from 'react';
 import {
   isCloudSyncConfigured,
   subscribeCloudSyncConfigChanges,
-} from '../../core/cloud-sync/cloud-sync-config-store.ts';
-import { getJSONValue, setJSONValue } from '../../core/database/json-values.ts';
-import { openVelmoraDatabase } from '../../core/database/velmora-database.ts';
-import { translateError } from '../../core/errors/translate-error.ts';
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import {
   subscribeCloudSyncDataApplied,
   subscribeLocalDataChanges,
-} from '../../core/local-data/local-change-events.ts';
-import { listNetworkProxies } from '../../core/network-proxies/network-proxy-store.ts';
-import { platform } from '../../platform/platform.ts';
+} from '#core/local-data/local-change-events.ts';
+import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.ts';
+import { platform } from '#platform/platform.ts';
 
 const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';
 

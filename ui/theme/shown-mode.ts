@@ -1,4 +1,4 @@
-import { type AppMode, normalizeAppMode } from '../../core/appearance/appearance-settings.ts';
+import { type AppMode, normalizeAppMode } from '#core/appearance/appearance-settings.ts';
 
 /** Read by `public/theme-before-paint.js` too. */
 const storageKey = 'velmora-theme';

@@ -1,9 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import {
-  type AppearanceSettings,
-  getAppAppearanceSettings,
-} from '../../core/appearance/appearance-settings.ts';
-import { subscribeCloudSyncDataApplied } from '../../core/local-data/local-change-events.ts';
+import { type AppearanceSettings, getAppAppearanceSettings } from '#core/appearance/appearance-settings.ts';
+import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 
 interface AppearanceChoice<Value> {
   /** What the page shows until the stored choice has been read. */

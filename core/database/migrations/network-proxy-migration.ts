@@ -1,11 +1,11 @@
-import type { DatabaseHandle } from '../../../contract/platform/database.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
+import { hostSecrets, readSecrets, writeSecrets } from '#core/database/record-secrets.ts';
 import {
   listNetworkProxiesInternal,
   type NetworkProxy,
   writeNetworkProxy,
-} from '../../network-proxies/network-proxy-records.ts';
-import { type PayloadRow, parsePayloads } from '../payload.ts';
-import { hostSecrets, readSecrets, writeSecrets } from '../record-secrets.ts';
+} from '#core/network-proxies/network-proxy-records.ts';
 
 /** Hosts once held their proxy themselves; other clients still send such hosts through sync. */
 interface HostWithProxy {

@@ -1,10 +1,10 @@
-import type { Database } from '../../../contract/platform/database.ts';
-import { sealPlaintextAccount } from '../../account/official-account-record.ts';
-import { sealPlaintextSyncConfig } from '../../cloud-sync/cloud-sync-config-record.ts';
-import { sealPlaintextSyncPassphrase } from '../../cloud-sync/sync-passphrase.ts';
-import { reportError } from '../../errors/report-error.ts';
-import { sealPlaintextProxyPasswords } from '../../network-proxies/network-proxy-records.ts';
-import { credentialSecrets, hostSecrets, sealPlaintextColumns } from '../record-secrets.ts';
+import type { Database } from '#contract/platform/database.ts';
+import { sealPlaintextAccount } from '#core/account/official-account-record.ts';
+import { sealPlaintextSyncConfig } from '#core/cloud-sync/cloud-sync-config-record.ts';
+import { sealPlaintextSyncPassphrase } from '#core/cloud-sync/sync-passphrase.ts';
+import { credentialSecrets, hostSecrets, sealPlaintextColumns } from '#core/database/record-secrets.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { sealPlaintextProxyPasswords } from '#core/network-proxies/network-proxy-records.ts';
 
 /** A failure, such as a locked keyring, leaves them as they are: readable, and sealed at a later start. */
 export async function sealPlaintextSecrets(database: Database): Promise<void> {

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createBastionCalls } from './bastion-calls.ts';
 import { type LabInstance, makeCertificates, startLabInstance } from './lab-instance.ts';
 

@@ -1,6 +1,6 @@
-import type { BastionAccess, BastionCalls } from '../../../contract/ssh/bastion.ts';
-import { connectError } from '../connection/connect-failure.ts';
-import { startDeadline } from '../connection/deadline.ts';
+import type { BastionAccess, BastionCalls } from '#contract/ssh/bastion.ts';
+import { connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { startDeadline } from '#modules/velmora-ssh/connection/deadline.ts';
 import { instanceAddress, serverOf } from './instance-address.ts';
 import { requestInstance } from './instance-request.ts';
 

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { BastionConnection, SessionMarks } from '../../../contract/ssh/connection.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
-import { createLabEngine, labHost } from '../lab-session.ts';
+import type { BastionConnection, SessionMarks } from '#contract/ssh/connection.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine, labHost } from '#modules/velmora-ssh/lab-session.ts';
 import { type LabInstance, makeCertificates, startLabInstance } from './lab-instance.ts';
 
 type Config = BastionConnection & SessionMarks;

@@ -1,5 +1,5 @@
 import { validateHeaderName, validateHeaderValue } from 'node:http';
-import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
 
 /** What opens an instance's doors: its token, the login of a proxy in front of it, and the user's own headers. */
 export function instanceHeaders(access: BastionAccess): Record<string, string> {

@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { isIP, type Socket } from 'node:net';
 import { connect, type SecureContextOptions, type TLSSocket } from 'node:tls';
-import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
-import { plainFailure } from '../connection/connect-failure.ts';
-import { unlessAborted } from '../connection/deadline.ts';
-import { reach } from '../connection/reach.ts';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
+import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { reach } from '#modules/velmora-ssh/connection/reach.ts';
 import { serverOf } from './instance-address.ts';
 
 /** A connection to an instance's web side, through the user's proxy and encrypted as he has set it. */

@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream';
 import { createWebSocketStream, WebSocket } from 'ws';
-import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
-import { unlessAborted } from '../connection/deadline.ts';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { instanceAddress } from './instance-address.ts';
 import { instanceHeaders } from './instance-headers.ts';
 import { refusal } from './instance-request.ts';

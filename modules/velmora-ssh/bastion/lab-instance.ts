@@ -8,7 +8,7 @@ import { type AddressInfo, connect, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { createWebSocketStream, WebSocketServer } from 'ws';
-import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
 
 const run = promisify(execFile);
 

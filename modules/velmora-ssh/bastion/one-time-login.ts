@@ -1,6 +1,6 @@
-import type { BastionAccess } from '../../../contract/ssh/bastion.ts';
-import type { PasswordLogin } from '../../../contract/ssh/connection.ts';
-import { plainFailure } from '../connection/connect-failure.ts';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
+import type { PasswordLogin } from '#contract/ssh/connection.ts';
+import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { requestInstance } from './instance-request.ts';
 
 /** Asks the instance for a login to one asset that its gateway accepts once and not for long. */

@@ -1,4 +1,4 @@
-import type { SSHServer } from '../../../contract/ssh/connection.ts';
+import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt, ServerQuestions } from './attempt.ts';
 import { loginFailure } from './connect-failure.ts';
 import type { Deadline } from './deadline.ts';

@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream';
-import type { Questions } from '../../../contract/ssh/session.ts';
+import type { Questions } from '#contract/ssh/session.ts';
 
 /** One call of `connect`, seen by the steps that it takes. */
 export interface Attempt {

@@ -1,6 +1,6 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { SSHAddress } from '../../../contract/ssh/connection.ts';
-import type { ConnectError, LoginErrorCode, Questions } from '../../../contract/ssh/session.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { SSHAddress } from '#contract/ssh/connection.ts';
+import type { ConnectError, LoginErrorCode, Questions } from '#contract/ssh/session.ts';
 
 /** A connect that fails with an answer prepared for the user. */
 export class ConnectFailure extends Error {

@@ -1,6 +1,6 @@
 import type { Client, ClientChannel } from 'ssh2';
-import { failureWords } from '../../../contract/failure.ts';
-import type { SSHServer } from '../../../contract/ssh/connection.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
 import { createChannelSlots } from './channel-slots.ts';
 import { keepAlive } from './keep-alive.ts';

@@ -1,4 +1,4 @@
-import type { SSHAddress } from '../../../contract/ssh/connection.ts';
+import type { SSHAddress } from '#contract/ssh/connection.ts';
 import { plainFailure } from './connect-failure.ts';
 
 /** A time-out that stands still while the user has something to do. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { ServerHostKeyAlgorithm } from 'ssh2';
-import type { SSHAddress } from '../../../contract/ssh/connection.ts';
-import type { HostKey } from '../../../contract/ssh/session.ts';
+import type { SSHAddress } from '#contract/ssh/connection.ts';
+import type { HostKey } from '#contract/ssh/session.ts';
 import { ConnectFailure } from './connect-failure.ts';
 
 /**

@@ -1,6 +1,6 @@
 import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
-import type { SSHServer } from '../../../contract/ssh/connection.ts';
-import type { LoginErrorCode } from '../../../contract/ssh/session.ts';
+import type { SSHServer } from '#contract/ssh/connection.ts';
+import type { LoginErrorCode } from '#contract/ssh/session.ts';
 import { type AnswerSource, answerQuestions, storedPassword } from './answer-questions.ts';
 import type { Attempt } from './attempt.ts';
 import { loginFailure, plainFailure } from './connect-failure.ts';

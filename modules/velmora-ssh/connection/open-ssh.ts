@@ -1,5 +1,5 @@
 import ssh2, { type Algorithms, type AnyAuthMethod, type AuthenticationType, type Client } from 'ssh2';
-import type { SSHServer } from '../../../contract/ssh/connection.ts';
+import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
 import { plainFailure } from './connect-failure.ts';
 import { type Deadline, startDeadline } from './deadline.ts';

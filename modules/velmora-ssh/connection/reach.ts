@@ -1,7 +1,7 @@
 import { connect, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Client } from 'ssh2';
-import type { NoProxy, ProxyServer } from '../../../contract/ssh/connection.ts';
+import type { NoProxy, ProxyServer } from '#contract/ssh/connection.ts';
 import { plainFailure } from './connect-failure.ts';
 import { unlessAborted } from './deadline.ts';
 import { connectThroughHTTPProxy } from './http-proxy.ts';

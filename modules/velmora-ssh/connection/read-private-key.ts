@@ -1,6 +1,6 @@
 import { createPrivateKey, type KeyObject, randomBytes } from 'node:crypto';
 import ssh2 from 'ssh2';
-import { failureWords } from '../../../contract/failure.ts';
+import { failureWords } from '#contract/failure.ts';
 
 /**
  * Reads a private key (OpenSSH, PEM, PKCS#8, PuTTY 2) and writes it without passphrase, as ssh2 takes it.

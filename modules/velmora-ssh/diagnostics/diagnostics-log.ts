@@ -1,7 +1,7 @@
 import { appendFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DiagnosticsCalls } from '../../../contract/ssh/diagnostics.ts';
+import type { DiagnosticsCalls } from '#contract/ssh/diagnostics.ts';
 import { maskSecrets } from './mask-secrets.ts';
 
 /** Characters; one endless message must not push out all others. */

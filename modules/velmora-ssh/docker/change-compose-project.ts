@@ -1,5 +1,5 @@
-import type { DockerAction } from '../../../contract/ssh/docker.ts';
-import type { Connection } from '../connection/connection.ts';
+import type { DockerAction } from '#contract/ssh/docker.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { runDocker } from './run-docker.ts';
 
 /** Works from the labels of the containers: their files may have changed since, or be out of reach. */

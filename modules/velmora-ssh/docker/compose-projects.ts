@@ -1,4 +1,4 @@
-import type { DockerComposeProject, DockerContainer, DockerGroup } from '../../../contract/ssh/docker.ts';
+import type { DockerComposeProject, DockerContainer, DockerGroup } from '#contract/ssh/docker.ts';
 
 export type Labels = Record<string, string>;
 

@@ -1,5 +1,5 @@
-import type { DockerCalls } from '../../../contract/ssh/docker.ts';
-import type { Sessions } from '../session.ts';
+import type { DockerCalls } from '#contract/ssh/docker.ts';
+import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeComposeProject } from './change-compose-project.ts';
 import { readDockerOverview } from './docker-overview.ts';
 import { runDocker } from './run-docker.ts';

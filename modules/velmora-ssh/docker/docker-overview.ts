@@ -5,10 +5,10 @@ import type {
   DockerOverview,
   DockerStatus,
   DockerVolume,
-} from '../../../contract/ssh/docker.ts';
-import type { Connection } from '../connection/connection.ts';
-import type { CommandResult } from '../run-command.ts';
-import { runScript } from '../run-script.ts';
+} from '#contract/ssh/docker.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
+import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { composeProjects, type Labels } from './compose-projects.ts';
 
 export async function readDockerOverview(connection: Connection): Promise<DockerOverview> {

@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { DockerOverview } from '../../../contract/ssh/docker.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
-import { createLabEngine } from '../lab-session.ts';
+import type { DockerOverview } from '#contract/ssh/docker.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, open, shows } = createLabEngine();
 

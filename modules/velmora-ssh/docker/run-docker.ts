@@ -1,5 +1,5 @@
-import type { Connection } from '../connection/connection.ts';
-import { commandFailure, runScript } from '../run-script.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
 
 /** Containers get ten seconds to stop, or as long as they have asked for; images are large. */
 const longestAction = 300_000;

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { FontCalls } from '../../../contract/ssh/fonts.ts';
+import type { FontCalls } from '#contract/ssh/fonts.ts';
 import { inspectFont } from './inspect-font.ts';
 
 /** `locate` gives the path of a local file that the app may use, and refuses any other. */

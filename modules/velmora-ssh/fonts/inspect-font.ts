@@ -1,4 +1,4 @@
-import type { TerminalFontFacts } from '../../../contract/ssh/fonts.ts';
+import type { TerminalFontFacts } from '#contract/ssh/fonts.ts';
 
 /** Numbers that the format gives to names. */
 const names = { family: 1, full: 4, postScript: 6, typographicFamily: 16 };

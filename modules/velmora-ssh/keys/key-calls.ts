@@ -1,8 +1,8 @@
 import { generateKeyPair, type KeyObject } from 'node:crypto';
 import ssh2 from 'ssh2';
-import type { GeneratedKeyType, KeyCalls, SSHKeyType } from '../../../contract/ssh/keys.ts';
-import { KeyFailure, readPrivateKey } from '../connection/read-private-key.ts';
-import { unlockPrivateKey } from '../connection/unlock-private-key.ts';
+import type { GeneratedKeyType, KeyCalls, SSHKeyType } from '#contract/ssh/keys.ts';
+import { KeyFailure, readPrivateKey } from '#modules/velmora-ssh/connection/read-private-key.ts';
+import { unlockPrivateKey } from '#modules/velmora-ssh/connection/unlock-private-key.ts';
 import { firstField, readLockedPublicKey } from './locked-public-key.ts';
 
 export function createKeyCalls(): KeyCalls {

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { Duplex } from 'node:stream';
-import { failureWords } from '../../../contract/failure.ts';
+import { failureWords } from '#contract/failure.ts';
 import type {
   PortForwardConfig,
   PortForwardRuntime,
   PortForwardStatus,
-} from '../../../contract/ssh/port-forwards.ts';
-import type { Connection } from '../connection/connection.ts';
-import { unlessAborted } from '../connection/deadline.ts';
+} from '#contract/ssh/port-forwards.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { type Listener, openListener } from './open-listener.ts';
 
 /** One forward, from its start to its end. */

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
-import type { Destination } from '../connection/reach.ts';
+import type { Destination } from '#modules/velmora-ssh/connection/reach.ts';
 import { joinStreams } from './join-streams.ts';
 
 /** A proxy for browsers and other programs: CONNECT for everything encrypted, plain requests for the rest. */

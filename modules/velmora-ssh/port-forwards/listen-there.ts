@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream';
 import type { Client, TcpConnectionDetails } from 'ssh2';
-import { failureWords } from '../../../contract/failure.ts';
+import { failureWords } from '#contract/failure.ts';
 import type { Listener } from './open-listener.ts';
 
 type Serve = (accept: () => Duplex, reject: () => void) => void;

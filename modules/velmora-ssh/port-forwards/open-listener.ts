@@ -1,8 +1,8 @@
 import { createServer, type Server } from 'node:net';
 import type { Duplex } from 'node:stream';
-import type { PortForwardConfig } from '../../../contract/ssh/port-forwards.ts';
-import type { Connection } from '../connection/connection.ts';
-import { type Destination, reach } from '../connection/reach.ts';
+import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { type Destination, reach } from '#modules/velmora-ssh/connection/reach.ts';
 import { createHTTPProxy } from './http-proxy-server.ts';
 import { joinStreams } from './join-streams.ts';
 import { listenHere } from './listen-here.ts';

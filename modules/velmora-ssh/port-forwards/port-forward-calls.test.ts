@@ -4,11 +4,11 @@ import { createServer as createWebServer, type IncomingMessage, request } from '
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { buffer, text } from 'node:stream/consumers';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { PortForwardConfig, PortForwardRuntime } from '../../../contract/ssh/port-forwards.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
-import { connectThroughHTTPProxy } from '../connection/http-proxy.ts';
-import { connectThroughSOCKS5 } from '../connection/socks5-proxy.ts';
-import { createLabEngine } from '../lab-session.ts';
+import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { connectThroughHTTPProxy } from '#modules/velmora-ssh/connection/http-proxy.ts';
+import { connectThroughSOCKS5 } from '#modules/velmora-ssh/connection/socks5-proxy.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, open, events } = createLabEngine();
 

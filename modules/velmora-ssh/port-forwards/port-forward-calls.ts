@@ -1,6 +1,6 @@
-import type { PortForwardCalls, PortForwardEvents } from '../../../contract/ssh/port-forwards.ts';
-import type { EventChannels } from '../event-channels.ts';
-import type { Sessions } from '../session.ts';
+import type { PortForwardCalls, PortForwardEvents } from '#contract/ssh/port-forwards.ts';
+import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
+import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { createForward, type Forward } from './forward.ts';
 
 export function createPortForwardCalls(

@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream';
-import { connectError } from '../connection/connect-failure.ts';
-import type { Destination } from '../connection/reach.ts';
-import { readAnswer } from '../connection/read-answer.ts';
+import { connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import type { Destination } from '#modules/velmora-ssh/connection/reach.ts';
+import { readAnswer } from '#modules/velmora-ssh/connection/read-answer.ts';
 
 const version = 5;
 const connect = 1;

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection/connection.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import type { Process, ProcessList } from './process.ts';
 
 interface Sample {

@@ -1,6 +1,6 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { ProcessCalls } from '../../../contract/ssh/processes.ts';
-import type { Sessions } from '../session.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { ProcessCalls } from '#contract/ssh/processes.ts';
+import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { measureCPU } from './measure-cpu.ts';
 import { detailOf, type Process, summaryOf } from './process.ts';
 import { readProcesses } from './read-processes.ts';

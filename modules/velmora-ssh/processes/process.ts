@@ -1,4 +1,4 @@
-import type { ProcessDetail, ProcessState, ProcessSummary } from '../../../contract/ssh/processes.ts';
+import type { ProcessDetail, ProcessState, ProcessSummary } from '#contract/ssh/processes.ts';
 
 /** A process as the server tells it, without its relatives. */
 export interface Process

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { ProcessOverview, ProcessSummary } from '../../../contract/ssh/processes.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
-import type { Connection } from '../connection/connection.ts';
-import { createLabEngine } from '../lab-session.ts';
+import type { ProcessOverview, ProcessSummary } from '#contract/ssh/processes.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 import { measureCPU } from './measure-cpu.ts';
 import type { Process } from './process.ts';
 import { psProcesses, psScript } from './ps-processes.ts';

@@ -1,5 +1,5 @@
-import type { Connection } from '../connection/connection.ts';
-import { commandFailure, runScript } from '../run-script.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
 import { linuxProcesses, linuxScript } from './linux-processes.ts';
 import type { Process, ProcessList } from './process.ts';
 import { psProcesses, psScript } from './ps-processes.ts';

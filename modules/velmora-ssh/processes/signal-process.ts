@@ -1,7 +1,7 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { ServerToolActionResult } from '../../../contract/ssh/tool-result.ts';
-import type { Connection } from '../connection/connection.ts';
-import { runScript } from '../run-script.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { runScript } from '#modules/velmora-ssh/run-script.ts';
 
 /** Looks whether it is still the same process in the moment before. */
 export async function signalProcess(

@@ -1,4 +1,4 @@
-import { unlessAborted } from '../connection/deadline.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import type { Pace } from './pace.ts';
 import type { OpenFile } from './sftp-client.ts';
 

@@ -1,4 +1,4 @@
-import { readableFileSize } from '../../../contract/ssh/sftp.ts';
+import { readableFileSize } from '#contract/ssh/sftp.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { type Failure, failureWords } from '../../../contract/failure.ts';
+import { type Failure, failureWords } from '#contract/failure.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { SFTPClient } from './sftp-client.ts';
 

@@ -1,5 +1,5 @@
 import iconv from 'iconv-lite';
-import type { TerminalEncoding } from '../../../contract/ssh/connection.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 
 /** Names of files are bytes on the server and text in the app. Each name comes back as the bytes it was. */
 export interface FileNames {

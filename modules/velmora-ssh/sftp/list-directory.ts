@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import type { SFTPDirectoryListing, SFTPEntry } from '../../../contract/ssh/sftp.ts';
+import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
 import { isDirectory, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { DirectoryEntry, SFTPClient } from './sftp-client.ts';

@@ -1,5 +1,5 @@
-import type { TerminalEncoding } from '../../../contract/ssh/connection.ts';
-import type { Connection } from '../connection/connection.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { openSFTPClient, type SFTPClient } from './sftp-client.ts';
 
 /** A session's way to its server's files. The channels open when they are needed, and again when they broke. */

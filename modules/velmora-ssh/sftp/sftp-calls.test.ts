@@ -14,9 +14,9 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { SFTPDirectoryListing, SFTPEntry } from '../../../contract/ssh/sftp.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
-import { createLabEngine } from '../lab-session.ts';
+import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, open } = createLabEngine();
 const user = 4242;

@@ -1,6 +1,6 @@
-import type { SFTPCalls, SFTPEvents } from '../../../contract/ssh/sftp.ts';
-import type { EventChannels } from '../event-channels.ts';
-import type { Session, Sessions } from '../session.ts';
+import type { SFTPCalls, SFTPEvents } from '#contract/ssh/sftp.ts';
+import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
+import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { readContent, writeContent } from './file-content.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import { listDirectory } from './list-directory.ts';

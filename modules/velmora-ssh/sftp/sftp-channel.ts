@@ -1,6 +1,6 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { Connection } from '../connection/connection.ts';
-import { openWithWindow, sendTogether } from '../connection/ssh2-internals.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { openWithWindow, sendTogether } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { createPacketReader, encodePacket, type Field, type Fields, readFields } from './packet.ts';
 
 /** SFTP's requests and their answers, over a channel of a connection. */

@@ -1,5 +1,5 @@
-import type { TerminalEncoding } from '../../../contract/ssh/connection.ts';
-import type { Connection } from '../connection/connection.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { type Attributes, attributeFields, readAttributes } from './attributes.ts';
 import { createFileNames } from './file-names.ts';
 import { createPace, type Pace } from './pace.ts';

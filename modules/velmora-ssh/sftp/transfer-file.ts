@@ -1,5 +1,5 @@
 import { type FileHandle, open } from 'node:fs/promises';
-import { replaceWhole } from '../../velmora-files/whole-file.ts';
+import { replaceWhole } from '#modules/velmora-files/whole-file.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained, localFailure } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';

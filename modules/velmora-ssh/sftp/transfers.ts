@@ -1,6 +1,6 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { SFTPTransferProgress } from '../../../contract/ssh/sftp.ts';
-import type { Session } from '../session.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
+import type { Session } from '#modules/velmora-ssh/session.ts';
 
 /** What a running transfer listens to, and whom it tells how far it is. */
 export interface TransferWatch {

@@ -1,9 +1,9 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { SystemdAction } from '../../../contract/ssh/systemd.ts';
-import type { ServerToolActionResult } from '../../../contract/ssh/tool-result.ts';
-import type { Connection } from '../connection/connection.ts';
-import { quoteForShell } from '../quote-for-shell.ts';
-import { commandFailure } from '../run-script.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { SystemdAction } from '#contract/ssh/systemd.ts';
+import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
+import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, runSystemctl } from './run-systemctl.ts';
 
 /** systemd itself gives a service 90 seconds to start, and as many to stop. */

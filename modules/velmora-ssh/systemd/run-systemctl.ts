@@ -1,6 +1,6 @@
-import type { Connection } from '../connection/connection.ts';
-import type { CommandResult } from '../run-command.ts';
-import { runScript } from '../run-script.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
+import { runScript } from '#modules/velmora-ssh/run-script.ts';
 
 /**
  * Runs a script with the arguments $1 and so on. In it "manage" is systemctl for the wanted service manager; a user's

@@ -1,6 +1,6 @@
-import type { SystemdServiceDetail } from '../../../contract/ssh/systemd.ts';
-import type { Connection } from '../connection/connection.ts';
-import { commandFailure } from '../run-script.ts';
+import type { SystemdServiceDetail } from '#contract/ssh/systemd.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, readProperties, runSystemctl } from './run-systemctl.ts';
 
 export async function readServiceDetail(

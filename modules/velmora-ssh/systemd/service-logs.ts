@@ -1,8 +1,8 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { SystemdLogEntry } from '../../../contract/ssh/systemd.ts';
-import type { Connection } from '../connection/connection.ts';
-import { quoteForShell } from '../quote-for-shell.ts';
-import { commandFailure } from '../run-script.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { SystemdLogEntry } from '#contract/ssh/systemd.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
+import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, runSystemctl } from './run-systemctl.ts';
 
 export async function readServiceLogs(

@@ -1,5 +1,5 @@
-import type { SystemdCalls } from '../../../contract/ssh/systemd.ts';
-import type { Sessions } from '../session.ts';
+import type { SystemdCalls } from '#contract/ssh/systemd.ts';
+import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeService } from './change-service.ts';
 import { readServiceDetail } from './service-detail.ts';
 import { followLogsCommand, readServiceLogs } from './service-logs.ts';

@@ -1,5 +1,5 @@
-import type { SystemdOverview, SystemdService, SystemdStatus } from '../../../contract/ssh/systemd.ts';
-import type { Connection } from '../connection/connection.ts';
+import type { SystemdOverview, SystemdService, SystemdStatus } from '#contract/ssh/systemd.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { readProperties, runSystemctl } from './run-systemctl.ts';
 
 export async function readSystemdOverview(connection: Connection): Promise<SystemdOverview> {

@@ -1,12 +1,8 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type {
-  SystemdOverview,
-  SystemdServiceDetail,
-  SystemdServiceLogs,
-} from '../../../contract/ssh/systemd.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
-import { createLabEngine } from '../lab-session.ts';
+import type { SystemdOverview, SystemdServiceDetail, SystemdServiceLogs } from '#contract/ssh/systemd.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, open, shows } = createLabEngine();
 

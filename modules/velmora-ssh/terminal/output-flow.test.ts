@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { outputCredit } from '../../../contract/ssh/session.ts';
+import { outputCredit } from '#contract/ssh/session.ts';
 import { createOutputFlow } from './output-flow.ts';
 
 beforeEach(() => {

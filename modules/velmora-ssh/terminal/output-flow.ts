@@ -1,4 +1,4 @@
-import { outputCredit } from '../../../contract/ssh/session.ts';
+import { outputCredit } from '#contract/ssh/session.ts';
 import { createTerminalModes } from './terminal-modes.ts';
 
 /** Passes output on as fast as it is drawn; the sender waits meanwhile. */

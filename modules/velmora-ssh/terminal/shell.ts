@@ -1,8 +1,8 @@
 import type { ClientChannel, PseudoTtyOptions } from 'ssh2';
-import type { BackspaceMode } from '../../../contract/ssh/connection.ts';
-import type { TerminalSize } from '../../../contract/terminal-size.ts';
-import type { Connection } from '../connection/connection.ts';
-import { openWithWindow } from '../connection/ssh2-internals.ts';
+import type { BackspaceMode } from '#contract/ssh/connection.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { openWithWindow } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import type { TerminalLine } from './terminal-line.ts';
 
 /** The library would let a server send 2 MB ahead, and Ctrl-C would come late by as much. */

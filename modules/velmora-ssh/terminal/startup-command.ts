@@ -1,6 +1,6 @@
-import type { SessionEvents } from '../../../contract/ssh/session.ts';
-import type { EventChannels } from '../event-channels.ts';
-import type { Session } from '../session.ts';
+import type { SessionEvents } from '#contract/ssh/session.ts';
+import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
+import type { Session } from '#modules/velmora-ssh/session.ts';
 
 /** A prompt leaves the line open; after a whole line, such as a greeting, more is likely to come. */
 const pause = { prompt: 100, line: 1000 };

@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream';
-import type { TerminalSize } from '../../../contract/terminal-size.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
 import { createTelnetProtocol } from './telnet-protocol.ts';
 import type { TerminalLine } from './terminal-line.ts';
 

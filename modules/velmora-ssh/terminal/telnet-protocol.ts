@@ -1,4 +1,4 @@
-import type { TerminalSize } from '../../../contract/terminal-size.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
 
 const command = { end: 240, begin: 250, will: 251, wont: 252, do: 253, dont: 254, escape: 255 } as const;
 const option = { binary: 0, echo: 1, suppressGoAhead: 3, terminalType: 24, windowSize: 31 } as const;

@@ -1,4 +1,4 @@
-import type { TerminalSize } from '../../../contract/terminal-size.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
 
 /** What a terminal is connected to: an SSH shell, a Telnet connection. */
 export interface TerminalLine {

@@ -1,5 +1,5 @@
-import type { BackspaceMode, TerminalEncoding } from '../../../contract/ssh/connection.ts';
-import type { TerminalSize } from '../../../contract/terminal-size.ts';
+import type { BackspaceMode, TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
 import { createOutputFlow } from './output-flow.ts';
 import type { TerminalLine } from './terminal-line.ts';
 import { createTextDecoder, encodeText } from './text-encoding.ts';

@@ -1,5 +1,5 @@
 import iconv from 'iconv-lite';
-import type { TerminalEncoding } from '../../../contract/ssh/connection.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 
 /** Keeps a character that is split over two packets until its rest has come. */
 export function createTextDecoder(encoding: TerminalEncoding): (bytes: Buffer) => string {

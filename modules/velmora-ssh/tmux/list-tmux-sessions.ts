@@ -1,7 +1,7 @@
-import { failureWords } from '../../../contract/failure.ts';
-import type { TmuxSession, TmuxSessionList } from '../../../contract/ssh/tmux.ts';
-import type { Connection } from '../connection/connection.ts';
-import { commandFailure, runScript } from '../run-script.ts';
+import { failureWords } from '#contract/failure.ts';
+import type { TmuxSession, TmuxSessionList } from '#contract/ssh/tmux.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
 
 /**
  * A shell function that names the clients on the terminals of this connection, with the session that each shows.

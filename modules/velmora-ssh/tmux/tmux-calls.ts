@@ -1,7 +1,7 @@
-import { failureWords } from '../../../contract/failure.ts';
-import { type TmuxCalls, tmuxSessionName } from '../../../contract/ssh/tmux.ts';
-import { commandFailure, runScript } from '../run-script.ts';
-import type { Session, Sessions } from '../session.ts';
+import { failureWords } from '#contract/failure.ts';
+import { type TmuxCalls, tmuxSessionName } from '#contract/ssh/tmux.ts';
+import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
+import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { clientsHere, listTmuxSessions } from './list-tmux-sessions.ts';
 import { createTmuxTerminal, type TmuxTerminal } from './tmux-terminal.ts';
 

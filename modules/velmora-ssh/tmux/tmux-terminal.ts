@@ -1,9 +1,9 @@
-import type { Connection } from '../connection/connection.ts';
-import { quoteForShell } from '../quote-for-shell.ts';
-import { commandFailure, furtherFolders } from '../run-script.ts';
-import type { Session } from '../session.ts';
-import { openShell } from '../terminal/shell.ts';
-import type { TerminalLine } from '../terminal/terminal-line.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
+import { commandFailure, furtherFolders } from '#modules/velmora-ssh/run-script.ts';
+import type { Session } from '#modules/velmora-ssh/session.ts';
+import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
+import type { TerminalLine } from '#modules/velmora-ssh/terminal/terminal-line.ts';
 
 /** Shows tmux in a session's terminal, on a channel of its own: the shell under it may be busy with anything. */
 export interface TmuxTerminal {

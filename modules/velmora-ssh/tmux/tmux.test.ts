@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import headless from '@xterm/headless';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { TmuxSessionList } from '../../../contract/ssh/tmux.ts';
-import { type Lab, labWorksHere, openLab } from '../../../lab/lab.ts';
-import { createLabEngine } from '../lab-session.ts';
+import type { TmuxSessionList } from '#contract/ssh/tmux.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, events, open, shows } = createLabEngine();
 

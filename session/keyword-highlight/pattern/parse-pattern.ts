@@ -1,4 +1,4 @@
-import { AppError } from '../../../core/errors/app-error.ts';
+import { AppError } from '#core/errors/app-error.ts';
 
 export type PatternNode =
   /** One character out of the set with this index. */

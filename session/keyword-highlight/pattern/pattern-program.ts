@@ -1,4 +1,4 @@
-import { AppError } from '../../../core/errors/app-error.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import type { PatternNode } from './parse-pattern.ts';
 
 /** Steps of a matcher that reads in one direction. "Behind" is where it comes from. */

@@ -1,16 +1,16 @@
 // The navigation with screens that do nothing else, for its browser tests and for trying out a change to it.
 import { StrictMode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import '../../theme/colors.css';
-import '../../theme/page.css';
-import { i18n } from '../../../core/localization/i18n.ts';
-import { AppTabs } from '../app-tabs.tsx';
-import { startBrowserHistory } from '../browser-history.ts';
-import { navigation } from '../navigation.ts';
-import { type Path, screenParameters } from '../paths.ts';
-import { installRoutes, type Route } from '../routes.ts';
-import { useBackCloses, useFocusEffect, useParameters } from '../screen.tsx';
-import { ScreenStack } from '../screen-stack.tsx';
+import '#ui/theme/colors.css';
+import '#ui/theme/page.css';
+import { i18n } from '#core/localization/i18n.ts';
+import { AppTabs } from '#ui/navigation/app-tabs.tsx';
+import { startBrowserHistory } from '#ui/navigation/browser-history.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { type Path, screenParameters } from '#ui/navigation/paths.ts';
+import { installRoutes, type Route } from '#ui/navigation/routes.ts';
+import { useBackCloses, useFocusEffect, useParameters } from '#ui/navigation/screen.tsx';
+import { ScreenStack } from '#ui/navigation/screen-stack.tsx';
 
 function SampleScreen({ path }: { path: Path }) {
   const { hostId = '' } = useParameters<'/host-form'>();

@@ -1,9 +1,9 @@
 import { getCredential } from '#core/credentials/credential-store.ts';
-import { StoredRecordPage } from '#hosts/library/stored-record-page.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import { isDesktopOnly } from './credential-texts.ts';

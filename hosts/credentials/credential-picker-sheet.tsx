@@ -1,13 +1,13 @@
 import { useRef, useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
 import { listCredentials } from '#core/credentials/credential-store.ts';
-import { LibraryContent } from '#hosts/library/library-content.tsx';
-import { LibraryRow } from '#hosts/library/library-row.tsx';
-import { PickerSheet } from '#hosts/library/picker-sheet.tsx';
-import { RowGroup } from '#hosts/library/row-group.tsx';
-import { useLibraryData } from '#hosts/library/use-library-data.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { LibraryContent } from '#ui/library/library-content.tsx';
+import { LibraryRow } from '#ui/library/library-row.tsx';
+import { PickerSheet } from '#ui/library/picker-sheet.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import { waysToAddCredential } from './credential-add-menu.tsx';

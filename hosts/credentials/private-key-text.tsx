@@ -1,12 +1,12 @@
 import { Copy, FileKey } from 'lucide-react';
 import { useId } from 'react';
-import { CodeArea } from '#hosts/library/code-area.tsx';
 import { platform } from '#platform/platform.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { CodeArea } from '#ui/library/code-area.tsx';
 import { type PickedPrivateKey, pickPrivateKey } from './pick-private-key.ts';
 import styles from './private-key-text.module.css';
 

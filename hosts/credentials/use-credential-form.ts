@@ -8,7 +8,7 @@ import {
 } from '#core/credentials/credential-store.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { useSaving } from '#hosts/library/use-saving.ts';
+import { useSaving } from '#ui/library/use-saving.ts';
 
 /** The texts of a credential and its way into the store. Only secrets that were edited are sent there. */
 export function useCredentialForm(authType: 'password' | 'privateKey', credential?: Credential) {

@@ -7,16 +7,16 @@ import {
   flattenHostGroupsToArray,
   type HostGroup,
 } from '#core/hosts/host-group-tree.ts';
-import { MissingGroup } from '#hosts/library/missing-group.tsx';
-import { StoredRecordPage } from '#hosts/library/stored-record-page.tsx';
-import { useLibraryData } from '#hosts/library/use-library-data.ts';
-import { useSaving } from '#hosts/library/use-saving.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { MissingGroup } from '#ui/library/missing-group.tsx';
+import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import { HostGroupPickerSheet } from './host-group-picker-sheet.tsx';

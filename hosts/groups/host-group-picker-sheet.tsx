@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import { createHostGroup } from '#core/hosts/host-group-store.ts';
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
-import { GroupPickerSheet } from '#hosts/library/group-picker-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { GroupPickerSheet } from '#ui/library/group-picker-sheet.tsx';
 
 interface HostGroupPickerSheetProps {
   visible: boolean;

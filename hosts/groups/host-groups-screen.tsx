@@ -8,16 +8,16 @@ import {
   type HostGroupPathEntry,
 } from '#core/hosts/host-group-tree.ts';
 import { listHosts } from '#core/hosts/host-store.ts';
-import { askToDelete } from '#hosts/library/ask-to-delete.ts';
-import { GroupRow } from '#hosts/library/group-row.tsx';
-import { LibraryContent } from '#hosts/library/library-content.tsx';
-import { LibraryPage } from '#hosts/library/library-page.tsx';
-import { RowGroup } from '#hosts/library/row-group.tsx';
-import { useLibraryData } from '#hosts/library/use-library-data.ts';
+import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { GroupRow } from '#ui/library/group-row.tsx';
+import { LibraryContent } from '#ui/library/library-content.tsx';
+import { LibraryPage } from '#ui/library/library-page.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { HostGroupPickerSheet } from './host-group-picker-sheet.tsx';
 import { subtreeHostCounts } from './subtree-host-counts.ts';

@@ -1,9 +1,9 @@
-import { FormField } from '#hosts/form/form-field.tsx';
-import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
-import { OptionField } from '#hosts/form/option-field.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { FormField } from '#ui/form/form-field.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { canOpen } from '#ui/navigation/navigation.ts';
 import { withRestrictedShell } from './host-form-draft.ts';

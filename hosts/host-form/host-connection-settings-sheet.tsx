@@ -1,11 +1,11 @@
 import { useRef } from 'react';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
-import { HostFormOptionGroup } from '#hosts/form/host-form-option-group.tsx';
-import { NoteBox } from '#hosts/form/note-box.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { HostFormOptionGroup } from '#ui/form/host-form-option-group.tsx';
+import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { HostConnectionDraft } from './host-form-draft.ts';
 import { isRoute } from './host-input.ts';

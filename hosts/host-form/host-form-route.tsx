@@ -1,7 +1,7 @@
 import { getHost } from '#core/hosts/host-store.ts';
-import { StoredRecordPage } from '#hosts/library/stored-record-page.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import { HostFormScreen } from './host-form-screen.tsx';

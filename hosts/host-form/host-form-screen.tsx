@@ -1,11 +1,11 @@
 import { ChevronDown, Settings2 } from 'lucide-react';
 import { useState } from 'react';
 import type { Host } from '#core/hosts/host.ts';
-import { HostFormCard } from '#hosts/form/host-form-card.tsx';
 import { HostLogoField } from '#hosts/logos/host-logo-field.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
+import { HostFormCard } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { HostAdvancedSettings } from './host-advanced-settings.tsx';
 import { HostConnectionField } from './host-connection-field.tsx';

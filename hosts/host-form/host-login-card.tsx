@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
-import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ChoiceRow } from './choice-row.tsx';
 import type { HostForm } from './use-host-form.ts';

@@ -1,8 +1,8 @@
 import type { Host } from '#core/hosts/host.ts';
-import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
-import { OptionField } from '#hosts/form/option-field.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ChoiceRow } from './choice-row.tsx';
 import { withAddress, withProtocol } from './host-form-draft.ts';

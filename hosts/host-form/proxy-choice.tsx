@@ -1,9 +1,9 @@
 import { Fragment } from 'react';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
-import { HostFormCard, HostFormCardDivider } from '#hosts/form/host-form-card.tsx';
-import { HostFormPickerOptionRow } from '#hosts/form/host-form-picker-option-row.tsx';
-import { NoteBox } from '#hosts/form/note-box.tsx';
 import { Button } from '#ui/controls/button.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
+import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 
 interface ProxyChoiceProps {

@@ -1,6 +1,6 @@
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import type { HostSummary } from '#core/hosts/host-summaries.ts';
-import type { Section } from '#hosts/section-list/section.ts';
+import type { Section } from '#ui/section-list/section.ts';
 import { type HostTarget, hostConnectionLabel, protocolLabel } from './host-target.ts';
 
 export interface HostListItem {

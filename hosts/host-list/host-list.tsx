@@ -1,9 +1,9 @@
 import { Ellipsis } from 'lucide-react';
 import { memo, type RefObject } from 'react';
-import type { FoldedSections } from '#hosts/section-list/section.ts';
-import { SectionList } from '#hosts/section-list/section-list.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import type { FoldedSections } from '#ui/section-list/section.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import { HostCard } from './host-card.tsx';
 import styles from './host-list.module.css';
 import type { HostListItem, HostListSection } from './host-list-model.ts';

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { FoldedSections } from '#hosts/section-list/section.ts';
+import type { FoldedSections } from '#ui/section-list/section.ts';
 import type { AssetSource } from './asset-source.ts';
 import { useStoredValue } from './use-stored-value.ts';
 

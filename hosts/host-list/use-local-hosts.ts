@@ -2,8 +2,8 @@ import { useMemo } from 'react';
 import { listHostGroups } from '#core/hosts/host-group-store.ts';
 import { flattenHostGroups, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import { type HostSummary, listFirstHostSummaries, listHostSummaries } from '#core/hosts/host-summaries.ts';
-import { useLibraryData } from '#hosts/library/use-library-data.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
 import type { HostAssets } from './asset-source.ts';
 import { buildLocalHostSections } from './host-list-model.ts';
 

@@ -1,13 +1,13 @@
 import { Check, FolderTree } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { HostCard } from '#hosts/host-list/host-card.tsx';
-import type { FoldedSections } from '#hosts/section-list/section.ts';
-import { SectionList } from '#hosts/section-list/section-list.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import type { FoldedSections } from '#ui/section-list/section.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import styles from './host-picker-list.module.css';
 import { type HostPickerTarget, hostPickerSections } from './host-picker-target.ts';
 

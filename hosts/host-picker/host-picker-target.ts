@@ -1,6 +1,6 @@
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import type { HostSummary } from '#core/hosts/host-summaries.ts';
-import type { Section } from '#hosts/section-list/section.ts';
+import type { Section } from '#ui/section-list/section.ts';
 
 /** A host, or a whole group, that a user can pick. */
 export type HostPickerTarget = {

@@ -1,10 +1,10 @@
 import { Check } from 'lucide-react';
 import { useState, useSyncExternalStore } from 'react';
-import { FieldLabel } from '#hosts/form/field-label.tsx';
-import { NoteBox } from '#hosts/form/note-box.tsx';
-import { PickerSheet } from '#hosts/library/picker-sheet.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { FieldLabel } from '#ui/form/field-label.tsx';
+import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { PickerSheet } from '#ui/library/picker-sheet.tsx';
 import { EmptyHostLogo } from './empty-host-logo.tsx';
 import { HostLogo } from './host-logo.tsx';
 import { resolveBuiltinHostLogoKey } from './host-logo-catalog.ts';

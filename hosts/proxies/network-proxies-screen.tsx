@@ -5,16 +5,16 @@ import {
   type ListedNetworkProxy,
   listNetworkProxies,
 } from '#core/network-proxies/network-proxy-store.ts';
-import { askToDelete } from '#hosts/library/ask-to-delete.ts';
-import { LibraryContent } from '#hosts/library/library-content.tsx';
-import { LibraryPage } from '#hosts/library/library-page.tsx';
-import { LibraryRow } from '#hosts/library/library-row.tsx';
-import { RowGroup } from '#hosts/library/row-group.tsx';
-import { useLibraryData } from '#hosts/library/use-library-data.ts';
+import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { LibraryContent } from '#ui/library/library-content.tsx';
+import { LibraryPage } from '#ui/library/library-page.tsx';
+import { LibraryRow } from '#ui/library/library-row.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { NetworkProxySheet } from './network-proxy-sheet.tsx';
 import { useNetworkProxyForm } from './use-network-proxy-form.ts';
 

@@ -5,7 +5,7 @@ import {
   type ListedNetworkProxy,
   saveNetworkProxy,
 } from '#core/network-proxies/network-proxy-store.ts';
-import { useSaving } from '#hosts/library/use-saving.ts';
+import { useSaving } from '#ui/library/use-saving.ts';
 
 export interface NetworkProxyFormValues {
   name: string;

@@ -5,14 +5,14 @@ import {
   updateSnippetGroup,
 } from '#core/snippets/snippet-group-store.ts';
 import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
-import { MissingGroup } from '#hosts/library/missing-group.tsx';
-import { StoredRecordPage } from '#hosts/library/stored-record-page.tsx';
-import { useSaving } from '#hosts/library/use-saving.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { MissingGroup } from '#ui/library/missing-group.tsx';
+import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
+import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import { createSnippetGroup } from '#core/snippets/snippet-group-store.ts';
 import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
-import { GroupPickerSheet } from '#hosts/library/group-picker-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { GroupPickerSheet } from '#ui/library/group-picker-sheet.tsx';
 
 interface SnippetGroupPickerSheetProps {
   visible: boolean;

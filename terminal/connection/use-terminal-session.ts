@@ -4,11 +4,11 @@ import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
-import { useManagedSSHSession } from '#terminal/use-managed-sessions.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { canOpen, navigation } from '#ui/navigation/navigation.ts';
 import type { ParametersOf } from '#ui/navigation/paths.ts';
 import { useIsFocused } from '#ui/navigation/screen.tsx';
+import { useManagedSSHSession } from '#ui/sessions/use-managed-sessions.ts';
 import type { TerminalConnectionState, TerminalSessionController } from './terminal-session-controller.ts';
 import { useEndOfSession } from './use-end-of-session.ts';
 

@@ -1,7 +1,7 @@
 import { i18n } from '#core/localization/i18n.ts';
-import { showFailure } from '#hosts/library/ask-to-delete.ts';
 import { platform } from '#platform/platform.ts';
 import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
 
 /** Without Return: the user still sees where it goes. */
 export async function sendSavedPassword({ sendPassword }: TerminalSessionController): Promise<void> {

@@ -5,12 +5,12 @@ import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
 import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
-import { useManagedSSHSessions } from '#terminal/use-managed-sessions.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import styles from './session-chips.module.css';
 
 interface SessionChipsProps {

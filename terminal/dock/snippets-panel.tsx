@@ -1,11 +1,11 @@
 import { listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
 import { listSnippets } from '#core/snippets/snippet-store.ts';
-import { useLibraryData } from '#hosts/library/use-library-data.ts';
 import { snippetSections } from '#hosts/snippets/snippet-sections.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import styles from './snippets-panel.module.css';
 import { useBastionSnippets } from './use-bastion-snippets.ts';

@@ -1,6 +1,6 @@
-import { showFailure } from '#hosts/library/ask-to-delete.ts';
 import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { TerminalThemeCard } from './terminal-theme-card.tsx';
 import styles from './themes-panel.module.css';

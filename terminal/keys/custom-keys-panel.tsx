@@ -1,6 +1,6 @@
 import { ClipboardPaste, KeyRound } from 'lucide-react';
-import { showFailure } from '#hosts/library/ask-to-delete.ts';
 import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './custom-keys-panel.module.css';

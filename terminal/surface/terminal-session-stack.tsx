@@ -1,6 +1,6 @@
-import { useManagedSSHSessions } from '#terminal/use-managed-sessions.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
 import { useResolvedTerminalTheme } from '#terminal/use-terminal-theme.ts';
+import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import { type SurfaceEvents, TerminalSessionSurface } from './terminal-session-surface.tsx';
 
 interface TerminalSessionStackProps extends SurfaceEvents {

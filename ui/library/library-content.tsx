@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { AssetStatus } from '#hosts/asset-status.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AssetStatus } from './asset-status.tsx';
 import type { LibraryData } from './use-library-data.ts';
 
 interface LibraryContentProps<Data> {

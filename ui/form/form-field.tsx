@@ -1,7 +1,7 @@
 import { type CSSProperties, useId } from 'react';
-import { CodeArea } from '#hosts/library/code-area.tsx';
 import { Input } from '#ui/controls/form-input.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { CodeArea } from '#ui/library/code-area.tsx';
 import { FieldLabel } from './field-label.tsx';
 import styles from './labelled-column.module.css';
 

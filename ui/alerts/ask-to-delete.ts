@@ -1,6 +1,6 @@
-import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
+import { showFailure } from './show-failure.ts';
 
 interface Deletion {
   title: string;
@@ -26,13 +26,4 @@ export async function askToDelete({ title, message, failureTitle, run }: Deletio
   } catch (error) {
     await showFailure(failureTitle, error);
   }
-}
-
-export async function showFailure(title: string, error: unknown): Promise<void> {
-  await platform().alerts.show({
-    title,
-    message: translateError(error),
-    buttons: [{ id: 'close', label: i18n.t('common:actions.close'), role: 'cancel' }],
-    dismissible: true,
-  });
 }

@@ -1,8 +1,7 @@
-import { setJSONValue } from '#core/database/json-values.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
-import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { type AppLocale, supportedLocales } from '#core/localization/locales.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 
@@ -20,9 +19,13 @@ export async function getAppAppearanceSettings(): Promise<AppearanceSettings> {
   return normalizeAppAppearanceSettings((await readSharedSettings(await openVelmoraDatabase())).appearance);
 }
 
-export const saveAppMode = localDataMutation((appMode: AppMode) => saveAppearance({ appMode }));
+export const saveAppMode = localDataMutation((handle, appMode: AppMode) =>
+  saveAppearance(handle, { appMode }),
+);
 
-export const saveAppLanguage = localDataMutation((language: AppLanguage) => saveAppearance({ language }));
+export const saveAppLanguage = localDataMutation((handle, language: AppLanguage) =>
+  saveAppearance(handle, { language }),
+);
 
 export const normalizeAppMode = (value: unknown): AppMode =>
   value === 'light' || value === 'dark' ? value : 'system';
@@ -40,12 +43,9 @@ export function normalizeAppAppearanceSettings(value: unknown): AppearanceSettin
   };
 }
 
-async function saveAppearance(change: Partial<AppearanceSettings>): Promise<AppearanceSettings> {
-  const database = await openVelmoraDatabase();
-  const settings = await readSharedSettings(database);
-  const earlier = normalizeAppAppearanceSettings(settings.appearance);
+async function saveAppearance(handle: DatabaseHandle, change: Partial<AppearanceSettings>) {
+  const earlier = normalizeAppAppearanceSettings((await readSharedSettings(handle)).appearance);
   const appearance = { ...earlier, ...change };
-  await setJSONValue(database, sharedSettingsKey, { ...settings, appearance, updatedAt: Date.now() });
-  if (appearance.language !== earlier.language) await markCloudSyncLocalDirty();
-  return appearance;
+  await writeSharedSettings(handle, 'appearance', appearance);
+  return appearance.language === earlier.language ? notSynced(appearance) : appearance;
 }

@@ -2,6 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import { reportError } from '#core/errors/report-error.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
 import { recordSyncDiagnostic } from './sync-diagnostics.ts';
@@ -56,9 +57,16 @@ export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<voi
   await setJSONValue(handle, lastSyncDataKey, null);
 }
 
-/** Touches no secret, so that a host can be saved while they are out of reach. False when sync isn't configured. */
+/**
+ * For a change of local data, in its transaction. Touches no secret, so that a host can be saved while they are out of
+ * reach. False when there is nothing to mark: sync isn't configured, or its record is damaged and has to be set up anew.
+ */
 export async function markStoredConfigDirty(handle: DatabaseHandle): Promise<boolean> {
-  const stored = await readStoredConfig(handle);
+  const stored = await readStoredConfig(handle).catch((error) => {
+    if (!(error instanceof AppError)) throw error;
+    reportError(error);
+    return null;
+  });
   if (!stored) return false;
   await setJSONValue(handle, cloudSyncConfigKey, {
     ...stored,

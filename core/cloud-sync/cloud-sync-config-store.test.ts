@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Database } from '#contract/platform/database.ts';
-import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { type StoredHost, writeStoredHost } from '#core/hosts/host-records.ts';
+import { writeStoredHost } from '#core/hosts/host-records.ts';
 import { listHosts, saveHost } from '#core/hosts/host-store.ts';
 import { subscribeCloudSyncLocalChanges } from '#core/local-data/local-change-events.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { cloudSyncConfigKey } from './cloud-sync-config-record.ts';
 import {
@@ -110,37 +110,29 @@ test('a local change is marked, also while the secrets are out of reach', async 
   });
 });
 
-test('a change is marked even when the app dies before it can announce it', async () => {
-  const stored: StoredHost = { id: 'h', name: 'h', address: 'a', port: 22, createdAt: 1, updatedAt: 1 };
-  const isDirty = async () => (await getCloudSyncConfig())?.localDirty;
-  const changes = [
-    () => writeStoredHost(database, stored),
-    () => writeStoredHost(database, { ...stored, name: 'renamed' }),
-    () => database.run(`DELETE FROM hosts WHERE id = 'h'`),
-    () => setJSONValue(database, 'host_groups', []),
-  ];
-  for (const change of changes) {
-    await saveCloudSyncConfig(config);
-    await change();
-    expect(await isDirty()).toBe(true);
-  }
-  // What sync itself writes needs no upload.
+test('a change and its mark are stored together, or neither is', async () => {
   await saveCloudSyncConfig(config);
-  await commitCloudSyncData(
-    (current) => current,
-    (handle) => writeStoredHost(handle, stored),
-  );
-  expect(await isDirty()).toBe(false);
+  const before = await listHosts();
+  const failing = localDataMutation(async (handle) => {
+    await writeStoredHost(handle, { id: 'h', name: 'h', address: 'a', port: 22, createdAt: 1, updatedAt: 1 });
+    throw new Error('the last step fails');
+  });
+  await expect(failing()).rejects.toThrow('the last step fails');
+  expect(await listHosts()).toEqual(before);
+  expect(await getCloudSyncConfig()).toMatchObject({ localDirty: false });
+  await localDataMutation(async () => notSynced('of this device'))();
+  expect(await getCloudSyncConfig()).toMatchObject({ localDirty: false });
 });
 
 test.each(['{"ownerAccountId":"   "}', '[1]', '{"sftp": hunter2'])(
-  'a damaged configuration is reported until it is removed: %s',
+  'a damaged configuration is reported until it is removed, and the library goes on: %s',
   async (text) => {
     await saveCloudSyncConfig(config);
     await store(text);
     heard.length = 0;
     const before = await listHosts();
-    for (const failing of [getCloudSyncConfig(), updateCloudSyncConfig(() => config), saveHost(computer)]) {
+    await saveHost(computer);
+    for (const failing of [getCloudSyncConfig(), updateCloudSyncConfig(() => config)]) {
       await expect(failing).rejects.toThrow('errors:sync.configInvalid');
     }
     expect(await listHosts()).toHaveLength(before.length + 1);

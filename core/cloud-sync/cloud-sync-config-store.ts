@@ -10,7 +10,6 @@ import { createSignal } from '#core/signal.ts';
 import {
   hasStoredConfig,
   loadCloudSyncConfig,
-  markStoredConfigDirty,
   persistCloudSyncConfig,
   removeCloudSyncConfig,
 } from './cloud-sync-config-record.ts';
@@ -20,6 +19,8 @@ const configChanged = createSignal();
 const scheduleChanged = createSignal();
 
 export const subscribeCloudSyncConfigChanges = configChanged.listen;
+
+export const notifyCloudSyncConfigChanged = configChanged.emit;
 
 /** Something has changed that decides whether and when to sync by itself. */
 export const subscribeCloudSyncScheduleChanges = scheduleChanged.listen;
@@ -78,13 +79,6 @@ export async function clearCloudSyncConfig(): Promise<void> {
   configChanged.emit();
   scheduleChanged.emit();
   await forgetSyncPassphrase().catch(reportError);
-}
-
-/** For a change of local data that is not synced yet. False when sync isn't configured. */
-export async function markCloudSyncConfigDirty(): Promise<boolean> {
-  const marked = await inTransaction(markStoredConfigDirty);
-  if (marked) configChanged.emit();
-  return marked;
 }
 
 /** Null when the user has to type it. */

@@ -11,8 +11,7 @@ import {
 } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -54,46 +53,40 @@ export async function getCredentialSecrets(id: string): Promise<CredentialSecret
 }
 
 /** Creates a credential, or changes the one with the input's id. */
-export const saveCredential = localDataMutation(async (input: CredentialInput): Promise<Credential> => {
-  const database = await openVelmoraDatabase();
-  const stored = input.id ? await getCredentialInternal(database, input.id) : null;
-  const id = stored?.id || input.id || createVelmoraId();
-  const changes = secretChanges(input);
-  await requireSecret(database, id, input.authType, changes);
-  const keyType =
-    input.authType === 'privateKey' ? await keyTypeAfter(database, id, changes, stored) : undefined;
+export const saveCredential = localDataMutation(
+  async (handle, input: CredentialInput): Promise<Credential> => {
+    const stored = input.id ? await getCredentialInternal(handle, input.id) : null;
+    const id = stored?.id || input.id || createVelmoraId();
+    const changes = secretChanges(input);
+    await requireSecret(handle, id, input.authType, changes);
+    const keyType =
+      input.authType === 'privateKey' ? await keyTypeAfter(handle, id, changes, stored) : undefined;
 
-  const now = Date.now();
-  const credential: Credential = {
-    ...stored,
-    id,
-    name: input.name.trim(),
-    username: input.username.trim(),
-    authType: input.authType,
-    keyType,
-    createdAt: stored?.createdAt ?? now,
-    updatedAt: now,
-  };
-  await database.transaction(async (handle) => {
+    const now = Date.now();
+    const credential: Credential = {
+      ...stored,
+      id,
+      name: input.name.trim(),
+      username: input.username.trim(),
+      authType: input.authType,
+      keyType,
+      createdAt: stored?.createdAt ?? now,
+      updatedAt: now,
+    };
     await writeCredential(handle, credential);
     await writeSecrets(handle, credentialSecrets, id, changes, now);
-  });
-  await markCloudSyncLocalDirty();
-  return credential;
-});
+    return credential;
+  },
+);
 
 /** Refused while a host uses it, or a bastion to log in with. */
-export const deleteCredential = localDataMutation(async (id: string): Promise<void> => {
-  const database = await openVelmoraDatabase();
-  await database.transaction(async (handle) => {
-    const sql = `SELECT 1 FROM hosts WHERE ${payloadField('credentialId')} = ? LIMIT 1`;
-    if ((await handle.first(sql, [id])) || (await isBastionKey(handle, id))) {
-      throw new AppError('errors:ssh.credentialInUse');
-    }
-    await deleteSecrets(handle, credentialSecrets, id);
-    await handle.run('DELETE FROM credentials WHERE id = ?', [id]);
-  });
-  await markCloudSyncLocalDirty();
+export const deleteCredential = localDataMutation(async (handle, id: string): Promise<void> => {
+  const sql = `SELECT 1 FROM hosts WHERE ${payloadField('credentialId')} = ? LIMIT 1`;
+  if ((await handle.first(sql, [id])) || (await isBastionKey(handle, id))) {
+    throw new AppError('errors:ssh.credentialInUse');
+  }
+  await deleteSecrets(handle, credentialSecrets, id);
+  await handle.run('DELETE FROM credentials WHERE id = ?', [id]);
 });
 
 async function isBastionKey(handle: DatabaseHandle, id: string): Promise<boolean> {

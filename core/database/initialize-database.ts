@@ -1,5 +1,4 @@
 import type { Database } from '#contract/platform/database.ts';
-import { markChangedRecords } from '#core/cloud-sync/mark-changed-records.ts';
 import { migrateNetworkProxies } from './migrations/network-proxy-migration.ts';
 import { sealPlaintextSecrets } from './migrations/seal-plaintext-secrets.ts';
 import { migrateLocalStorageToPlaintext } from './migrations/secret-migration.ts';
@@ -30,6 +29,4 @@ export async function initializeDatabase(database: Database): Promise<void> {
     });
   }
   await sealPlaintextSecrets(database);
-  // Last: what a migration changes is no change of the user's.
-  await database.script(markChangedRecords);
 }

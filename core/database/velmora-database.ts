@@ -1,5 +1,6 @@
 // How stores use the database: what can run inside a transaction takes its handle as first argument and is named
-// `xInternal` when there is also an `x` that screens call. `x` opens the database itself and, when it writes, is queued.
+// `xInternal` when there is also an `x` that screens call. `x` opens the database to read, and is a `localDataMutation`
+// when it writes.
 
 import type { Database } from '#contract/platform/database.ts';
 import { platform } from '#platform/platform.ts';

@@ -1,6 +1,4 @@
-import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import type { Host } from './host.ts';
 import { parseHost, readStoredHost, type StoredHost, writeStoredHost } from './host-records.ts';
 
@@ -37,17 +35,12 @@ export async function saveDetectedHostOS(id: string, system: string): Promise<Ho
   return system.trim() ? storeDetectedOS(id, system.trim()) : null;
 }
 
-const storeDetectedOS = localDataMutation(async (id: string, system: string): Promise<Host | null> => {
-  const database = await openVelmoraDatabase();
-  const written = await database.exclusiveTransaction(async (handle) => {
-    const host = await readStoredHost(handle, id);
-    const changed = host && withDetectedOS(host, system);
-    if (changed) await writeStoredHost(handle, changed);
-    return changed;
-  });
-  if (!written) return null;
-  await markCloudSyncLocalDirty();
-  return parseHost(written);
+const storeDetectedOS = localDataMutation(async (handle, id: string, system: string) => {
+  const host = await readStoredHost(handle, id);
+  const changed = host && withDetectedOS(host, system);
+  if (!changed) return notSynced<Host | null>(null);
+  await writeStoredHost(handle, changed);
+  return parseHost(changed);
 });
 
 function withDetectedOS(host: StoredHost, system: string): StoredHost | null {

@@ -2,8 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation, type NotSynced, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   collectHostGroupIds,
@@ -46,61 +45,53 @@ export const listHostGroupsInternal = (handle: DatabaseHandle): Promise<HostGrou
   getJSONValue(handle, hostGroupsKey, []);
 
 /** As it is given: for trees that were checked elsewhere. */
-export const saveHostGroups = localDataMutation(async (tree: readonly HostGroup[]): Promise<void> => {
-  await writeTree(await openVelmoraDatabase(), tree);
-});
+export const saveHostGroups = localDataMutation(
+  (handle, tree: readonly HostGroup[]): Promise<void> => writeTree(handle, tree),
+);
 
 export const createHostGroup = localDataMutation(
-  async (name: string, parentId: string = ''): Promise<HostGroup> => {
-    const database = await openVelmoraDatabase();
-    const tree = await listHostGroupsInternal(database);
+  async (handle, name: string, parentId: string = ''): Promise<HostGroup> => {
+    const tree = await listHostGroupsInternal(handle);
     const group: HostGroup = { id: createVelmoraId(), name: requireName(name) };
     requireParent(tree, parentId);
     requireUniqueName(tree, group, parentId);
-    await writeTree(database, insertHostGroup(tree, group, parentId));
+    await writeTree(handle, insertHostGroup(tree, group, parentId));
     return group;
   },
 );
 
 /** An empty parent is the top level. A group that stays below its parent keeps its place. */
-export const updateHostGroup = localDataMutation(
-  (id: string, change: { name: string; parentId: string }): Promise<void> => changeGroup(id, () => change),
+export const updateHostGroup = localDataMutation((handle, id: string, change: Place) =>
+  changeGroup(handle, id, () => change),
 );
 
-export const renameHostGroup = localDataMutation(
-  (id: string, name: string): Promise<void> => changeGroup(id, (current) => ({ ...current, name })),
+export const renameHostGroup = localDataMutation((handle, id: string, name: string) =>
+  changeGroup(handle, id, (current) => ({ ...current, name })),
 );
 
-export const moveHostGroup = localDataMutation(
-  (id: string, parentId: string = ''): Promise<void> =>
-    changeGroup(id, (current) => (current.parentId === parentId ? null : { ...current, parentId })),
+export const moveHostGroup = localDataMutation((handle, id: string, parentId: string = '') =>
+  changeGroup(handle, id, (current) => (current.parentId === parentId ? null : { ...current, parentId })),
 );
 
 /** Its subgroups go with it. Their hosts move behind those of the destination; without one they are in no group. */
 export const deleteHostGroup = localDataMutation(
   async (
+    handle,
     id: string,
     destinationId: string = '',
   ): Promise<{ movedHostCount: number; deletedGroupCount: number }> => {
-    const database = await openVelmoraDatabase();
-    const tree = await listHostGroupsInternal(database);
+    const tree = await listHostGroupsInternal(handle);
     const deleted = collectHostGroupIds(requireGroup(tree, id));
     const isDestination = !destinationId || findHostGroup(tree, destinationId);
     if (!isDestination || deleted.includes(destinationId))
       throw new HostGroupStorageError('destinationInvalid');
-    const movedHostCount = await database.transaction(async (handle) => {
-      const moved = await moveHostsOfGroups(handle, deleted, destinationId);
-      await setJSONValue(handle, hostGroupsKey, removeHostGroupFromTree(tree, id));
-      return moved;
-    });
-    await markCloudSyncLocalDirty();
+    const movedHostCount = await moveHostsOfGroups(handle, deleted, destinationId);
+    await writeTree(handle, removeHostGroupFromTree(tree, id));
     return { movedHostCount, deletedGroupCount: deleted.length };
   },
 );
 
-export const ensureRootHostGroup = localDataMutation(
-  async (name: string): Promise<string> => ensureRootHostGroupInternal(await openVelmoraDatabase(), name),
-);
+export const ensureRootHostGroup = localDataMutation(ensureRootHostGroupInternal);
 
 /** The id of the group with this name at the top level, made when it is missing. Empty for an empty name. */
 export async function ensureRootHostGroupInternal(handle: DatabaseHandle, name: string): Promise<string> {
@@ -117,13 +108,16 @@ export async function ensureRootHostGroupInternal(handle: DatabaseHandle, name: 
 type Place = { name: string; parentId: string };
 
 /** Null from `change`: nothing is to be done. */
-async function changeGroup(id: string, change: (current: Place) => Place | null): Promise<void> {
-  const database = await openVelmoraDatabase();
-  const tree = await listHostGroupsInternal(database);
+async function changeGroup(
+  handle: DatabaseHandle,
+  id: string,
+  change: (current: Place) => Place | null,
+): Promise<void | NotSynced<void>> {
+  const tree = await listHostGroupsInternal(handle);
   const group = requireGroup(tree, id);
   const current = { name: group.name, parentId: findHostGroupParentId(tree, id) ?? '' };
   const next = change(current);
-  if (!next) return;
+  if (!next) return notSynced(undefined);
   const { parentId } = next;
   const name = requireName(next.name);
   requireParent(tree, parentId);
@@ -131,15 +125,13 @@ async function changeGroup(id: string, change: (current: Place) => Place | null)
   requireUniqueName(tree, { id, name }, parentId);
   const renamed = renameHostGroupInTree(tree, id, name);
   await writeTree(
-    database,
+    handle,
     parentId === current.parentId ? renamed : moveHostGroupInTree(renamed, id, parentId),
   );
 }
 
-async function writeTree(handle: DatabaseHandle, tree: readonly HostGroup[]): Promise<void> {
-  await setJSONValue(handle, hostGroupsKey, tree);
-  await markCloudSyncLocalDirty();
-}
+const writeTree = (handle: DatabaseHandle, tree: readonly HostGroup[]): Promise<void> =>
+  setJSONValue(handle, hostGroupsKey, tree);
 
 function requireGroup(tree: readonly HostGroup[], id: string): HostGroup {
   const group = findHostGroup(tree, id);

@@ -11,8 +11,7 @@ import {
 } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
 import {
@@ -47,61 +46,46 @@ export async function getHostSecrets(id: string): Promise<HostSecrets> {
 }
 
 /** Creates a host, or changes the one with the input's id. */
-export const saveHost = localDataMutation(async (input: HostInput): Promise<Host> => {
-  const database = await openVelmoraDatabase();
-  const stored = input.id ? await readStoredHost(database, input.id) : null;
+export const saveHost = localDataMutation(async (handle, input: HostInput): Promise<Host> => {
+  const stored = input.id ? await readStoredHost(handle, input.id) : null;
   const customId = normalizeCustomId(input.customId ?? stored?.customId);
   const credentialId =
-    input.authMode === 'credential' ? await requireCredential(database, input.credentialId) : undefined;
-  const groupId = input.groupId ?? (await ensureRootHostGroupInternal(database, input.groupName ?? ''));
+    input.authMode === 'credential' ? await requireCredential(handle, input.credentialId) : undefined;
+  const groupId = input.groupId ?? (await ensureRootHostGroupInternal(handle, input.groupName ?? ''));
   const host = mergeHost(stored, input, {
     id: stored?.id || input.id || createVelmoraId(),
     customId,
     credentialId,
     groupId,
   });
-  await database.transaction(async (handle) => {
-    await requireUniqueIds(handle, host);
-    await requireProxy(handle, host);
-    await writeStoredHost(handle, host);
-    await writeSecrets(handle, hostSecrets, host.id, secretChanges(input), host.updatedAt);
-    await deleteEmptySecrets(handle, hostSecrets, host.id);
-  });
-  await markCloudSyncLocalDirty();
+  await requireUniqueIds(handle, host);
+  await requireProxy(handle, host);
+  await writeStoredHost(handle, host);
+  await writeSecrets(handle, hostSecrets, host.id, secretChanges(input), host.updatedAt);
+  await deleteEmptySecrets(handle, hostSecrets, host.id);
   return parseHost(host);
 });
 
 /** Its secrets and favourite folders go with it. */
-export const deleteHost = localDataMutation(async (id: string): Promise<void> => {
-  const database = await openVelmoraDatabase();
-  await database.transaction(async (handle) => {
-    await deleteSecrets(handle, hostSecrets, id);
-    await handle.run('DELETE FROM hosts WHERE id = ?', [id]);
-    await deleteSFTPFavoritesOf(handle, `host:${id}`);
-  });
-  await markCloudSyncLocalDirty();
+export const deleteHost = localDataMutation(async (handle, id: string): Promise<void> => {
+  await deleteSecrets(handle, hostSecrets, id);
+  await handle.run('DELETE FROM hosts WHERE id = ?', [id]);
+  await deleteSFTPFavoritesOf(handle, `host:${id}`);
 });
 
 /** Puts it last in the group; an empty id takes it out of any. Null: there is no such host. */
-export const moveHostToGroup = localDataMutation(
-  async (id: string, groupId: string = ''): Promise<Host | null> => {
-    const database = await openVelmoraDatabase();
-    const host = await readStoredHost(database, id);
-    if (!host) return null;
-    if (groupId && !flattenHostGroups(await listHostGroupsInternal(database)).has(groupId)) {
-      throw new HostGroupStorageError('destinationInvalid');
-    }
-    if ((host.groupId ?? '') === groupId) return parseHost(host);
-    const moved = await database.transaction(async (handle) => {
-      const orderIndex = await nextOrderIndex(handle, groupId);
-      const next: StoredHost = { ...host, groupId, orderIndex, updatedAt: Date.now() };
-      await writeStoredHost(handle, next);
-      return next;
-    });
-    await markCloudSyncLocalDirty();
-    return parseHost(moved);
-  },
-);
+export const moveHostToGroup = localDataMutation(async (handle, id: string, groupId: string = '') => {
+  const host = await readStoredHost(handle, id);
+  if (!host) return notSynced<Host | null>(null);
+  if (groupId && !flattenHostGroups(await listHostGroupsInternal(handle)).has(groupId)) {
+    throw new HostGroupStorageError('destinationInvalid');
+  }
+  if ((host.groupId ?? '') === groupId) return notSynced<Host | null>(parseHost(host));
+  const orderIndex = await nextOrderIndex(handle, groupId);
+  const moved: StoredHost = { ...host, groupId, orderIndex, updatedAt: Date.now() };
+  await writeStoredHost(handle, moved);
+  return parseHost(moved);
+});
 
 function normalizeCustomId(given: string | undefined): string | undefined {
   const customId = given?.trim().toLowerCase();

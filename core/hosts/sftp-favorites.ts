@@ -1,8 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 
 export const sftpFavoritePathsKey = 'sftp_favorite_paths';
@@ -28,13 +27,12 @@ export async function listSFTPFavoritePaths(scope?: SFTPFavoriteScope): Promise<
 
 /** Marks a folder, or gives a marked one another label. Null for an empty path. */
 export const saveSFTPFavoritePath = localDataMutation(
-  async (scope: SFTPFavoriteScope, path: string, label: string = ''): Promise<SFTPFavoritePath | null> => {
-    const database = await openVelmoraDatabase();
+  async (handle, scope: SFTPFavoriteScope, path: string, label: string = '') => {
     const wanted = path.trim();
-    if (!wanted) return null;
-    const favorites = await readFavorites(database);
+    if (!wanted) return notSynced<SFTPFavoritePath | null>(null);
+    const favorites = await readFavorites(handle);
     const stored = favorites.find((favorite) => favorite.scope === scope && favorite.path === wanted);
-    if (stored && !label.trim()) return stored;
+    if (stored && !label.trim()) return notSynced<SFTPFavoritePath | null>(stored);
     const now = Date.now();
     const saved: SFTPFavoritePath = {
       id: stored?.id ?? createVelmoraId(),
@@ -45,16 +43,14 @@ export const saveSFTPFavoritePath = localDataMutation(
       updatedAt: now,
     };
     const others = favorites.map((favorite) => (favorite === stored ? saved : favorite));
-    await setJSONValue(database, sftpFavoritePathsKey, stored ? others : [...favorites, saved]);
-    await markCloudSyncLocalDirty();
+    await setJSONValue(handle, sftpFavoritePathsKey, stored ? others : [...favorites, saved]);
     return saved;
   },
 );
 
-export const deleteSFTPFavoritePath = localDataMutation(async (id: string): Promise<void> => {
-  await keepSFTPFavorites(await openVelmoraDatabase(), (favorite) => favorite.id !== id);
-  await markCloudSyncLocalDirty();
-});
+export const deleteSFTPFavoritePath = localDataMutation(
+  (handle, id: string): Promise<void> => keepSFTPFavorites(handle, (favorite) => favorite.id !== id),
+);
 
 export const deleteSFTPFavoritesOf = (handle: DatabaseHandle, scope: SFTPFavoriteScope): Promise<void> =>
   keepSFTPFavorites(handle, (favorite) => favorite.scope !== scope);

@@ -1,4 +1,4 @@
-import { markCloudSyncConfigDirty } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { notifyCloudSyncConfigChanged } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { createSignal } from '#core/signal.ts';
 
 const localDataChanged = createSignal();
@@ -16,11 +16,10 @@ export const subscribeCloudSyncDataApplied = cloudSyncDataApplied.listen;
 
 export const notifyCloudSyncDataApplied = cloudSyncDataApplied.emit;
 
-/**
- * Ends every change of synced data, inside its queued step but after its transaction. Rejects when the sync
- * configuration is damaged: the change is stored, but would never leave this device unnoticed.
- */
-export async function markCloudSyncLocalDirty(): Promise<void> {
+/** After a change was stored; `isMarked` when sync is configured and knows of it. */
+export function announceLocalChange(isMarked: boolean): void {
   localDataChanged.emit();
-  if (await markCloudSyncConfigDirty()) cloudSyncLocalDataChanged.emit();
+  if (!isMarked) return;
+  notifyCloudSyncConfigChanged();
+  cloudSyncLocalDataChanged.emit();
 }

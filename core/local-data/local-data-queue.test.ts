@@ -1,15 +1,16 @@
 import { expect, test } from 'vitest';
-import { localDataMutation, withLocalDataAccess } from './local-data-queue.ts';
+import { withLocalDataAccess } from './local-data-queue.ts';
 
 test('steps run one after another, whatever becomes of the ones before', async () => {
   const log: string[] = [];
-  const step = localDataMutation(async (name: string, wait: number) => {
-    log.push(`${name} starts`);
-    await new Promise((resolve) => setTimeout(resolve, wait));
-    log.push(`${name} ends`);
-    if (name === 'a') throw new Error('a failed');
-    return name;
-  });
+  const step = (name: string, wait: number) =>
+    withLocalDataAccess(async () => {
+      log.push(`${name} starts`);
+      await new Promise((resolve) => setTimeout(resolve, wait));
+      log.push(`${name} ends`);
+      if (name === 'a') throw new Error('a failed');
+      return name;
+    });
   const failing = expect(step('a', 10)).rejects.toThrow('a failed');
   const results = await Promise.all([step('b', 0), withLocalDataAccess(() => log.length), failing]);
   expect(log).toEqual(['a starts', 'a ends', 'b starts', 'b ends']);

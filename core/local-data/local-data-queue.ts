@@ -8,10 +8,3 @@ export function withLocalDataAccess<Result>(work: () => Result | Promise<Result>
   lastStep = step.catch(() => {});
   return step;
 }
-
-/** Makes a queued operation of a function. */
-export function localDataMutation<Arguments extends unknown[], Result>(
-  work: (...args: Arguments) => Result | Promise<Result>,
-): (...args: Arguments) => Promise<Result> {
-  return (...args) => withLocalDataAccess(() => work(...args));
-}

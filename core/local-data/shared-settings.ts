@@ -1,12 +1,21 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { getJSONValue } from '#core/database/json-values.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 
-/**
- * One record that all devices share, with a part for each owner: appearance, ai, zorvane, terminal, privacy, sftp.
- * Whoever changes a part writes the others back as they were, and sets `updatedAt`.
- */
+/** One record that all devices share, with a part for each owner. */
 export const sharedSettingsKey = 'settings_shared';
+
+type SharedSettingsPart = 'appearance' | 'ai' | 'zorvane' | 'terminal' | 'privacy' | 'sftp';
 
 export const readSharedSettings = async (handle: DatabaseHandle): Promise<Record<string, unknown>> =>
   asPlainRecord(await getJSONValue<unknown>(handle, sharedSettingsKey, null));
+
+/** Leaves the other parts as they are. */
+export async function writeSharedSettings(
+  handle: DatabaseHandle,
+  part: SharedSettingsPart,
+  value: unknown,
+): Promise<void> {
+  const settings = await readSharedSettings(handle);
+  await setJSONValue(handle, sharedSettingsKey, { ...settings, [part]: value, updatedAt: Date.now() });
+}

@@ -1,8 +1,7 @@
 import { type PayloadRow, parsePayload, payloadField } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   deleteNetworkProxyInternal,
@@ -48,15 +47,14 @@ export async function getNetworkProxy(id: string): Promise<NetworkProxy | null> 
 
 /** Creates a proxy, or changes the one with the input's id. */
 export const saveNetworkProxy = localDataMutation(
-  async (input: NetworkProxyInput): Promise<Omit<NetworkProxy, 'password'>> => {
+  async (handle, input: NetworkProxyInput): Promise<Omit<NetworkProxy, 'password'>> => {
     const { type, port } = input;
     const [name, address, username] = [input.name.trim(), input.address.trim(), input.username.trim()];
     const isPort = Number.isInteger(port) && port >= 1 && port <= 65_535;
     if (!name || !address || !isPort || (type !== 'http' && type !== 'socks5')) {
       throw new AppError('networkProxies:invalid');
     }
-    const database = await openVelmoraDatabase();
-    const stored = input.id ? await readStoredProxy(database, input.id) : null;
+    const stored = input.id ? await readStoredProxy(handle, input.id) : null;
     if (input.id && !stored) throw new AppError('networkProxies:missing');
     const now = Date.now();
     const record = {
@@ -70,21 +68,14 @@ export const saveNetworkProxy = localDataMutation(
       updatedAt: now,
     };
     const password = input.password ?? stored?.password;
-    await database.transaction((handle) =>
-      writeNetworkProxy(handle, password === undefined ? record : { ...record, password }),
-    );
-    await markCloudSyncLocalDirty();
+    await writeNetworkProxy(handle, password === undefined ? record : { ...record, password });
     return record;
   },
 );
 
 /** Refused while a host names it. */
-export const deleteNetworkProxy = localDataMutation(async (id: string): Promise<void> => {
-  const database = await openVelmoraDatabase();
-  await database.exclusiveTransaction(async (handle) => {
-    const sql = `SELECT 1 FROM hosts WHERE ${payloadField('proxyId')} = ? LIMIT 1`;
-    if (await handle.first(sql, [id])) throw new AppError('networkProxies:inUse');
-    await deleteNetworkProxyInternal(handle, id);
-  });
-  await markCloudSyncLocalDirty();
+export const deleteNetworkProxy = localDataMutation(async (handle, id: string): Promise<void> => {
+  const sql = `SELECT 1 FROM hosts WHERE ${payloadField('proxyId')} = ? LIMIT 1`;
+  if (await handle.first(sql, [id])) throw new AppError('networkProxies:inUse');
+  await deleteNetworkProxyInternal(handle, id);
 });

@@ -2,8 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   getSnippetGroupInternal,
@@ -36,49 +35,40 @@ export async function getSnippetGroup(id: string): Promise<SnippetGroup | null> 
   return getSnippetGroupInternal(await openVelmoraDatabase(), id);
 }
 
-export const createSnippetGroup = localDataMutation(async (name: string): Promise<SnippetGroup> => {
+export const createSnippetGroup = localDataMutation(async (handle, name: string): Promise<SnippetGroup> => {
   const wanted = requireName(name);
-  const database = await openVelmoraDatabase();
-  const groups = await listSnippetGroupsInternal(database);
+  const groups = await listSnippetGroupsInternal(handle);
   requireUniqueName(groups, wanted);
   const now = Date.now();
   const group = { id: createVelmoraId(), name: wanted, order: groups.length, createdAt: now, updatedAt: now };
-  await writeSnippetGroup(database, group);
-  await markCloudSyncLocalDirty();
+  await writeSnippetGroup(handle, group);
   return group;
 });
 
 export const updateSnippetGroup = localDataMutation(
-  async (id: string, name: string): Promise<SnippetGroup> => {
+  async (handle, id: string, name: string): Promise<SnippetGroup> => {
     const wanted = requireName(name);
-    const database = await openVelmoraDatabase();
-    const stored = await getSnippetGroupInternal(database, id);
+    const stored = await getSnippetGroupInternal(handle, id);
     if (!stored) throw new SnippetGroupStorageError('groupNotFound');
-    const groups = await listSnippetGroupsInternal(database);
+    const groups = await listSnippetGroupsInternal(handle);
     requireUniqueName(
       groups.filter((group) => group.id !== id),
       wanted,
     );
     const group = { ...stored, name: wanted, updatedAt: Date.now() };
-    await writeSnippetGroup(database, group);
-    await markCloudSyncLocalDirty();
+    await writeSnippetGroup(handle, group);
     return group;
   },
 );
 
 /** Its snippets move behind those of the destination; without one they are in no group. Resolves to their number. */
 export const deleteSnippetGroup = localDataMutation(
-  async (id: string, destinationId: string = ''): Promise<number> => {
-    const database = await openVelmoraDatabase();
-    const moved = await database.transaction(async (handle) => {
-      if (!(await getSnippetGroupInternal(handle, id))) throw new SnippetGroupStorageError('groupNotFound');
-      const isDestination = !destinationId || (await getSnippetGroupInternal(handle, destinationId));
-      if (!isDestination || destinationId === id) throw new SnippetGroupStorageError('destinationInvalid');
-      const count = await moveSnippetsOfGroup(handle, id, destinationId);
-      await handle.run('DELETE FROM snippet_groups WHERE id = ?', [id]);
-      return count;
-    });
-    await markCloudSyncLocalDirty();
+  async (handle, id: string, destinationId: string = ''): Promise<number> => {
+    if (!(await getSnippetGroupInternal(handle, id))) throw new SnippetGroupStorageError('groupNotFound');
+    const isDestination = !destinationId || (await getSnippetGroupInternal(handle, destinationId));
+    if (!isDestination || destinationId === id) throw new SnippetGroupStorageError('destinationInvalid');
+    const moved = await moveSnippetsOfGroup(handle, id, destinationId);
+    await handle.run('DELETE FROM snippet_groups WHERE id = ?', [id]);
     return moved;
   },
 );

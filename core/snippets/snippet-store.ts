@@ -1,7 +1,6 @@
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { SnippetGroupStorageError } from './snippet-group-store.ts';
 import {
@@ -39,11 +38,10 @@ export async function getSnippet(id: string): Promise<Snippet | null> {
 }
 
 /** Creates a snippet, or changes the one with the input's id. In another group it comes last. */
-export const saveSnippet = localDataMutation(async (input: SnippetInput): Promise<Snippet> => {
-  const database = await openVelmoraDatabase();
-  const stored = input.id ? await getSnippetInternal(database, input.id) : null;
+export const saveSnippet = localDataMutation(async (handle, input: SnippetInput): Promise<Snippet> => {
+  const stored = input.id ? await getSnippetInternal(handle, input.id) : null;
   const groupId = input.groupId ?? stored?.groupId ?? '';
-  if (groupId && !(await getSnippetGroupInternal(database, groupId))) {
+  if (groupId && !(await getSnippetGroupInternal(handle, groupId))) {
     throw new SnippetGroupStorageError('groupNotFound');
   }
   const staysInGroup = stored && (stored.groupId ?? '') === groupId;
@@ -56,37 +54,28 @@ export const saveSnippet = localDataMutation(async (input: SnippetInput): Promis
     groupId,
     hostIds: input.hostIds ?? stored?.hostIds ?? [],
     hostGroupIds: input.hostGroupIds ?? stored?.hostGroupIds ?? [],
-    order: staysInGroup ? stored.order : await nextSnippetOrder(database, groupId),
+    order: staysInGroup ? stored.order : await nextSnippetOrder(handle, groupId),
     manualExecute: input.manualExecute ?? stored?.manualExecute ?? false,
     createdAt: stored?.createdAt ?? now,
     updatedAt: now,
   };
-  await writeSnippet(database, snippet);
-  await markCloudSyncLocalDirty();
+  await writeSnippet(handle, snippet);
   return snippet;
 });
 
 /** Puts it last in the group; an empty id takes it out of any. False: it was there already. */
-export const moveSnippetToGroup = localDataMutation(
-  async (id: string, groupId: string = ''): Promise<boolean> => {
-    const database = await openVelmoraDatabase();
-    const moved = await database.transaction(async (handle) => {
-      const snippet = await getSnippetInternal(handle, id);
-      if (!snippet) throw new SnippetGroupStorageError('snippetNotFound');
-      if (groupId && !(await getSnippetGroupInternal(handle, groupId))) {
-        throw new SnippetGroupStorageError('destinationInvalid');
-      }
-      if ((snippet.groupId ?? '') === groupId) return false;
-      const order = await nextSnippetOrder(handle, groupId);
-      await writeSnippet(handle, { ...snippet, groupId, order, updatedAt: Date.now() });
-      return true;
-    });
-    if (moved) await markCloudSyncLocalDirty();
-    return moved;
-  },
-);
+export const moveSnippetToGroup = localDataMutation(async (handle, id: string, groupId: string = '') => {
+  const snippet = await getSnippetInternal(handle, id);
+  if (!snippet) throw new SnippetGroupStorageError('snippetNotFound');
+  if (groupId && !(await getSnippetGroupInternal(handle, groupId))) {
+    throw new SnippetGroupStorageError('destinationInvalid');
+  }
+  if ((snippet.groupId ?? '') === groupId) return notSynced<boolean>(false);
+  const order = await nextSnippetOrder(handle, groupId);
+  await writeSnippet(handle, { ...snippet, groupId, order, updatedAt: Date.now() });
+  return true;
+});
 
-export const deleteSnippet = localDataMutation(async (id: string): Promise<void> => {
-  await (await openVelmoraDatabase()).run('DELETE FROM snippets WHERE id = ?', [id]);
-  await markCloudSyncLocalDirty();
+export const deleteSnippet = localDataMutation(async (handle, id: string): Promise<void> => {
+  await handle.run('DELETE FROM snippets WHERE id = ?', [id]);
 });

@@ -2,9 +2,13 @@ import type { Database, DatabaseHandle } from '#contract/platform/database.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
-import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import {
+  readSharedSettings,
+  sharedSettingsKey,
+  writeSharedSettings,
+} from '#core/local-data/shared-settings.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { normalizeZorvaneSettings, type ZorvaneSettings } from './zorvane-profile.ts';
 import {
@@ -17,7 +21,9 @@ import {
 type SharedSettings = Record<string, unknown>;
 
 /** With their secrets. Rejects when one can't be read. */
-export const getZorvaneSettings = localDataMutation(async (): Promise<ZorvaneSettings> => {
+export const getZorvaneSettings = (): Promise<ZorvaneSettings> => withLocalDataAccess(readSettings);
+
+async function readSettings(): Promise<ZorvaneSettings> {
   const database = await openVelmoraDatabase();
   const shared = await readSharedSettings(database);
   const settings = await fillInZorvaneSecrets(database, normalizeZorvaneSettings(shared.zorvane));
@@ -27,19 +33,14 @@ export const getZorvaneSettings = localDataMutation(async (): Promise<ZorvaneSet
     await replaceOlderRecord(database, shared, settings).catch(reportError);
   }
   return settings;
-});
+}
 
 /** Takes the secrets too: an empty one removes what is stored. */
 export const saveZorvaneSettings = localDataMutation(
-  async (changed: ZorvaneSettings): Promise<ZorvaneSettings> => {
-    const database = await openVelmoraDatabase();
+  async (handle, changed: ZorvaneSettings): Promise<ZorvaneSettings> => {
     const settings = normalizeZorvaneSettings(changed);
-    await database.transaction(async (handle) => {
-      const shared = await readSharedSettings(handle);
-      const stored = await moveZorvaneSecretsOut(handle, { ...shared, zorvane: settings });
-      await setJSONValue(handle, sharedSettingsKey, { ...stored, updatedAt: Date.now() });
-    });
-    await markCloudSyncLocalDirty();
+    const { zorvane } = await moveZorvaneSecretsOut(handle, { zorvane: settings });
+    await writeSharedSettings(handle, 'zorvane', zorvane);
     return settings;
   },
 );

@@ -2,7 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { getPrivateStorageDirectory } from '#core/private-storage.ts';
@@ -43,13 +43,16 @@ const customFontsChanged = createSignal();
 export const subscribeCustomTerminalFontChanges = customFontsChanged.listen;
 
 /** In the order of their import, without those whose file is gone. */
-export const listCustomTerminalFonts = localDataMutation(async () => {
-  const fonts = await listStoredFonts(await openVelmoraDatabase());
-  return fonts.sort((first, second) => first.createdAt - second.createdAt);
-});
+export const listCustomTerminalFonts = () =>
+  withLocalDataAccess(async () => {
+    const fonts = await listStoredFonts(await openVelmoraDatabase());
+    return fonts.sort((first, second) => first.createdAt - second.createdAt);
+  });
 
 /** A file that has been imported before gives the font of that time. */
-export const importCustomTerminalFont = localDataMutation(async (picked: PickedFont) => {
+export const importCustomTerminalFont = (picked: PickedFont) => withLocalDataAccess(() => importFont(picked));
+
+async function importFont(picked: PickedFont): Promise<CustomTerminalFont> {
   const { files } = platform();
   const format = await checkFontFile(picked);
   const fallbackName =
@@ -85,10 +88,12 @@ export const importCustomTerminalFont = localDataMutation(async (picked: PickedF
     await files.delete(fileUri);
     throw error;
   }
-});
+}
 
 /** A terminal that still uses the font takes the default one. */
-export const deleteCustomTerminalFont = localDataMutation(async (id: string) => {
+export const deleteCustomTerminalFont = (id: string) => withLocalDataAccess(() => deleteFont(id));
+
+async function deleteFont(id: string): Promise<void> {
   const database = await openVelmoraDatabase();
   const fonts = await listStoredFonts(database);
   const deleted = fonts.find((font) => font.id === id);
@@ -101,7 +106,7 @@ export const deleteCustomTerminalFont = localDataMutation(async (id: string) => 
   );
   customFontsChanged.emit();
   await platform().files.delete(deleted.fileUri);
-});
+}
 
 const fontDirectory = () => getPrivateStorageDirectory('terminal-fonts');
 

@@ -1,9 +1,8 @@
+import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type TerminalFontId, terminalFontSize } from '#contract/terminal-view.ts';
-import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { markCloudSyncLocalDirty } from '#core/local-data/local-change-events.ts';
-import { localDataMutation } from '#core/local-data/local-data-queue.ts';
-import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import { readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 import { createSignal } from '#core/signal.ts';
@@ -64,35 +63,34 @@ export async function getTerminalPreferences(): Promise<TerminalPreferences> {
 }
 
 /** Writes the given fields alone, so that nothing that another screen or sync has changed meanwhile is undone. */
-export const saveTerminalPreferences = localDataMutation((change: Partial<TerminalPreferences>) =>
-  saveTerminalPreferencesInternal(() => change),
-);
+export const saveTerminalPreferences = (change: Partial<TerminalPreferences>): Promise<TerminalPreferences> =>
+  updateTerminalPreferences(() => change);
 
 /** As `saveTerminalPreferences`, for a change that depends on what is stored. */
-export const updateTerminalPreferences = localDataMutation(saveTerminalPreferencesInternal);
+export async function updateTerminalPreferences(decide: PreferenceChange): Promise<TerminalPreferences> {
+  const preferences = await changePreferences(decide);
+  preferencesSaved.emit();
+  return preferences;
+}
 
-async function saveTerminalPreferencesInternal(
-  decide: (earlier: TerminalPreferences) => Partial<TerminalPreferences>,
-): Promise<TerminalPreferences> {
-  const database = await openVelmoraDatabase();
-  const settings = await readSharedSettings(database);
-  const stored = asPlainRecord(settings.terminal);
+type PreferenceChange = (earlier: TerminalPreferences) => Partial<TerminalPreferences>;
+
+const changePreferences = localDataMutation(async (handle: DatabaseHandle, decide: PreferenceChange) => {
+  const stored = asPlainRecord((await readSharedSettings(handle)).terminal);
   const before = normalizeTerminalPreferences(stored);
   const change = decide(before);
-  if (Object.keys(change).length === 0) return before;
+  if (Object.keys(change).length === 0) return notSynced(before);
   const after = normalizeTerminalPreferences({ ...stored, ...change });
   const changed = Object.keys(change) as (keyof TerminalPreferences)[];
   const terminal = { ...stored, ...Object.fromEntries(changed.map((field) => [field, after[field]])) };
-  await setJSONValue(database, sharedSettingsKey, { ...settings, terminal, updatedAt: Date.now() });
+  await writeSharedSettings(handle, 'terminal', terminal);
   const isSynced = changed.some(
     (field) =>
       !(deviceLocalTerminalPreferences as string[]).includes(field) &&
       JSON.stringify(before[field]) !== JSON.stringify(after[field]),
   );
-  preferencesSaved.emit();
-  if (isSynced) await markCloudSyncLocalDirty();
-  return after;
-}
+  return isSynced ? after : notSynced(after);
+});
 
 const readPreferences = recordReader<TerminalPreferences>({
   darkThemeId: themeId('velmora-dark'),

@@ -1,3 +1,4 @@
+import { AppError } from '#core/errors/app-error.ts';
 import { platform } from '#platform/platform.ts';
 import type { OfficialUser } from './official-account-record.ts';
 
@@ -65,4 +66,4 @@ const decodeBase64 = (text: string): Uint8Array<ArrayBuffer> =>
 
 const decodeJSON = (text: string) => JSON.parse(new TextDecoder().decode(decodeBase64(text)));
 
-const invalid = (): Error => new Error('Invalid signed login account');
+const invalid = (): AppError => new AppError('errors:account.validationFailed');

@@ -78,6 +78,17 @@ test.each<[string, () => unknown, string]>([
   ['the user gives up', () => (browse = async () => ({ type: 'cancel' })), 'errors:account.cancelled'],
   ['no browser', () => (browse = () => Promise.reject(new Error('blocked'))), 'errors:account.browserFailed'],
   [
+    'a refusal',
+    () =>
+      (browse = async (url) => {
+        const state = new URL(new URL(url).searchParams.get('authorization_url') ?? '').searchParams.get(
+          'state',
+        );
+        return { type: 'success', url: `${redirectUri}?error=access_denied&state=${state}` };
+      }),
+    'errors:account.failed',
+  ],
+  [
     'another user in the snapshot',
     () => (service.snapshotClaims = { sub: 'other', user: { id: 'other' } }),
     'errors:account.validationFailed',
@@ -85,27 +96,27 @@ test.each<[string, () => unknown, string]>([
   [
     'a snapshot for another sign-in',
     () => (service.snapshotClaims = { nonce: 'old' }),
-    'Invalid signed login account',
+    'errors:account.validationFailed',
   ],
   [
     'a snapshot that ran out',
     () => (service.snapshotClaims = { iat: seconds(-200), exp: seconds(-1) }),
-    'Invalid signed login account',
+    'errors:account.validationFailed',
   ],
   [
     'a snapshot that lives too long',
     () => (service.snapshotClaims = { exp: seconds(400) }),
-    'Invalid signed login account',
+    'errors:account.validationFailed',
   ],
   [
     'a snapshot of the future',
     () => (service.snapshotClaims = { iat: seconds(60) }),
-    'Invalid signed login account',
+    'errors:account.validationFailed',
   ],
   [
     'a snapshot that is not signed by the service',
     () => (build.accountSnapshotKey = btoa('k'.repeat(32))),
-    'Invalid signed login account',
+    'errors:account.validationFailed',
   ],
   [
     'an identity server that is down',

@@ -95,6 +95,8 @@ async function login(): Promise<OfficialAccount> {
   const { state, nonce, redirectUri, codeChallenge: challenge } = request;
   const page = `${officialServiceURL()}/auth/client?authorization_url=${encodeURIComponent(request.url)}`;
   const { url, snapshot } = parseClientLoginReturnURL(await signInThrough(page, redirectUri, state));
+  // A refusal comes back without a snapshot.
+  if (new URL(url).searchParams.has('error')) throw new AppError('errors:account.failed');
   const { sub, user } = await verifyClientLoginSnapshot(snapshot, { state, nonce, challenge, redirectUri });
   const { tokens, validate } = await exchangeCode(request, url);
   if ((await validate()) !== sub) throw new AppError('errors:account.validationFailed');

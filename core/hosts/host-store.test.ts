@@ -10,7 +10,15 @@ import { resolveDetectedOSLogo, saveDetectedHostOS } from './detected-os.ts';
 import type { HostInput } from './host.ts';
 import { resolveHostAuthentication } from './host-authentication.ts';
 import { listHostGroups } from './host-group-store.ts';
-import { deleteHost, getHost, getHostSecrets, listHosts, moveHostToGroup, saveHost } from './host-store.ts';
+import {
+  countHostsReachedOver,
+  deleteHost,
+  getHost,
+  getHostSecrets,
+  listHosts,
+  moveHostToGroup,
+  saveHost,
+} from './host-store.ts';
 import { replaceHosts } from './synced-hosts.ts';
 
 let host: TestDatabase;
@@ -33,6 +41,20 @@ const input = (fields: Partial<HostInput> = {}): HostInput => ({
   port: 22,
   authMode: 'manual',
   ...fields,
+});
+
+test('a serial host has no address', async () => {
+  const saved = await saveHost(
+    input({ name: '', address: '', protocol: 'serial', serialPort: '/dev/ttyS0' }),
+  );
+  expect(await getHost(saved.id)).toMatchObject({ name: '/dev/ttyS0', address: '' });
+});
+
+test('a host knows for how many others it is the way', async () => {
+  const { id } = await saveHost(input());
+  await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x', id] }));
+  await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
+  expect(await countHostsReachedOver(id)).toBe(1);
 });
 
 test('a save keeps what it is not given and removes what is empty', async () => {

@@ -45,6 +45,16 @@ export async function getHostSecrets(id: string): Promise<HostSecrets> {
   return readSecrets(await openVelmoraDatabase(), hostSecrets, id);
 }
 
+/** How many hosts have this one on their way. */
+export async function countHostsReachedOver(id: string): Promise<number> {
+  const row = await (await openVelmoraDatabase()).first<{ count: number }>(
+    `SELECT count(*) AS count FROM hosts
+     WHERE EXISTS (SELECT 1 FROM json_each(payload, '$.jumpHostIds') WHERE value = ?)`,
+    [id],
+  );
+  return row?.count ?? 0;
+}
+
 /** Creates a host, or changes the one with the input's id. */
 export const saveHost = localDataMutation(async (handle, input: HostInput): Promise<Host> => {
   const stored = input.id ? await readStoredHost(handle, input.id) : null;

@@ -25,7 +25,9 @@ export function mergeHost(
   const merged = { ...newHost, ...stored, ...trimmed(input), ...settled };
   const record: StoredHost = {
     ...merged,
-    name: merged.name || merged.address,
+    name: merged.name || merged.address || merged.serialPort || '',
+    // A serial host has none.
+    address: merged.address ?? '',
     username: input.username?.trim() || undefined,
     // A network device would take the question whether it is still there for a command.
     sshKeepAlive: !merged.restrictedShell && merged.sshKeepAlive,

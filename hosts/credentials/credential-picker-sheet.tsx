@@ -24,7 +24,7 @@ interface CredentialPickerSheetProps {
 /** More than these are searched. */
 const shortList = 6;
 
-/** Chooses what a host logs in with. One that is added on the way is chosen too. */
+/** Chooses what a host logs in with. One that is added from here is chosen too. */
 export function CredentialPickerSheet({
   visible,
   selectedCredentialId,
@@ -62,13 +62,15 @@ export function CredentialPickerSheet({
     onClose();
   };
   const leave = () => {
-    const open = afterClosing.current;
+    afterClosing.current?.();
     afterClosing.current = null;
-    if (!open) return;
-    idsBeforeLeaving.current = library.data && new Set(library.data.map(({ id }) => id));
-    open();
   };
   const manage = () => leaveTo(() => navigation.push('/credentials'));
+  const add = (kind: (typeof waysToAddCredential)[number]['kind']) =>
+    leaveTo(() => {
+      idsBeforeLeaving.current = library.data && new Set(library.data.map(({ id }) => id));
+      navigation.push('/credential-form', { kind });
+    });
 
   const isSearched = query !== '' || (library.data?.length ?? 0) > shortList;
   return (
@@ -95,12 +97,7 @@ export function CredentialPickerSheet({
       </LibraryContent>
       <RowGroup>
         {waysToAddCredential.map(({ kind, title, icon }) => (
-          <LibraryRow
-            key={kind}
-            icon={icon}
-            title={t(title)}
-            onPress={() => leaveTo(() => navigation.push('/credential-form', { kind }))}
-          />
+          <LibraryRow key={kind} icon={icon} title={t(title)} onPress={() => add(kind)} />
         ))}
       </RowGroup>
     </PickerSheet>

@@ -8,16 +8,12 @@ import {
   type HostGroup,
 } from '#core/hosts/host-group-tree.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
-import { FormPage } from '#ui/controls/form-page.tsx';
-import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { GroupFormPage } from '#ui/library/group-form-page.tsx';
 import { MissingGroup } from '#ui/library/missing-group.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
-import { useSaving } from '#ui/library/use-saving.ts';
-import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import { HostGroupPickerSheet } from './host-group-picker-sheet.tsx';
 
@@ -51,44 +47,26 @@ interface HostGroupFormProps {
 
 function HostGroupForm({ group, parentId: firstParentId }: HostGroupFormProps) {
   const { t } = useTranslation('hosts');
-  const { t: commonText } = useTranslation('common');
   const { data, error } = useLibraryData(listHostGroups);
   const groups = data ?? [];
   const [name, setName] = useState(group?.name ?? '');
   const [parentId, setParentId] = useState(firstParentId);
   const [isChoosing, setIsChoosing] = useState(false);
-  const { saving, message, save } = useSaving();
   const excluded = useMemo(() => new Set(group ? collectHostGroupIds(group) : []), [group]);
   const parent = flattenHostGroupsToArray(groups).find((entry) => entry.group.id === parentId);
 
-  const store = async () => {
-    if (group) await updateHostGroup(group.id, { name, parentId });
-    else await createHostGroup(name, parentId);
-    toast.success(t(group ? 'groupManagement.updated' : 'groupManagement.created'));
-    navigation.back();
-  };
   return (
     <>
-      <FormPage
-        title={t(group ? 'groupManagement.editTitle' : 'groupManagement.createTitle')}
-        message={message ?? error}
-        saveLabel={commonText(group ? 'actions.save' : 'actions.create')}
-        saving={saving}
-        canSave={name.trim() !== ''}
-        onSave={() => save(store)}
-        onBack={navigation.back}
+      <GroupFormPage
+        of="hosts"
+        isNew={!group}
+        name={name}
+        onChangeName={setName}
+        error={error}
+        store={() =>
+          group ? updateHostGroup(group.id, { name, parentId }) : createHostGroup(name, parentId)
+        }
       >
-        <GroupedSection>
-          <InlineField
-            label={t('groupManagement.name')}
-            required
-            value={name}
-            onChangeText={setName}
-            placeholder={t('groupManagement.namePlaceholder')}
-            autoCapitalize="sentences"
-            returnKeyType="done"
-          />
-        </GroupedSection>
         <GroupedSection>
           <SelectionFieldRow
             label={t('groupManagement.parent')}
@@ -96,7 +74,7 @@ function HostGroupForm({ group, parentId: firstParentId }: HostGroupFormProps) {
             onPress={() => setIsChoosing(true)}
           />
         </GroupedSection>
-      </FormPage>
+      </GroupFormPage>
       <HostGroupPickerSheet
         visible={isChoosing}
         title={t('groupManagement.parent')}

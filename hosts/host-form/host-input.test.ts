@@ -46,6 +46,7 @@ test.each([
   ['', false],
   ['22.5', false],
   ['ssh', false],
+  ['0x16', false],
 ])('a host with the port "%s" can be saved: %s', (port, expected) => {
   expect(canSave({ port })).toBe(expected);
 });

@@ -1,4 +1,5 @@
 import type { Host, HostInput } from '#core/hosts/host.ts';
+import { isPort } from '#core/is-port.ts';
 import { environmentText, type HostFormDraft } from './host-form-draft.ts';
 
 /** What a host may refer to. Missing while it still loads. */
@@ -8,11 +9,6 @@ export interface HostReferences {
   /** Hosts that lead to this one without a circle. */
   jumpHostIds: ReadonlySet<string> | null;
   hasStoredOtpSecret: boolean;
-}
-
-export function isPort(text: string): boolean {
-  const port = Number(text);
-  return Number.isInteger(port) && port >= 1 && port <= 65535;
 }
 
 /** Looks only at what the form shows for the protocol: a hidden field could not be corrected. */

@@ -1,4 +1,5 @@
 import type { Host } from '#core/hosts/host.ts';
+import { isPort } from '#core/is-port.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
@@ -6,7 +7,6 @@ import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ChoiceRow } from './choice-row.tsx';
 import { withAddress, withProtocol } from './host-form-draft.ts';
-import { isPort } from './host-input.ts';
 import type { HostForm } from './use-host-form.ts';
 
 interface HostTargetCardsProps {

@@ -6,6 +6,7 @@ import type { Host, HostSecrets } from '#core/hosts/host.ts';
 import { listHostGroups } from '#core/hosts/host-group-store.ts';
 import { getHostSecrets, saveHost } from '#core/hosts/host-store.ts';
 import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { useSaving } from '#ui/library/use-saving.ts';
 import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
@@ -14,6 +15,8 @@ import { useJumpHosts } from './use-jump-hosts.ts';
 
 /** The draft of a host, what is loaded beside it, and its way into the store. */
 export function useHostForm(host: Host | null, onSaved: () => void) {
+  // Known before the first save, so that a second try never makes a second host.
+  const [id] = useState(() => host?.id ?? createVelmoraId());
   const [draft, setDraft] = useState(() => hostFormDraft(host ?? undefined));
   const [storedSecrets, setStoredSecrets] = useState<HostSecrets>({});
   const [secretsError, setSecretsError] = useState<string | null>(null);
@@ -60,7 +63,7 @@ export function useHostForm(host: Host | null, onSaved: () => void) {
     save: () =>
       canSave &&
       save(async () => {
-        await saveHost(hostInput(draft, host));
+        await saveHost({ ...hostInput(draft, host), id });
         onSaved();
       }),
   };

@@ -69,6 +69,7 @@ export function HostsScreen() {
         />
         <HostSearch
           placeholder={t(source === 'local' ? 'search.local' : 'search.remote')}
+          query={query}
           onSearch={setQuery}
         />
         {sections && (error || isUpdating) && <AssetStatus isUpdating={isUpdating} onRetry={retry} />}

@@ -1,10 +1,11 @@
+import { isPort } from '#core/is-port.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { isPort, type NetworkProxyForm } from './use-network-proxy-form.ts';
+import type { NetworkProxyForm } from './use-network-proxy-form.ts';
 
 export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
   const { t } = useTranslation('networkProxies');

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
+import { isPort } from '#core/is-port.ts';
 import {
   getNetworkProxy,
   type ListedNetworkProxy,
@@ -92,6 +93,3 @@ export function useNetworkProxyForm() {
 }
 
 export type NetworkProxyForm = ReturnType<typeof useNetworkProxyForm>;
-
-export const isPort = (text: string): boolean =>
-  /^\s*\d+\s*$/.test(text) && Number(text) >= 1 && Number(text) <= 65_535;

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { PageScroll, type PageScrollProps } from './page-scroll.tsx';
+import { useUnsavedInput } from './use-unsaved-input.ts';
 
 interface FormScrollProps extends Pick<PageScrollProps, 'contentContainerStyle' | 'children'> {
   initialOffset: number;
@@ -21,6 +22,7 @@ export function FormScroll({ initialOffset, onOffsetChange, ...rest }: FormScrol
       onKeyDown={(event) => {
         if (event.key === 'Enter' && !event.nativeEvent.isComposing) focusNextField(event.currentTarget);
       }}
+      {...useUnsavedInput()}
       {...rest}
     />
   );

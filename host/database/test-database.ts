@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Database } from '#contract/platform/database.ts';
 import type { Platform } from '#contract/platform.ts';
+import { buildSettings } from '#host/build-settings.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
 import type { HostCore } from '#host/host-core.ts';
 import { createDatabaseLayer } from '#platform/database-layer.ts';
@@ -23,7 +24,12 @@ export async function startTestDatabase(
   process.env.VELMORA_KEYRING = '0';
   const opened = await openDatabaseService({ dataFolder: folder });
   const layer = createDatabaseLayer(connectDirectly({ services: { database: opened.service } } as HostCore));
-  installPlatform({ database: layer, sealing: opened.sealing, ...modules } as Platform);
+  installPlatform({
+    build: buildSettings,
+    database: layer,
+    sealing: opened.sealing,
+    ...modules,
+  } as Platform);
   return {
     ...opened,
     folder,

@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Database } from '#contract/platform/database.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { getAISettings, hydrateAIInSettings, moveAIKeysOut, saveAISettings } from './ai-settings-store.ts';
+import { createBuiltinProfile } from './builtin-profile.ts';
+
+let host: TestDatabase;
+let database: Database;
+
+beforeAll(async () => {
+  host = await startTestDatabase();
+  database = await openVelmoraDatabase();
+});
+
+afterAll(() => host.remove());
+
+const profile = (apiKey: string) => ({ ...createBuiltinProfile('openai', 'mine'), apiKey });
+const stored = async () => JSON.stringify(await readSharedSettings(database));
+const keyNow = async () => (await getAISettings()).builtin.profiles.find(({ id }) => id === 'mine')?.apiKey;
+
+test('keys are sealed, and other parts of the shared settings stay', async () => {
+  await setJSONValue(database, sharedSettingsKey, { sftp: { a: 1 }, ai: { externalCli: 'x' } });
+  const settings = await getAISettings();
+  await saveAISettings({ ...settings, builtin: { activeProfileId: 'mine', profiles: [profile('sk-1')] } });
+  expect(await keyNow()).toBe('sk-1');
+  expect(await stored()).not.toContain('sk-1');
+  expect(await readSharedSettings(database)).toMatchObject({ sftp: { a: 1 }, ai: { externalCli: 'x' } });
+});
+
+test("a key that can't be read is neither lost by a save nor left out of an export", async () => {
+  const [row] = await database.all<{ sealed: string }>(`SELECT sealed FROM secrets WHERE name = 'ai/mine'`);
+  await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged' WHERE name = 'ai/mine'`);
+  const settings = await getAISettings();
+  expect(await keyNow()).toBe('');
+  await saveAISettings({ ...settings, recentOutputLines: 10 });
+  const hydrating = hydrateAIInSettings(database, await readSharedSettings(database));
+  await expect(hydrating).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await database.run(`UPDATE secrets SET sealed = ? WHERE name = 'ai/mine'`, [row?.sealed ?? '']);
+  expect(await keyNow()).toBe('sk-1');
+});
+
+test('a record travels with its keys and arrives without them', async () => {
+  const travelling = await hydrateAIInSettings(database, await readSharedSettings(database));
+  expect(JSON.stringify(travelling)).toContain('sk-1');
+  const arrived = await moveAIKeysOut(
+    database,
+    JSON.parse(JSON.stringify(travelling).replace('sk-1', 'sk-2')),
+  );
+  expect(JSON.stringify(arrived)).not.toContain('sk-');
+  expect(await keyNow()).toBe('sk-2');
+  const list = { ai: ['odd'] };
+  expect(await moveAIKeysOut(database, list)).toBe(list);
+});
+
+test('a key that an earlier version left in clear is sealed at the first read', async () => {
+  await setJSONValue(database, sharedSettingsKey, {
+    ai: { builtin: { profiles: [profile('sk-old')] } },
+  });
+  expect(await keyNow()).toBe('sk-old');
+  expect(await stored()).not.toContain('sk-old');
+  const settings = await getAISettings();
+  const profiles = settings.builtin.profiles.filter(({ id }) => id !== 'mine');
+  await saveAISettings({ ...settings, builtin: { activeProfileId: '', profiles } });
+  expect(await database.all('SELECT name FROM secrets')).toEqual([]);
+});

@@ -1,0 +1,83 @@
+import type { HTTPAnswer } from '#contract/platform/web.ts';
+import { getOfficialAccessToken } from '#core/account/official-account-service.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
+import { readList, readText, readTrimmedText } from '#core/record-reader.ts';
+import { platform } from '#platform/platform.ts';
+import {
+  AI_DEFAULT_USER_AGENT,
+  type BuiltinProfile,
+  isOfficialBuiltinProfile,
+  normalizeBuiltinProfile,
+} from './builtin-profile.ts';
+import { getBuiltinPreset } from './provider-presets.ts';
+
+const timeoutMs = 30_000;
+
+/** Asks the provider what it offers. The ids come in its own order. */
+export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal): Promise<string[]> {
+  const profile = normalizeBuiltinProfile(edited);
+  const preset = getBuiltinPreset(profile.presetId);
+  if (profile.httpProxy) throw new AppError('errors:ai.proxyUnsupported');
+  if (!profile.baseUrl) throw new AppError('errors:ai.validationUrl');
+  const needsKey = !isOfficialBuiltinProfile(profile) && preset.apiKeyRequired;
+  if (needsKey && !profile.apiKey.trim()) throw new AppError('errors:ai.validationApiKey');
+
+  const url = endpoint(profile.baseUrl, profile.apiType === 'anthropic' ? '/v1/models' : preset.modelsPath);
+  const answer = await platform()
+    .http.request(
+      { method: 'GET', url, headers: await headersOf(profile), timeoutMs, redirect: 'follow' },
+      signal,
+    )
+    .catch((cause) => {
+      throw cause?.code === 'ETIMEDOUT' ? new AppError('errors:ai.timeout', {}, { cause }) : cause;
+    });
+  if (answer.status < 200 || answer.status > 299) throw responseError(answer);
+  const ids = readList(asPlainRecord(JSON.parse(answer.body)).data).map((entry) =>
+    readTrimmedText(asPlainRecord(entry).id),
+  );
+  const models = [...new Set(ids.filter(Boolean))];
+  if (models.length === 0) throw new AppError('errors:ai.noModels');
+  return models;
+}
+
+function endpoint(baseUrl: string, path: string): string {
+  if (!/^https?:\/\//i.test(baseUrl)) throw new AppError('errors:ai.validationUrl');
+  return `${baseUrl.replace(/\/+$/, '')}${path}`;
+}
+
+async function headersOf(profile: BuiltinProfile): Promise<Record<string, string>> {
+  const key = isOfficialBuiltinProfile(profile) ? await getOfficialAccessToken() : profile.apiKey.trim();
+  const login =
+    profile.apiType === 'anthropic'
+      ? { 'X-Api-Key': key, 'Anthropic-Version': '2023-06-01' }
+      : { Authorization: `Bearer ${key}` };
+  return {
+    Accept: 'application/json',
+    'Content-Type': 'application/json',
+    'User-Agent': profile.userAgent || AI_DEFAULT_USER_AGENT,
+    ...(key && login),
+  };
+}
+
+/** With what the provider says, and the status for whoever explains it. */
+export function responseError({ status, body }: HTTPAnswer): Error {
+  return Object.assign(new Error(messageOf(body.slice(0, 800).trim(), status)), { status });
+}
+
+function messageOf(text: string, status: number): string {
+  if (!text) return `HTTP ${status}`;
+  let answer: Record<string, unknown>;
+  try {
+    answer = asPlainRecord(JSON.parse(text));
+  } catch {
+    return text;
+  }
+  return (
+    readText(answer.error) ||
+    readText(asPlainRecord(answer.error).message) ||
+    readText(answer.message) ||
+    i18n.t('errors:apiStatus', { status })
+  );
+}

@@ -201,10 +201,10 @@ export class SessionConnector {
     });
   }
 
-  private closed(id: string, { data, closeReason }: SessionClosed): void {
+  private closed(id: string, { data, details, closeReason }: SessionClosed): void {
     const text =
       closeReason === 'transport-error'
-        ? translateError(data, 'errors:connection.disconnected')
+        ? translateError({ message: data, details }, 'errors:connection.disconnected')
         : i18n.t('terminal:connection.disconnected');
     this.showLine(id, text);
     this.store.update(id, { ...noConnection, status: 'disconnected', closeReason });

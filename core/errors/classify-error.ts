@@ -1,5 +1,5 @@
 import type { TextKey } from '#core/localization/text-key.ts';
-import { causeChain, errorField, member, rawErrorMessage } from './error-fields.ts';
+import { causeChain, errorField, rawErrorMessage, reasonOf } from './error-fields.ts';
 
 /** The first match counts, so the particular stands before the general. */
 const keysByText: [RegExp, TextKey][] = [
@@ -93,17 +93,18 @@ const keysByStatus: Record<string, TextKey> = {
 /** What kind of failure an error of the system, the engine or a remote service is; null when nothing tells. */
 export function classifyError(error: unknown): TextKey | null {
   for (const cause of causeChain(error)) {
-    const text = [
-      errorField(cause, 'code'),
-      errorField(cause, 'name'),
-      errorField(member(cause, 'details'), 'code'),
-      rawErrorMessage(cause),
-    ].join(' ');
-    const key = keysByText.find(([pattern]) => pattern.test(text))?.[1] ?? keyOfStatus(cause, text);
+    const message = rawErrorMessage(cause);
+    // A message may name a host or a file, so what names the reason itself goes first.
+    const key =
+      keyOfText(reasonOf(cause)) ??
+      keyOfText(`${errorField(cause, 'name')} ${message}`) ??
+      keyOfStatus(cause, message);
     if (key) return key;
   }
   return null;
 }
+
+const keyOfText = (text: string) => keysByText.find(([pattern]) => pattern.test(text))?.[1];
 
 function keyOfStatus(error: unknown, text: string): TextKey | null {
   const status =

@@ -10,6 +10,18 @@ export function errorField(error: unknown, field: ErrorField): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }
 
+/** What names the reason apart from the message: codes, and names such as "ENOENT" in place of "TypeError". */
+export function reasonOf(error: unknown): string {
+  const name = errorField(error, 'name');
+  return [
+    errorField(error, 'code'),
+    /Error$/.test(name) ? '' : name,
+    errorField(member(error, 'details'), 'code'),
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
 export function member(error: unknown, name: string): unknown {
   if (typeof error !== 'object' || error === null) return undefined;
   try {

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { createFailure, toldByServer } from '#contract/failure.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { AppError } from './app-error.ts';
 import { setUserErrorReporter } from './report-error.ts';
@@ -13,6 +14,10 @@ beforeAll(async () => {
     throw new Error('The log is full.');
   });
 });
+
+class SystemError extends Error {
+  override name = 'ENOTFOUND';
+}
 
 const generic = 'Something went wrong. Please try again.';
 const looped = Object.assign(new Error('odd'), { cause: null as unknown });
@@ -56,6 +61,22 @@ test.each<[string, unknown, string[]]>([
     ['The service is temporarily unavailable. Please try again later.', 'HTTP 503'],
   ],
   [
+    'a refusal in the words of a server, which may name anything',
+    createFailure('The command failed.', {
+      code: toldByServer,
+      theirWords: 'No such container: timeout-worker',
+    }),
+    ['No such container: timeout-worker'],
+  ],
+  [
+    'a host whose name tells of something else',
+    new SystemError('getaddrinfo ENOTFOUND cancelled-certificate.example'),
+    [
+      'The server could not be found. Check the address and your network connection.',
+      'getaddrinfo ENOTFOUND cancelled-certificate.example',
+    ],
+  ],
+  [
     'a deep cause',
     nested(5, { code: 'ssh_auth_failed' }),
     ['SSH authentication failed. Check the username and password, then try again.', 'ssh_auth_failed'],
@@ -74,8 +95,10 @@ test.each<[string, unknown, string[]]>([
   expect(reported).toEqual(expected ? [] : [error]);
 });
 
-test('only whole words cancel', () => {
+test('only whole words cancel, and no names of hosts and files', () => {
   expect(isCancelledError({ cause: { name: 'AbortError' } })).toBe(true);
   expect(isCancelledError(new Error('Upload canceled'))).toBe(true);
   expect(isCancelledError(new Error('cancellation failed'))).toBe(false);
+  expect(isCancelledError(Object.assign(new Error('cancelled.txt'), { code: 'ENOENT' }))).toBe(false);
+  expect(isCancelledError(new SystemError('getaddrinfo ENOTFOUND cancelled.example'))).toBe(false);
 });

@@ -1,8 +1,9 @@
+import { toldByServer } from '#contract/failure.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import { AppError } from './app-error.ts';
 import { classifyError } from './classify-error.ts';
-import { causeChain, deepestCause, errorField, member, rawErrorMessage } from './error-fields.ts';
+import { causeChain, deepestCause, errorField, member, rawErrorMessage, reasonOf } from './error-fields.ts';
 import { reportError } from './report-error.ts';
 
 /** The text that the user sees for anything that was thrown. Never throws. */
@@ -23,7 +24,8 @@ export function translateError(error: unknown, fallback: TextKey = 'errors:gener
 export function isCancelledError(error: unknown): boolean {
   return causeChain(error).some((cause) =>
     /\b(?:cancell?ed|aborted|aborterror|err_cancell?ed|NSURLErrorCancelled)\b/i.test(
-      [errorField(cause, 'code'), errorField(cause, 'name'), rawErrorMessage(cause)].join(' '),
+      // The message counts where nothing else tells the reason: it may name a file "cancelled.txt".
+      [errorField(cause, 'name'), reasonOf(cause) || rawErrorMessage(cause)].join(' '),
     ),
   );
 }
@@ -48,8 +50,8 @@ const appErrorText = (error: AppError): string =>
   error.userMessage ?? i18n.t(error.translationKey, error.values);
 
 function summary(error: unknown): string {
+  const code = errorField(error, 'code');
+  if (code === toldByServer && rawErrorMessage(member(error, 'details'))) return '';
   const status = errorField(error, 'status') || errorField(error, 'statusCode');
-  return [errorField(error, 'code'), status && `HTTP ${status}`, rawErrorMessage(error)]
-    .filter((part) => part !== '')
-    .join(': ');
+  return [code, status && `HTTP ${status}`, rawErrorMessage(error)].filter((part) => part !== '').join(': ');
 }

@@ -1,3 +1,4 @@
+import { createFailure, type Failure, toldByServer } from '#contract/failure.ts';
 import type { Connection } from './connection/connection.ts';
 import { quoteForShell } from './quote-for-shell.ts';
 import { type CommandResult, runCommand } from './run-command.ts';
@@ -29,15 +30,15 @@ ${script}
 `;
   const result = await runCommand(connection, 'exec /bin/sh', { input, ...(timeout && { timeout }) });
   const { stdout, stderr, exitCode } = result;
-  if (!stdout.includes(start)) throw commandFailure(stderr || stdout || 'The server runs no shell scripts.');
+  if (!stdout.includes(start)) {
+    const theirWords = (stderr || stdout).trim().slice(-1000);
+    throw createFailure('The server runs no shell scripts.', { theirWords });
+  }
   return { stdout: afterStart(stdout), stderr: afterStart(stderr), exitCode };
 }
 
 const afterStart = (output: string) => output.slice(output.indexOf(start) + start.length);
 
-/** Says what a command said on its way out. */
-export function commandFailure(output: string): Error {
-  const text = output.trim().slice(-1000) || 'The command failed.';
-  // The app takes these words for the user's own wish and would show nothing.
-  return new Error(text.replace(/\b(cancell?ed|aborted)\b/gi, 'interrupted'));
-}
+/** Carries what a command said on its way out. */
+export const commandFailure = (output: string): Failure =>
+  createFailure('The command failed.', { code: toldByServer, theirWords: output.trim().slice(-1000) });

@@ -3,6 +3,7 @@ import { failureWords } from '#contract/failure.ts';
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { SessionClosed, SessionEvents } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
+import type { Loss } from './connection/connect-failure.ts';
 import type { Connection } from './connection/connection.ts';
 import type { EventChannels } from './event-channels.ts';
 import { createTerminal, type Terminal, type TerminalOptions } from './terminal/terminal.ts';
@@ -20,7 +21,7 @@ export interface Session {
   resize(size: TerminalSize): void | Promise<void>;
   /** Called before the connection is closed, so that the server can still be tidied up; 2 seconds at most. */
   onEnd(tidyUp: () => void | Promise<void>): () => void;
-  end(reason: SessionClosed['closeReason'], text?: string): Promise<void>;
+  end(reason: SessionClosed['closeReason'], loss?: Loss): Promise<void>;
 }
 
 const timeToTidyUp = 2000;
@@ -68,7 +69,7 @@ export function createSessions(events: EventChannels<SessionEvents>): Sessions {
         },
       });
 
-      async function finish(closeReason: SessionClosed['closeReason'], text: string) {
+      async function finish(closeReason: SessionClosed['closeReason'], { message, details }: Loss) {
         sessions.delete(id);
         // The app no longer listens to a session that it has ended itself.
         silent = closeReason === 'user-disconnect';
@@ -78,7 +79,13 @@ export function createSessions(events: EventChannels<SessionEvents>): Sessions {
         await (tidyUps.size &&
           Promise.race([tidied, new Promise((resolve) => setTimeout(resolve, timeToTidyUp))]));
         close();
-        events.emit('onClose', { sessionId: id, stream: 'status', data: text, closeReason });
+        events.emit('onClose', {
+          sessionId: id,
+          stream: 'status',
+          data: message,
+          ...(details && { details }),
+          closeReason,
+        });
       }
 
       const session: Session = {
@@ -92,8 +99,8 @@ export function createSessions(events: EventChannels<SessionEvents>): Sessions {
           tidyUps.add(tidyUp);
           return () => tidyUps.delete(tidyUp);
         },
-        end(reason, text = 'Connection closed.') {
-          ending ??= finish(reason, text);
+        end(reason, loss = { message: 'Connection closed.' }) {
+          ending ??= finish(reason, loss);
           return ending;
         },
       };

@@ -1,3 +1,4 @@
+import type { Failure } from '#contract/failure.ts';
 import type { BackspaceMode, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { SessionEvents, SessionLatency } from '#contract/ssh/session.ts';
 import type { Attempt } from './connection/attempt.ts';
@@ -38,9 +39,9 @@ export async function openSSHSession(
   } else {
     openShellOnDemand(session, connection, backspaceMode);
   }
-  connection.onLost((reason) => {
+  connection.onLost((loss) => {
     if (shell?.hasExited()) session.end('remote-exit');
-    else session.end('transport-error', reason);
+    else session.end('transport-error', loss);
   });
   connection.keepAlive((milliseconds) => {
     const latencyMs = Math.round(milliseconds);
@@ -61,7 +62,8 @@ async function openFirstShell(
   } catch (error) {
     connection.close();
     if (signal.aborted) throw error;
-    throw plainFailure(`The server opens no terminal: ${(error as Error).message}`);
+    const { message, details } = error as Failure;
+    throw plainFailure('The server opens no terminal.', { theirWords: details?.message ?? message });
   } finally {
     deadline.stop();
   }

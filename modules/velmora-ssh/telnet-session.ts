@@ -1,5 +1,6 @@
 import type { TelnetConnection } from '#contract/ssh/connection.ts';
 import type { Attempt } from './connection/attempt.ts';
+import { hungUp, lossBy } from './connection/connect-failure.ts';
 import { closeAll, openHops } from './connection/connection.ts';
 import { startDeadline } from './connection/deadline.ts';
 import { reach } from './connection/reach.ts';
@@ -8,7 +9,6 @@ import { createTelnetLine } from './terminal/telnet-line.ts';
 
 /** A Telnet host has no time-out of its own. */
 const timeoutSec = 15;
-const hungUp = 'The server closed the connection (ECONNRESET).';
 
 export async function openTelnetSession(
   config: TelnetConnection,
@@ -35,11 +35,11 @@ export async function openTelnetSession(
     });
     for (const hop of hops) {
       hop
-        .on('error', ({ message }) => session.end('transport-error', message))
+        .on('error', (error) => session.end('transport-error', lossBy(error)))
         .on('close', () => session.end('transport-error', hungUp));
     }
     stream
-      .on('error', ({ message }) => session.end('transport-error', message))
+      .on('error', (error) => session.end('transport-error', lossBy(error)))
       .on('end', () => session.end('remote-exit'))
       .on('close', () => session.end('transport-error', hungUp));
     session.terminal.connect(createTelnetLine(stream, { cols, rows }));

@@ -1,3 +1,4 @@
+import type { Failure } from '#contract/failure.ts';
 import type { ChangedHostKey, ConnectError, FailedLogin, LoginErrorCode } from '#contract/ssh/session.ts';
 
 export type SSHHostKeyDetails = ChangedHostKey & { code: 'ssh_host_key_unknown' | 'ssh_host_key_changed' };
@@ -28,25 +29,41 @@ export class SSHAuthenticationError extends Error {
   }
 }
 
+type PlainConnectError = Pick<ConnectError, 'code' | 'message' | 'debugLog'> & {
+  details?: Failure['details'];
+};
+
 /** Any other failure, named after the module's code. */
 export class SSHConnectError extends Error {
   readonly debugLog: string[] | undefined;
+  readonly details: Failure['details'];
 
-  constructor({ code, message, debugLog }: ConnectError) {
+  constructor({ code, message, debugLog, details }: PlainConnectError) {
     super(message);
     this.name = code;
     this.debugLog = debugLog;
+    this.details = details;
   }
 }
 
 export function connectionError(error: ConnectError): Error {
   // Without its details a failure can't become a question to the user.
-  if (!('details' in error) || !error.details) return new SSHConnectError(error);
-  if (error.code === 'ssh_host_key_unknown' || error.code === 'ssh_host_key_changed') {
+  if (isAboutHostKey(error) && error.details) {
     return new SSHHostKeyError({ ...error.details, code: error.code });
   }
-  return new SSHAuthenticationError({ ...error.details, code: error.code }, error.debugLog);
+  if (isAboutLogin(error) && error.details) {
+    return new SSHAuthenticationError({ ...error.details, code: error.code }, error.debugLog);
+  }
+  return new SSHConnectError(error as PlainConnectError);
 }
+
+const isAboutHostKey = (
+  error: ConnectError,
+): error is Extract<ConnectError, { code: SSHHostKeyDetails['code'] }> =>
+  error.code === 'ssh_host_key_unknown' || error.code === 'ssh_host_key_changed';
+
+const isAboutLogin = (error: ConnectError): error is Extract<ConnectError, { code: LoginErrorCode }> =>
+  error.code in loginMessages;
 
 const loginMessages: Record<LoginErrorCode, string> = {
   ssh_username_required: 'SSH username is required.',

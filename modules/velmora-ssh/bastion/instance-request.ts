@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import * as http from 'node:http';
 import * as https from 'node:https';
 import type { Socket } from 'node:net';
+import { createFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
@@ -40,8 +41,9 @@ export async function requestInstance(
  */
 export function refusal({ statusCode: status = 0, headers }: http.IncomingMessage, asked: URL): Error {
   const target = URL.parse(headers.location ?? '', asked.href);
-  const elsewhere = headers.location && target ? ` and points to ${target.origin}` : '';
-  return Object.assign(new Error(`The instance answered with HTTP ${status}${elsewhere}.`), { status });
+  const theirWords = headers.location && target ? `-> ${target.origin}` : '';
+  const failure = createFailure(`The instance answered with HTTP ${status}.`, { theirWords });
+  return Object.assign(failure, { status });
 }
 
 async function exchange(socket: Socket, url: URL, options: http.RequestOptions, body: string) {
@@ -66,7 +68,7 @@ async function readText(response: http.IncomingMessage): Promise<string> {
     }
   } catch {
     // Node's own word for it is "aborted", as if the user had given up.
-    throw plainFailure('The instance broke off its answer (ECONNRESET).', 'ECONNRESET');
+    throw plainFailure('The instance broke off its answer (ECONNRESET).', { code: 'ECONNRESET' });
   }
   if (size > answerLimit) throw plainFailure('The answer of the instance is too long.');
   return Buffer.concat(chunks).toString();

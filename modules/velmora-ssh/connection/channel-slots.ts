@@ -8,6 +8,10 @@ export interface ChannelSlots {
   use(open: () => Promise<ClientChannel>): Promise<ClientChannel>;
 }
 
+/** The server's own answer, with its words in the message. */
+export const isRefusedChannel = (error: unknown): error is Error =>
+  error instanceof Error && 'reason' in error;
+
 export function createChannelSlots(patience = 10_000): ChannelSlots {
   const waiting = new Set<() => void>();
   let limit = usualLimit;
@@ -47,7 +51,7 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
         } catch (error) {
           release();
           // The server refused the channel itself while others are open: learn its limit and wait for one of them.
-          if (!(error instanceof Error && 'reason' in error) || used === 0) throw error;
+          if (!isRefusedChannel(error) || used === 0) throw error;
           limit = used;
         }
       }

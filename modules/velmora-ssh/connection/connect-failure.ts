@@ -1,6 +1,11 @@
-import { failureWords } from '#contract/failure.ts';
+import { type Failure, failureWords } from '#contract/failure.ts';
 import type { SSHAddress } from '#contract/ssh/connection.ts';
-import type { ConnectError, LoginErrorCode, Questions } from '#contract/ssh/session.ts';
+import type {
+  ConnectError,
+  LoginErrorCode,
+  PlainConnectErrorCode,
+  Questions,
+} from '#contract/ssh/session.ts';
 
 /** A connect that fails with an answer prepared for the user. */
 export class ConnectFailure extends Error {
@@ -32,28 +37,57 @@ export function loginFailure(
   return new ConnectFailure({ code, message: loginMessages[code], details });
 }
 
+/** `theirWords`: what a server has said, and addresses. See `Failure`. */
 export function plainFailure(
   message: string,
-  code: `E${string}` | 'ssh_connect_failed' = 'ssh_connect_failed',
+  { code = 'ssh_connect_failed', theirWords }: { code?: PlainConnectErrorCode; theirWords?: string } = {},
 ) {
-  return new ConnectFailure({ code, message });
+  return new ConnectFailure({ code, message, ...(theirWords && { details: { message: theirWords } }) });
 }
 
-export const cancelled = () => plainFailure(failureWords.cancelled);
+export const cancelled = () => plainFailure(failureWords.cancelled, { code: 'cancelled' });
+
+/** Why an open connection broke. */
+export type Loss = Pick<Failure, 'message' | 'details'>;
+
+export const hungUp: Loss = { message: 'The server closed the connection (ECONNRESET).' };
+
+export function lossBy(error: unknown): Loss {
+  const { message, ...rest } = connectError(error);
+  const theirWords = 'details' in rest && rest.details && 'message' in rest.details && rest.details.message;
+  return { message, ...(theirWords && { details: { message: theirWords } }) };
+}
 
 /** What `connect` answers for an error of any kind. */
 export function connectError(error: unknown): ConnectError {
   if (error instanceof ConnectFailure) return error.answer;
   // Node tries several addresses of a name and joins their errors in one without a message.
   const cause = error instanceof AggregateError ? error.errors[0] : error;
-  const { code, message } = cause as NodeJS.ErrnoException;
+  const { code, message } = cause as { code?: unknown; message: string };
   if (isSystemCode(code)) return { code, message };
+  // The library gives a server's farewell the number of its reason.
+  if (typeof code === 'number') return farewell(message);
   const plain = plainWords.find(([words]) => words.test(message));
   return { code: 'ssh_connect_failed', message: plain ? message.replace(...plain) : message };
 }
 
 const isSystemCode = (code: unknown): code is `E${string}` =>
   typeof code === 'string' && /^E(?!RR_)[A-Z]+$/.test(code);
+
+function farewell(theirWords: string): ConnectError {
+  // As OpenSSH says it.
+  if (theirWords.startsWith('Too many authentication failures')) {
+    return {
+      code: 'ssh_connect_failed',
+      message: 'SSH authentication failed: the server allows no further attempt.',
+    };
+  }
+  return {
+    code: 'ssh_connect_failed',
+    message: 'connection closed by the server',
+    details: { message: theirWords },
+  };
+}
 
 /** What the library says, and what a user can do something with. */
 const plainWords: [RegExp, string][] = [
@@ -64,9 +98,5 @@ const plainWords: [RegExp, string][] = [
   [
     /^Connection lost before handshake$/,
     'The server closed the connection (ECONNRESET). Is this its SSH port?',
-  ],
-  [
-    /^Too many authentication failures.*$/,
-    'SSH authentication failed: the server allows no further attempt.',
   ],
 ];

@@ -1,8 +1,9 @@
 import type { Client, ClientChannel } from 'ssh2';
-import { failureWords } from '#contract/failure.ts';
+import { createFailure, failureWords } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
-import { createChannelSlots } from './channel-slots.ts';
+import { createChannelSlots, isRefusedChannel } from './channel-slots.ts';
+import { hungUp, type Loss, lossBy } from './connect-failure.ts';
 import { keepAlive } from './keep-alive.ts';
 import { openSSH } from './open-ssh.ts';
 import { serverVersion } from './ssh2-internals.ts';
@@ -20,7 +21,7 @@ export interface Connection {
   /** Opens any other channel under the same limit. */
   openChannel(open: () => Promise<ClientChannel>): Promise<ClientChannel>;
   /** Called at once when the connection breaks, with what went wrong. Not called after `close`. */
-  onLost(listener: (reason: string) => void): void;
+  onLost(listener: (loss: Loss) => void): void;
   /** Looks after the server, where it is configured, and reports how quickly it answers. */
   keepAlive(onLatency: (milliseconds: number) => void): void;
   close(): void;
@@ -51,17 +52,22 @@ export function closeAll(clients: Client[]): void {
   setTimeout(() => clients[0]?.destroy(), 1000).unref();
 }
 
+const refusedChannel = ({ message }: Error) =>
+  createFailure('The server refuses a further channel on this connection.', { theirWords: message });
+
+const silent: Loss = { message: 'The server no longer answers (ETIMEDOUT).' };
+
 function createConnection(clients: Client[], servers: SSHServer[]): Connection {
   const client = clients.at(-1) as Client;
   const target = servers.at(-1) as SSHServer;
   const restricted = 'restrictedShell' in target && target.restrictedShell;
   const slots = createChannelSlots();
-  const listeners: ((reason: string) => void)[] = [];
+  const listeners: ((loss: Loss) => void)[] = [];
   let open = true;
-  let loss: string | null = null;
+  let loss: Loss | null = null;
   let stopKeepAlive = () => {};
 
-  const lose = (reason: string) => {
+  const lose = (reason: Loss) => {
     if (!open) return;
     open = false;
     loss = reason;
@@ -69,16 +75,18 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
     for (const listener of listeners) listener(reason);
   };
   for (const each of clients) {
-    each
-      .on('error', (error) => lose(error.message))
-      .on('close', () => lose('The server closed the connection (ECONNRESET).'));
+    each.on('error', (error) => lose(lossBy(error))).on('close', () => lose(hungUp));
   }
 
-  function openChannel(start: () => Promise<ClientChannel>) {
-    return slots.use(() => {
-      if (!open) throw new Error(failureWords.notConnected);
-      return start();
-    });
+  async function openChannel(start: () => Promise<ClientChannel>) {
+    try {
+      return await slots.use(() => {
+        if (!open) throw new Error(failureWords.notConnected);
+        return start();
+      });
+    } catch (error) {
+      throw isRefusedChannel(error) ? refusedChannel(error) : error;
+    }
   }
 
   return {
@@ -96,7 +104,7 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
       const watched = clients[place];
       if (!open || !watched) return;
       const report = watched === client ? onLatency : () => {};
-      stopKeepAlive = keepAlive(watched, report, () => lose('The server no longer answers (ETIMEDOUT).'));
+      stopKeepAlive = keepAlive(watched, report, () => lose(silent));
     },
     async exec(command, { pty = false } = {}) {
       if (restricted) {

@@ -20,7 +20,9 @@ export function startDeadline({ host, port }: Pick<SSHAddress, 'host' | 'port'>,
   const run = () => {
     since = performance.now();
     timer = setTimeout(() => {
-      controller.abort(plainFailure(`connect ETIMEDOUT ${host}:${port} (${seconds} s)`, 'ETIMEDOUT'));
+      controller.abort(
+        plainFailure(`connect ETIMEDOUT ${host}:${port} (${seconds} s)`, { code: 'ETIMEDOUT' }),
+      );
     }, left);
   };
   const halt = () => {

@@ -24,6 +24,7 @@ export async function connectThroughHTTPProxy(
   if (status === '407' || status === '401')
     throw plainFailure('The HTTP proxy refused the user name or password.');
   if (!status?.startsWith('2')) {
-    throw plainFailure(`The HTTP proxy did not connect to ${address} (${status ?? 'no HTTP answer'}).`);
+    const answered = status ? `HTTP ${status}` : 'no HTTP answer';
+    throw plainFailure(`The HTTP proxy did not connect: ${answered}.`, { theirWords: address });
   }
 }

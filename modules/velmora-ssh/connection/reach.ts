@@ -73,6 +73,7 @@ function openForwarded(hop: Client, { host, port }: Destination): Promise<Duplex
 
 function forwardFailure({ message }: Error, address: string) {
   const reason = message.replace('(SSH) Channel open failure: ', '');
-  if (/refused/i.test(reason)) return plainFailure(`connect ECONNREFUSED ${address}`, 'ECONNREFUSED');
-  return plainFailure(`The jump host could not connect to ${address}: ${reason}`);
+  if (/refused/i.test(reason))
+    return plainFailure(`connect ECONNREFUSED ${address}`, { code: 'ECONNREFUSED' });
+  return plainFailure('The jump host could not connect.', { theirWords: `${address}: ${reason}` });
 }

@@ -35,9 +35,11 @@ export async function connectThroughSOCKS5(
   });
   const status = answer[1] as number;
   const address = `${host}:${port}`;
-  if (status === 5) throw plainFailure(`connect ECONNREFUSED ${address}`, 'ECONNREFUSED');
-  if (status)
-    throw plainFailure(`The SOCKS5 proxy did not connect to ${address}: ${reasons[status] ?? status}.`);
+  if (status === 5) throw plainFailure(`connect ECONNREFUSED ${address}`, { code: 'ECONNREFUSED' });
+  if (status) {
+    const reason = reasons[status] ?? status;
+    throw plainFailure(`The SOCKS5 proxy did not connect: ${reason}.`, { theirWords: address });
+  }
 }
 
 const reasons: Record<number, string> = {

@@ -27,6 +27,12 @@ describe.skipIf(!labWorksHere)('docker', () => {
   };
   const overview = async (): Promise<DockerOverview> => JSON.parse(await engine.getDockerOverview(id));
 
+  /** A refusal by Docker itself, whose words aren't ours. */
+  const said = (words: string) => ({
+    message: 'The command failed.',
+    details: { message: expect.stringContaining(words) },
+  });
+
   const stateOf = (name: string) =>
     engine.dockerInspectResource(id, 'container', name).then(
       (container) => JSON.parse(container).State.Status,
@@ -46,7 +52,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
     const socket = await lab.start('docker');
     chmodSync(socket, 0o600);
     expect((await overview()).status).toMatchObject({ available: false, errorCode: 'permission_denied' });
-    await expect(engine.dockerPruneImages(id, true)).rejects.toThrow('permission denied');
+    await expect(engine.dockerPruneImages(id, true)).rejects.toMatchObject(said('permission denied'));
     chmodSync(socket, 0o666);
     expect((await overview()).status).toMatchObject({
       available: true,
@@ -104,7 +110,9 @@ describe.skipIf(!labWorksHere)('docker', () => {
       expect(await Promise.all(['web', 'db', 'migration'].map(stateOf))).toEqual(expected);
     }
     expect((await overview()).volumes).toHaveLength(2);
-    await expect(engine.dockerComposeAction(id, 'shop', '', 'start')).rejects.toThrow('no containers');
+    await expect(engine.dockerComposeAction(id, 'shop', '', 'start')).rejects.toMatchObject(
+      said('no containers'),
+    );
   }, 60_000);
 
   test('leaves projects to Compose where there is one', async () => {
@@ -129,8 +137,8 @@ esac`,
     expect(readFileSync(`${lab.folder}/home/composed`, 'utf8')).toBe(
       '/ compose --project-name=p stop -- s\n/ compose --project-name=p down\n',
     );
-    await expect(engine.dockerComposeAction(id, 'p', '', 'restart')).rejects.toThrow(
-      'service broken: interrupted',
+    await expect(engine.dockerComposeAction(id, 'p', '', 'restart')).rejects.toMatchObject(
+      said('service broken: canceled'),
     );
   });
 
@@ -142,7 +150,9 @@ esac`,
       Id: container,
       State: { Running: true },
     });
-    await expect(engine.dockerRemoveResource(id, 'container', container, false)).rejects.toThrow(/running/);
+    await expect(engine.dockerRemoveResource(id, 'container', container, false)).rejects.toMatchObject(
+      said('running'),
+    );
     await engine.dockerRemoveResource(id, 'container', container, true);
     await engine.dockerRemoveResource(id, 'image', 'other:1', false);
     await engine.dockerRemoveResource(id, 'volume', 'idle', true);
@@ -155,7 +165,7 @@ esac`,
     await engine.dockerPruneImages(id, false);
     expect((await overview()).images).toHaveLength(1);
     // The lab's engine knows that request and refuses it; Docker doesn't.
-    await expect(engine.dockerPruneImages(id, true)).rejects.toThrow('"dangling" filter');
+    await expect(engine.dockerPruneImages(id, true)).rejects.toMatchObject(said('"dangling" filter'));
   });
 
   test.each(['$(touch x)', '`touch x`', "'; touch x; '", 'a\ntouch x', '--help', '" && touch x "'])(

@@ -37,7 +37,7 @@ export async function explained<Value>(
     return await work;
   } catch (error) {
     if (!(error instanceof StatusError)) throw error;
-    const code = statusCodes[error.status] ?? codeNamedIn(error.message);
+    const code = statusCodes[error.status] ?? codeNamedIn(error.message.replaceAll(path, ''));
     if (code) throw fileFailure(code, path);
     const cause = error.status === generalFailure ? await findCause(sftp, path, isNew) : null;
     if (cause) throw fileFailure(cause, path);

@@ -1,4 +1,4 @@
-import { failureWords } from '#contract/failure.ts';
+import { failureWords, toldByServer } from '#contract/failure.ts';
 import type { SystemdAction } from '#contract/ssh/systemd.ts';
 import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
@@ -21,7 +21,7 @@ export async function changeService(
 
   const { stderr, exitCode } = await attempt('manage "$1" -- "$2"');
   if (exitCode === 0) return { success: true };
-  if (userScope || !refusal.test(stderr)) return { success: false, message: commandFailure(stderr).message };
+  if (userScope || !refusal.test(stderr)) return refused(stderr);
 
   const asRoot = await attempt(`command -v sudo >/dev/null || exit ${noSudo}
 sudo -n systemctl --no-pager "$1" -- "$2"`);
@@ -29,11 +29,14 @@ sudo -n systemctl --no-pager "$1" -- "$2"`);
   if (asRoot.exitCode === noSudo) {
     return { success: false, code: 'permission_denied', message: failureWords.permissionDenied };
   }
-  if (!wantsPassword.test(asRoot.stderr)) {
-    return { success: false, message: commandFailure(asRoot.stderr).message };
-  }
+  if (!wantsPassword.test(asRoot.stderr)) return refused(asRoot.stderr);
   const terminalCommand = `sudo systemctl ${action} ${quoteForShell(unit)}`;
   return { success: false, code: 'sudo_password_required', terminalCommand };
+}
+
+function refused(output: string): ServerToolActionResult {
+  const { message, details } = commandFailure(output);
+  return { success: false, code: toldByServer, message, ...(details && { details }) };
 }
 
 const noSudo = 127;

@@ -75,7 +75,7 @@ echo "sudo: a password is required" >&2; exit 1`,
     expect((await detail('demo.service')).mainPid).not.toBe(mainPid);
     expect(await act(root, 'missing.service', 'start', false)).toMatchObject({
       success: false,
-      message: expect.stringContaining('not found'),
+      details: { message: expect.stringContaining('not found') },
     });
   });
 

@@ -1,3 +1,4 @@
+import { createFailure } from '#contract/failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { commandFailure, furtherFolders } from '#modules/velmora-ssh/run-script.ts';
@@ -62,7 +63,10 @@ async function untilDrawn(line: TerminalLine, ended: Promise<void>): Promise<Ter
     if (bytes.includes('\x1b')) resolve();
   });
   ended.then(() => reject(commandFailure(text())));
-  const timer = setTimeout(() => reject(commandFailure(text() || 'tmux does not answer.')), 15_000);
+  const timer = setTimeout(
+    () => reject(createFailure('tmux does not answer.', { theirWords: text().slice(-1000) })),
+    15_000,
+  );
   await promise.finally(() => clearTimeout(timer));
   line.read(null);
   return {

@@ -14,20 +14,22 @@ export function promptForRefusedLogin(
   const question = questions[code];
   if (!question) return null;
   const { hostId, host, port, username } = server;
-  const common = {
+  return {
+    type: question.type,
     authenticationTarget: { hostId, host, port },
+    username,
     message: i18n.t(question.text),
     retry: question.retry,
   };
-  return question.type === 'private-key-passphrase'
-    ? { ...common, type: question.type }
-    : { ...common, type: question.type, username };
 }
 
 export function promptForChallenge(event: AuthenticationPromptEvent, retry: boolean): AuthenticationPrompt {
-  const { challengeId, name, instruction, questions, echos } = event;
+  const { challengeId, name, instruction, questions, echos, server } = event;
+  const { username, ...authenticationTarget } = server;
   return {
     type: 'keyboard-interactive',
+    authenticationTarget,
+    username,
     challengeId,
     challenge: { name, instruction, questions, echos },
     message: i18n.t(retry ? 'errors:ssh.interactiveRetry' : 'errors:ssh.interactiveRequired'),

@@ -54,9 +54,12 @@ export type AuthenticationPrompt = {
   message: string;
   /** The last answer was rejected. */
   retry: boolean;
+  /** Shown apart from what the server says, which may claim to be another one. */
+  authenticationTarget: AuthenticationTarget;
+  /** As far as it is known. */
+  username: string;
 } & (
-  | { type: 'username' | 'password'; authenticationTarget: AuthenticationTarget; username: string }
-  | { type: 'private-key-passphrase'; authenticationTarget: AuthenticationTarget }
+  | { type: 'username' | 'password' | 'private-key-passphrase' }
   | {
       type: 'keyboard-interactive';
       challengeId: string;

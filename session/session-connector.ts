@@ -184,7 +184,7 @@ export class SessionConnector {
       this.client.cancelChallenge(event.challengeId).catch(() => {});
       return;
     }
-    const retry = this.loginOf(session.id).isAskedAgain(event.questions);
+    const retry = this.loginOf(session.id).isAskedAgain(event.server.hostId, event.questions);
     this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
   }
 

@@ -34,13 +34,13 @@ export class SessionLogin {
     this.typed.set(hostId, login);
   }
 
-  rememberAnswered(questions: readonly string[]): void {
-    this.answered = { questions: questions.join('\n'), triedAgain: false };
+  rememberAnswered(hostId: string, questions: readonly string[]): void {
+    this.answered = { questions: [hostId, ...questions].join('\n'), triedAgain: false };
   }
 
   /** Whether the questions come again because the answer was wrong, the user's or the automatic one. */
-  isAskedAgain(questions: readonly string[]): boolean {
-    const isAgain = this.otpWasRefused || this.answered?.questions === questions.join('\n');
+  isAskedAgain(hostId: string, questions: readonly string[]): boolean {
+    const isAgain = this.otpWasRefused || this.answered?.questions === [hostId, ...questions].join('\n');
     this.otpWasRefused = false;
     return isAgain;
   }

@@ -178,7 +178,9 @@ export class SSHSessionManager {
     const prompt = this.store.get(id)?.pendingAuthentication;
     if (prompt?.type !== 'keyboard-interactive') return;
     this.store.update(id, { status: 'connecting', error: null, pendingAuthentication: null });
-    this.connector.loginOf(id).rememberAnswered(prompt.challenge.questions);
+    this.connector
+      .loginOf(id)
+      .rememberAnswered(prompt.authenticationTarget.hostId, prompt.challenge.questions);
     try {
       await this.client.respondToChallenge(prompt.challengeId, answers);
     } catch (error) {

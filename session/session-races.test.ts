@@ -17,6 +17,7 @@ const module = {
   connect: vi.fn<(config: SSHHostConnection & { connectionRequestId: string }) => Promise<ConnectResult>>(),
   disconnect: vi.fn(async () => {}),
   cancelChallenge: vi.fn(async () => {}),
+  respondToChallenge: vi.fn<() => Promise<void>>(),
   detectOS: async () => '',
   attachTmuxSession: vi.fn<() => Promise<void>>(),
   startPortForward: vi.fn<() => Promise<string>>(),
@@ -51,6 +52,14 @@ const connected = (id: string): ConnectResult => ({ ok: true, session: { id } })
 const refused = (code: ConnectError['code'], hostId: string) =>
   ({ ok: false, error: { code, message: '', details: { hostId, host: '', port: 22 } } }) as ConnectResult;
 
+const questionOf = (hostId: string) => ({
+  name: 'anna@elsewhere',
+  instruction: '',
+  questions: ['Code: '],
+  echos: [false],
+  server: { hostId, username: 'tester', host: '127.0.0.1', port: 22 },
+});
+
 /** Waits for the nth attempt, and answers it when the test says so. */
 async function heldAttempt() {
   const answer = Promise.withResolvers<ConnectResult>();
@@ -69,7 +78,7 @@ test.each<[string, (id: string) => Promise<void>, status: string | undefined]>([
   const { id, requestId, answer } = await heldAttempt();
   module.connect.mockResolvedValueOnce(connected('newer'));
   await change(id);
-  const payload = { name: '', instruction: '', questions: ['Code: '], echos: [false] };
+  const payload = questionOf('host');
   events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'late', payload });
   expect(module.cancelChallenge).toHaveBeenCalledWith('late');
   answer(connected('older'));
@@ -143,10 +152,28 @@ test.each<['ssh_keyboard_interactive_failed' | 'ssh_keyboard_interactive_require
   await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
   const config = module.connect.mock.lastCall?.[0];
   expect(config).toMatchObject({ otpEnabled: false, otpSecret: null });
-  const payload = { name: '', instruction: '', questions: ['Code: '], echos: [false] };
+  const payload = questionOf('host');
   const requestId = config?.connectionRequestId ?? '';
   events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
   expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ challengeId: 'c', retry });
   second.resolve(connected('native'));
+  await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
+});
+
+test('servers on the way that ask the same do not pass for one that asks again', async () => {
+  const { id, requestId, answer } = await heldAttempt();
+  module.respondToChallenge.mockResolvedValue();
+  for (const [hostId, retry] of [
+    ['jump', false],
+    ['host', false],
+    ['host', true],
+  ] as const) {
+    const payload = questionOf(hostId);
+    events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
+    const authenticationTarget = { hostId, host: '127.0.0.1', port: 22 };
+    expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ retry, authenticationTarget });
+    await manager.submitKeyboardInteractive(id, ['1']);
+  }
+  answer(connected('native'));
   await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
 });

@@ -53,7 +53,11 @@ test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
     if (event.type !== 'keyboardInteractive') return;
     expect(event).toMatchObject({
       requestId: 'session:1',
-      payload: { questions: [questions[0]?.[0]], echos: [false] },
+      payload: {
+        questions: [questions[0]?.[0]],
+        echos: [false],
+        server: { username: 'tester', host: '127.0.0.1', port: server.port },
+      },
     });
     engine.respondToChallenge(event.challengeId, [typed?.shift() ?? 'unexpected question']);
   });
@@ -105,7 +109,11 @@ test.each([
   const knownHostPublicKey = await hostKey(server.port);
   const result = await engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 0.5 }));
   expect(result.ok ? 'connected' : result.error.code).toBe(outcome);
-  const payload = { message: `${banner}\r\n` };
+  const { port } = server;
+  const payload = {
+    message: `${banner}\r\n`,
+    server: { hostId: `host-${port}`, username: 'tester', host: '127.0.0.1', port },
+  };
   expect(events).toContainEqual({
     name: 'onChallenge',
     event: { type: 'banner', requestId: 'session:1', payload },

@@ -2,7 +2,7 @@
 
 import { generateKeyPairSync } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
-import ssh2, { type AuthContext, type Connection, type KeyboardAuthContext } from 'ssh2';
+import ssh2, { type AuthContext, type Connection, type KeyboardAuthContext, type ServerChannel } from 'ssh2';
 import { readPrivateKey } from './connection/read-private-key.ts';
 
 export interface ScriptedServer {
@@ -22,6 +22,19 @@ export interface Script {
   channelLimit?: number;
   hasPTY?: boolean;
   hasShell?: boolean;
+  /** Runs a command, or "sftp", in place of the usual answer. */
+  run?(channel: ServerChannel, command: string): void;
+  /** Gets hold of each connection before it says a word. */
+  meddle?(inside: ServerInside, connection: Connection): void;
+}
+
+/** The library's own side of a connection, which can be made to break every rule. */
+export interface ServerInside {
+  _hostKeys: Record<string, unknown>;
+  rekey(): void;
+  channelOpenConfirm(remote: number, local: number, window: number, packetSize: number): void;
+  channelData(channel: number, data: Buffer): void;
+  _cipher: { allocPacket(length: number): Buffer; encrypt(packet: Buffer): void };
 }
 
 export async function startScriptedServer({
@@ -30,12 +43,15 @@ export async function startScriptedServer({
   channelLimit = 10,
   hasPTY = true,
   hasShell = true,
+  run = sayName,
+  meddle = () => {},
 }: Script = {}): Promise<ScriptedServer> {
   const logins: string[] = [];
   const connections = new Set<Connection>();
   const server = new ssh2.Server({ hostKeys: [newKey()], banner }, (connection) => {
     let channels = 0;
     connections.add(connection);
+    meddle(insideOf(connection), connection);
     connection
       .on('authentication', (login) => {
         logins.push(login.method === 'password' ? `password ${login.password}` : login.method);
@@ -50,14 +66,8 @@ export async function startScriptedServer({
             if (hasShell) acceptShell().write('ready\r\n');
             else rejectShell?.();
           })
-          .on('exec', (acceptExec) => {
-            const channel = acceptExec();
-            setTimeout(() => {
-              channel.write('Scripted OS\n');
-              channel.exit(0);
-              channel.end();
-            }, 20);
-          })
+          .on('exec', (acceptExec, _, { command }) => run(acceptExec(), command))
+          .on('subsystem', (acceptSubsystem, _, { name }) => run(acceptSubsystem(), name))
           .on('close', () => channels--);
       })
       .on('error', () => {})
@@ -70,9 +80,7 @@ export async function startScriptedServer({
     changeHostKey() {
       const key = ssh2.utils.parseKey(newKey());
       for (const connection of connections) {
-        const { _protocol: protocol } = connection as unknown as {
-          _protocol: { _hostKeys: Record<string, unknown>; rekey(): void };
-        };
+        const protocol = insideOf(connection);
         protocol._hostKeys = { 'ssh-ed25519': key };
         protocol.rekey();
       }
@@ -82,6 +90,16 @@ export async function startScriptedServer({
       server.close();
     },
   };
+}
+
+const insideOf = (connection: Connection) => (connection as unknown as { _protocol: ServerInside })._protocol;
+
+function sayName(channel: ServerChannel): void {
+  setTimeout(() => {
+    channel.write('Scripted OS\n');
+    channel.exit(0);
+    channel.end();
+  }, 20);
 }
 
 /** A fresh private key. The library's own generator now and then writes one that it can't read. */

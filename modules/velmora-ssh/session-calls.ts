@@ -35,8 +35,9 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
         signal: controller.signal,
         log: (line) => debugLog.push(`${Math.round(performance.now() - started)} ms: ${line}`),
         ask: requestId ? (request, signal) => challenges.ask(requestId, request, signal) : null,
-        showBanner(message) {
-          if (requestId) events.emit('onChallenge', { type: 'banner', requestId, payload: { message } });
+        showBanner(message, server) {
+          if (!requestId) return;
+          events.emit('onChallenge', { type: 'banner', requestId, payload: { message, server } });
         },
       };
       connecting.add(controller);

@@ -1,6 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import type { SessionMarks, SSHConnectionConfig } from '#contract/ssh/connection.ts';
-import type { NativeSession, Questions, SessionLatency } from '#contract/ssh/session.ts';
+import type { AskingServer, NativeSession, Questions, SessionLatency } from '#contract/ssh/session.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { connectionError } from './connect-errors.ts';
 import { getVelmoraNativeModule } from './native-module.ts';
@@ -18,6 +18,7 @@ export interface BannerEvent {
 
 /** Questions of a server while `connect` waits. */
 export interface AuthenticationPromptEvent extends Questions {
+  server: AskingServer;
   requestId: string;
   challengeId: string;
   name: string;

@@ -53,8 +53,10 @@ export async function answerQuestions(
   };
   if (server.otpEnabled || !attempt.ask)
     throw loginFailure(server, 'ssh_keyboard_interactive_required', rest);
-  const { name, instruction } = request;
-  const given = await deadline.pauseDuring(attempt.ask({ ...rest, name, instruction }, attempt.signal));
+  const { name, instruction, server: asking } = request;
+  const given = await deadline.pauseDuring(
+    attempt.ask({ ...rest, name, instruction, server: asking }, attempt.signal),
+  );
   sources.add('user');
   for (const [place, index] of missing.entries()) known[index] = given[place] ?? '';
   return { answers: known as string[], sources };

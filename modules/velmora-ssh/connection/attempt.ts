@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream';
-import type { Questions } from '#contract/ssh/session.ts';
+import type { AskingServer, Questions } from '#contract/ssh/session.ts';
 
 /** One call of `connect`, seen by the steps that it takes. */
 export interface Attempt {
@@ -9,7 +9,7 @@ export interface Attempt {
   log(line: string): void;
   /** Null when nobody is there to answer. */
   ask: ((questions: ServerQuestions, signal: AbortSignal) => Promise<string[]>) | null;
-  showBanner(message: string): void;
+  showBanner(message: string, server: AskingServer): void;
   /** Opens the stream to the server where another way than the network leads there. Not for jump hosts. */
   reach?(signal: AbortSignal): Promise<Duplex>;
 }
@@ -17,4 +17,5 @@ export interface Attempt {
 export interface ServerQuestions extends Questions {
   name: string;
   instruction: string;
+  server: AskingServer;
 }

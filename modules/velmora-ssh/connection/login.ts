@@ -1,12 +1,19 @@
 import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
 import type { SSHServer } from '#contract/ssh/connection.ts';
-import type { LoginErrorCode } from '#contract/ssh/session.ts';
+import type { AskingServer, LoginErrorCode } from '#contract/ssh/session.ts';
 import { type AnswerSource, answerQuestions, storedPassword } from './answer-questions.ts';
 import type { Attempt } from './attempt.ts';
 import { loginFailure, plainFailure } from './connect-failure.ts';
 import type { Deadline } from './deadline.ts';
 import type { KeyFailure, KeyProblem } from './read-private-key.ts';
 import { unlockPrivateKey } from './unlock-private-key.ts';
+
+export const askingServer = ({ hostId, username, host, port }: SSHServer): AskingServer => ({
+  hostId,
+  username,
+  host,
+  port,
+});
 
 /**
  * Chooses the next way to log in each time the server asks for one: "none", which also tells what the server
@@ -39,8 +46,9 @@ export function createLogin(
 
   async function answer(name: string, instruction: string, prompts: Prompt[]): Promise<string[]> {
     const request = {
-      name: name || `${username}@${server.host}`,
+      name,
       instruction,
+      server: askingServer(server),
       questions: prompts.map(({ prompt }) => prompt),
       echos: prompts.map(({ echo }) => echo === true),
     };

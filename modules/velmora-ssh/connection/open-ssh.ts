@@ -4,9 +4,15 @@ import type { Attempt } from './attempt.ts';
 import { plainFailure } from './connect-failure.ts';
 import { type Deadline, startDeadline } from './deadline.ts';
 import { createHostKeyCheck, hostKeyAlgorithms } from './host-key.ts';
-import { createLogin } from './login.ts';
+import { askingServer, createLogin } from './login.ts';
 import { reach } from './reach.ts';
-import { ignoreFurtherHostKeys, onNotice, prepareKeys } from './ssh2-internals.ts';
+import {
+  exchangeQuickly,
+  guardChannels,
+  ignoreFurtherHostKeys,
+  onNotice,
+  prepareKeys,
+} from './ssh2-internals.ts';
 import { takeTurns } from './take-turns.ts';
 
 /** A page that the user shall open to log in: that takes longer than any time-out. */
@@ -43,7 +49,7 @@ function logIn(
   signal.addEventListener('abort', abandon);
   const show = (message: string) => {
     if (/https?:\/\//.test(message)) deadline.extend(timeForLink);
-    attempt.showBanner(message);
+    attempt.showBanner(message, askingServer(server));
   };
 
   client
@@ -66,7 +72,7 @@ function logIn(
     sock: stream,
     username: server.username,
     readyTimeout: 0,
-    algorithms: { serverHostKey: hostKeyAlgorithms(server.knownHostPublicKey), ...legacyAlgorithms },
+    algorithms: { ...offered, serverHostKey: hostKeyAlgorithms(server.knownHostPublicKey) },
     // Not async, and without a result: the library would take a promise for consent.
     hostVerifier(key: Buffer, decide: (accepted: boolean) => void) {
       const failure = checkHostKey(key);
@@ -82,13 +88,20 @@ function logIn(
       }, fail);
     },
   });
+  exchangeQuickly(client);
+  guardChannels(client, (error) => {
+    client.emit('error', error);
+    client.destroy();
+  });
   onNotice(client, show);
   ignoreFurtherHostKeys(client);
   return promise.finally(() => signal.removeEventListener('abort', abandon));
 }
 
-/** Offered last, for switches and routers that never learned better. */
-const legacyAlgorithms: Algorithms = {
+/** Old ones stand last, for switches and routers that never learned better. */
+const offered: Algorithms = {
+  // A packet of a few bytes could unpack into gigabytes.
+  compress: ['none'],
   kex: {
     append: ['diffie-hellman-group14-sha1', 'diffie-hellman-group-exchange-sha1'],
     prepend: [],

@@ -3,23 +3,49 @@
 import { createSecretKey } from 'node:crypto';
 import type { Duplex } from 'node:stream';
 import type { Client, ClientChannel } from 'ssh2';
+import { exchangeInGroup, type GroupExchange, mostBits } from './group-exchange.ts';
 
 interface Internals {
   _protocol: {
     session(channel: number, window: number, packetSize: number): void;
     channelWindowAdjust(channel: number, bytes: number): void;
+    channelClose(channel: number): void;
+    channelOpenFail(channel: number, reason: number, text: string): void;
     ping(): void;
     signal(channel: number, name: string): void;
     requestSuccess(): void;
     _cipher: object;
     _decipher: object;
+    _kex: KeyExchange | undefined;
     _handlers: Record<string, (protocol: unknown, ...details: never[]) => void>;
   };
   /** One for each global request on its way, in order. */
   _callbacks: ((error: unknown) => void)[];
   _remoteVer: string | undefined;
   _sock: Duplex;
-  _chanMgr: { get(channel: number): { close?(): void } | undefined };
+  /** A function while the channel opens. */
+  _chanMgr: {
+    get(channel: number): OpenChannel | ((error: Error) => void) | undefined;
+    remove(channel: number): void;
+  };
+}
+
+interface OpenChannel {
+  close?(): void;
+  /** What the server may still send, and where. */
+  incoming: { window: number };
+  outgoing: { id: number; state: string };
+}
+
+interface KeyExchange {
+  type: string;
+  generateKeys(): void;
+  _prime: Buffer | null;
+  _generator: Buffer | null;
+  _prefBits: number;
+  _maxBits: number;
+  _dh: (Pick<GroupExchange, 'computeSecret'> & { getPrime(): Buffer; getGenerator(): Buffer }) | undefined;
+  _public: Buffer;
 }
 
 const inside = (client: Client) => client as unknown as Internals;
@@ -62,22 +88,26 @@ export async function openWithWindow(
     open((error, channel) => {
       if (error) {
         // A server that refuses the shell keeps the channel, and so does the library.
-        inside(client)._chanMgr.get(id)?.close?.();
+        const refused = inside(client)._chanMgr.get(id);
+        if (refused && 'close' in refused) refused.close?.();
         return reject(error);
       }
+      ownWindows.set(channel, { size, left: size });
       // Always full to the library's eyes: it would otherwise grant by its own count.
-      const { incoming } = channel as unknown as { incoming: { window: number } };
-      Object.defineProperty(incoming, 'window', { get: () => 2 * 1024 * 1024, set() {} });
+      const { incoming } = channel as unknown as OpenChannel;
+      Object.defineProperty(incoming, 'window', { get: () => libraryWindow, set() {} });
       resolve(channel);
     });
   } finally {
     protocol.session = session;
   }
   const channel = await promise;
-  const { outgoing } = channel as unknown as { outgoing: { id: number; state: string } };
+  const { outgoing } = channel as unknown as OpenChannel;
+  const window = ownWindows.get(channel) as { left: number };
   return {
     channel,
     grant(bytes) {
+      window.left += bytes;
       // A server ends the connection over a word about a closed channel.
       if (outgoing.state === 'open' || outgoing.state === 'eof')
         protocol.channelWindowAdjust(outgoing.id, bytes);
@@ -85,9 +115,84 @@ export async function openWithWindow(
   };
 }
 
+const libraryWindow = 2 * 1024 * 1024;
+/** Of channels that `openWithWindow` has opened. */
+const ownWindows = new WeakMap<object, { size: number; left: number }>();
+
+/** Smaller packets than any server asks for: a long input would take the time of all sessions. */
+const leastPacketSize = 256;
+
+/**
+ * Refuses channels that take no data, at which the library would write for ever, and ends a connection on which a
+ * server sends more than it was allowed, which would fill the memory. `onBreach` hears of that.
+ */
+export function guardChannels(client: Client, onBreach: (error: Error) => void): void {
+  const { _protocol: protocol, _chanMgr: channels } = inside(client);
+  const { _handlers: handlers } = protocol;
+  const { CHANNEL_OPEN_CONFIRMATION: confirm, CHANNEL_OPEN: open } = handlers as Record<string, Handler>;
+
+  handlers.CHANNEL_OPEN_CONFIRMATION = (_: unknown, channel: Confirmation) => {
+    const opening = channels.get(channel.recipient);
+    if (channel.packetSize >= leastPacketSize || typeof opening !== 'function') return confirm?.(_, channel);
+    channels.remove(channel.recipient);
+    protocol.channelClose(channel.sender);
+    opening(new Error('The server opens a channel that takes no data.'));
+  };
+  handlers.CHANNEL_OPEN = (_: unknown, channel: Confirmation) => {
+    if (channel.packetSize >= leastPacketSize) open?.(_, channel);
+    else protocol.channelOpenFail(channel.sender, connectFailed, '');
+  };
+
+  for (const name of ['CHANNEL_DATA', 'CHANNEL_EXTENDED_DATA']) {
+    const take = handlers[name] as Handler;
+    handlers[name] = (_: unknown, recipient: number, data: Buffer, type: unknown) => {
+      const channel = channels.get(recipient);
+      if (channel && 'incoming' in channel && isOverdrawn(channel, data.length)) {
+        onBreach(new Error('The server sends more than it was allowed.'));
+      } else {
+        take(_, recipient, data, type);
+      }
+    };
+  }
+}
+
+type Handler = (protocol: unknown, ...details: unknown[]) => void;
+type Confirmation = { recipient: number; sender: number; packetSize: number };
+const connectFailed = 2;
+
+/** A tenth too much is let pass, as OpenSSH does: some servers count wrong. */
+function isOverdrawn(channel: OpenChannel, bytes: number): boolean {
+  const own = ownWindows.get(channel);
+  if (!own) return channel.incoming.window - bytes < -libraryWindow / 10;
+  own.left -= bytes;
+  return own.left < -own.size / 10;
+}
+
+/** See `exchangeInGroup`. */
+export function exchangeQuickly(client: Client): void {
+  const { _protocol: protocol } = inside(client);
+  let exchange = protocol._kex;
+  Object.defineProperty(protocol, '_kex', {
+    get: () => exchange,
+    set(next: KeyExchange | undefined) {
+      exchange = next;
+      if (next?.type !== 'groupex') return;
+      next._prefBits = mostBits;
+      next._maxBits = mostBits;
+      next.generateKeys = () => {
+        const { _prime: prime, _generator: generator } = next;
+        if (next._dh || !prime || !generator) return;
+        const { publicKey, computeSecret } = exchangeInGroup(prime, generator);
+        next._dh = { computeSecret, getPrime: () => prime, getGenerator: () => generator };
+        next._public = publicKey;
+      };
+    },
+  });
+}
+
 /** Ends what runs on a channel. The library sends no signal once all input has been sent. */
 export function terminate(client: Client, channel: ClientChannel): void {
-  const { outgoing } = channel as unknown as { outgoing: { id: number; state: string } };
+  const { outgoing } = channel as unknown as OpenChannel;
   if (outgoing.state === 'open' || outgoing.state === 'eof')
     inside(client)._protocol.signal(outgoing.id, 'TERM');
 }

@@ -1,6 +1,6 @@
-import { generateKeyPairSync, sign } from 'node:crypto';
+import { generateKeyPairSync, randomUUID, sign } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type RequestListener } from 'node:http';
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Provider } from 'oidc-provider';
 import type { BuildSettings } from '#contract/platform/device.ts';
@@ -9,7 +9,11 @@ export interface AccountService {
   /** For `platform().build`. */
   build: Pick<
     BuildSettings,
-    'accountServiceUrl' | 'accountServiceMirrorUrl' | 'accountIssuerUrl' | 'accountSnapshotKey'
+    | 'accountServiceUrl'
+    | 'accountServiceMirrorUrl'
+    | 'accountIssuerUrl'
+    | 'accountSnapshotKey'
+    | 'aiPortalUrl'
   >;
   /** What the account service answers about whoever signs in. */
   user: { id: string; [other: string]: unknown };
@@ -17,10 +21,30 @@ export interface AccountService {
   tokenLifetime: number;
   /** Changes the claims of the next snapshots. */
   snapshotClaims: object;
+  /** Of the official AI service. */
+  aiBalance: number;
+  /** Where the sync data lies. Moving to another channel raises the generation: the data stays behind. */
+  syncRoute: SyncRoute;
+  /** The sync sessions handed out: access token to the data's place, "user-1/global/1". */
+  syncSessions: Map<string, string>;
   /** Stands for the browser: goes through all pages until one leads to the redirect address, and returns that one. */
   browse(url: string, redirectUri: string): Promise<string>;
   close(): Promise<void>;
 }
+
+interface SyncRoute {
+  baseUrl: string;
+  channel: string;
+  generation: number;
+  channels: { id: string; name: string; enabled: boolean }[];
+}
+
+interface Answer {
+  status: number;
+  body?: object;
+}
+
+const sessionLifetimeMs = 600_000;
 
 /** A real identity server, and what the maker's account service adds to it. The mirror of the service is out of order. */
 export async function startAccountService(redirectUri: string): Promise<AccountService> {
@@ -34,8 +58,9 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
       response.end('{"status":"ok"}');
     } else {
       const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
-      const known = url.pathname === '/api/v2/account' && (await provider.AccessToken.find(token));
-      response.writeHead(known ? 200 : 401).end(known ? JSON.stringify(service.user) : '');
+      const isKnown = await provider.AccessToken.find(token);
+      const { status, body }: Answer = isKnown ? await answer(request, url.pathname) : { status: 401 };
+      response.writeHead(status).end(body && JSON.stringify(body));
     }
   });
   const mirror = await listen((_, response) => response.writeHead(503).end());
@@ -88,10 +113,22 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
       accountServiceMirrorUrl: mirror.origin,
       accountIssuerUrl: identity.origin,
       accountSnapshotKey: publicKey.export({ format: 'der', type: 'spki' }).subarray(-32).toString('base64'),
+      aiPortalUrl: api.origin,
     },
     user: { id: 'user-1', name: 'Ada' },
     tokenLifetime: 3600,
     snapshotClaims: {},
+    aiBalance: 12.5,
+    syncRoute: {
+      baseUrl: 'https://127.0.0.1:1',
+      channel: 'global',
+      generation: 1,
+      channels: [
+        { id: 'global', name: 'Global', enabled: true },
+        { id: 'cn-mainland', name: 'Mainland China', enabled: true },
+      ],
+    },
+    syncSessions: new Map(),
     async browse(url, redirectUri) {
       const cookies = new Map<string, string>();
       let asked: URLSearchParams | null = null;
@@ -118,6 +155,34 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
     },
   };
 
+  async function answer(request: IncomingMessage, path: string): Promise<Answer> {
+    const { syncRoute: route, user } = service;
+    switch (`${request.method} ${path}`) {
+      case 'GET /api/v2/account':
+        return { status: 200, body: user };
+      case 'GET /api/account/ai/wallet':
+        return { status: 200, body: { balance: service.aiBalance } };
+      case 'GET /api/v2/account/sync-region':
+        return { status: 200, body: route };
+      case 'POST /api/v2/account/sync-region': {
+        const { channel, expectedGeneration } = await readJSON(request);
+        if (!route.channels.some(({ id, enabled }) => id === channel && enabled)) return { status: 400 };
+        if (expectedGeneration !== route.generation) {
+          return { status: 409, body: { message: 'The region has changed.' } };
+        }
+        service.syncRoute = { ...route, channel, generation: route.generation + 1 };
+        return { status: 200, body: service.syncRoute };
+      }
+      case 'POST /api/v2/sync/session': {
+        const accessToken = randomUUID();
+        service.syncSessions.set(accessToken, `${user.id}/${route.channel}/${route.generation}`);
+        return { status: 200, body: { ...route, accessToken, expiresAt: Date.now() + sessionLifetimeMs } };
+      }
+      default:
+        return { status: 404 };
+    }
+  }
+
   function snapshotFor(asked: URLSearchParams): string {
     const now = Math.floor(Date.now() / 1000);
     const claims = {
@@ -138,6 +203,12 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
     return `${text}.${sign(null, Buffer.from(text), privateKey).toString('base64url')}`;
   }
   return service;
+}
+
+async function readJSON(request: IncomingMessage) {
+  let text = '';
+  for await (const chunk of request) text += chunk;
+  return JSON.parse(text);
 }
 
 async function listen(handle: RequestListener) {

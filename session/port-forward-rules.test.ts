@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest';
 import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import {
-  type PortForwardRule,
   portForwardAccessTarget,
   portForwardConfigFromRule,
   portForwardRuntimeMatchesRule,
 } from './port-forward-rules.ts';
 
 const rule = (changes: Partial<PortForwardRule>): PortForwardRule => ({
+  id: 'r',
+  name: '',
+  autoStart: false,
+  createdAt: 0,
+  updatedAt: 0,
   hostId: 'h',
   type: 'local',
   localPort: 80,

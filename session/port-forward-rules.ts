@@ -1,23 +1,12 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import type { PortForwardConfig, PortForwardProxy, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 
-/** What the user wants forwarded, as far as it takes to run it. */
-export interface PortForwardRule {
-  /** A saved host, or the text that names a bastion's asset. */
-  hostId: string;
-  type: PortForwardRuntime['mode'];
-  /** What the target speaks. Missing for "dynamic", whose clients choose their targets. */
-  protocol?: PortForwardProtocol;
-  /** For "dynamic" only; missing means "socks5". */
-  proxyProtocol?: PortForwardProxy;
-  listenHost?: string;
-  /** Where to listen, whatever the type; 0 takes any free port. */
-  localPort: number;
-  remoteHost: string;
-  remotePort: number;
-}
-
-export type PortForwardProtocol = 'tcp' | 'http' | 'https';
+/** As much of a rule as it takes to run it. */
+type Forwarding = Pick<
+  PortForwardRule,
+  'hostId' | 'type' | 'protocol' | 'proxyProtocol' | 'listenHost' | 'localPort' | 'remoteHost' | 'remotePort'
+>;
 
 export interface PortForwardAccess {
   address: string;
@@ -25,7 +14,7 @@ export interface PortForwardAccess {
   url: string | null;
 }
 
-export function portForwardConfigFromRule(rule: PortForwardRule): PortForwardConfig {
+export function portForwardConfigFromRule(rule: Forwarding): PortForwardConfig {
   const { type, listenHost, localPort, remotePort } = rule;
   const listen = { ...(listenHost && { listenHost }), listenPort: localPort };
   if (type === 'dynamic') return { mode: type, ...listen, proxyProtocol: proxyProtocolOf(rule) };
@@ -36,7 +25,7 @@ export function portForwardConfigFromRule(rule: PortForwardRule): PortForwardCon
 /** Whether this forward does what the rule asks for; `hostId` is the host of the session that runs it. */
 export function portForwardRuntimeMatchesRule(
   runtime: PortForwardRuntime,
-  rule: PortForwardRule,
+  rule: Forwarding,
   hostId: string,
 ): boolean {
   if (hostId !== rule.hostId || runtime.mode !== rule.type) return false;
@@ -54,15 +43,9 @@ export const portForwardSessionCanBeReleased = (
   sessionId: string,
 ): boolean => purpose === 'port-forward' && runtimes.every((runtime) => runtime.sessionId !== sessionId);
 
-/** Older records may lack the protocol, or have one that means nothing. */
-export function normalizePortForwardProtocol<Rule extends PortForwardRule>(rule: Rule): Rule {
-  const { protocol, ...others } = rule;
-  return (rule.type === 'dynamic' ? others : { ...others, protocol: protocol || 'tcp' }) as Rule;
-}
-
 /** Where the user reaches it. Null while no port is known. */
 export function portForwardAccessTarget(
-  rule: PortForwardRule,
+  rule: Forwarding,
   runtime: PortForwardRuntime | null,
 ): PortForwardAccess | null {
   const isRemote = rule.type === 'remote';
@@ -76,7 +59,7 @@ export function portForwardAccessTarget(
   return { address, url: isWeb ? `${rule.protocol}://${address}` : null };
 }
 
-const proxyProtocolOf = ({ proxyProtocol }: PortForwardRule): PortForwardProxy => proxyProtocol ?? 'socks5';
+const proxyProtocolOf = ({ proxyProtocol }: Forwarding): PortForwardProxy => proxyProtocol ?? 'socks5';
 
 /** "All addresses" is nothing that a browser could open. */
 const loopbackFor = (host: string | undefined) =>

@@ -26,7 +26,6 @@ import { alertQueue } from './ui/controls/alert-queue.ts';
 import { createDirectoryPicker } from './ui/directory-picker/pick-directory.ts';
 import { browserLocales } from './ui/language/browser-locales.ts';
 import { rememberedLanguage } from './ui/language/remembered-language.ts';
-import { askBeforeLeaving } from './ui/layout/ask-before-leaving.ts';
 import { askToOpen } from './ui/layout/ask-to-open.ts';
 import { StopNotice } from './ui/layout/stop-notice.tsx';
 import { startBrowserHistory } from './ui/navigation/browser-history.ts';
@@ -64,6 +63,7 @@ async function start() {
   );
   // The first screen asks for it as soon as it is drawn; what fails now is tried again then.
   openVelmoraDatabase().catch(() => {});
+  await sshSessionManager.takeOver().catch(reportError);
   startErrorCapture();
   addEventListener('error', ({ error, message }) => recordUncaughtError(error ?? message, false));
   addEventListener('unhandledrejection', ({ reason }) => recordUncaughtError(reason, false));
@@ -73,7 +73,6 @@ async function start() {
     </StrictMode>,
   );
 
-  askBeforeLeaving(host.state);
   platform().deepLinks.listen(({ route, ...parameters }) => navigation.push(`/${route}`, parameters));
   // The first screen comes before the others, on a slow phone too.
   setTimeout(loadRemainingScreens, 3000);

@@ -98,8 +98,11 @@ export interface DirectionGesture {
 export interface TerminalViewCommands {
   /** Applied in call order; resolves when the text is drawn. */
   write(text: string): Promise<void>;
-  /** As `write`, for output that has been answered before: the terminal sends no replies to it. */
-  replay(text: string): Promise<void>;
+  /**
+   * As `write`, for output that has been answered before: the terminal sends no replies to it. It is drawn in the size that
+   * it was made for, and then fitted.
+   */
+  replay(text: string, madeFor?: TerminalSize): Promise<void>;
   clear(): Promise<void>;
   /** Focus raises the on-screen keyboard, blur lowers it. */
   focus(): Promise<void>;

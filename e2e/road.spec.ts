@@ -34,16 +34,14 @@ async function expectShell(page: Page, sum: number) {
   await expect(rows).toContainText(`sum=${sum + 1}`);
 }
 
-test('a saved host gives a live shell, which a reload asks for and brings back', async ({ page }) => {
+test('a saved host gives a live shell, which a reload brings back', async ({ page }) => {
   await addHost(page, port);
   await openHost(page);
   await trustServer(page);
   await expectShell(page, 41);
 
-  const question = page.waitForEvent('dialog');
-  const reloaded = page.reload();
-  await (await question).accept();
-  await reloaded;
+  await page.reload();
+  await expect(shownRows(page)).toContainText('sum=42');
   await expectShell(page, 76);
 
   await page.keyboard.type('exit\n');

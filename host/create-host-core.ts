@@ -21,6 +21,7 @@ import { createFileService } from './files/file-service.ts';
 import { createFolderService } from './files/folder-service.ts';
 import type { HostCore } from './host-core.ts';
 import { httpClient } from './http-client.ts';
+import { createPageNotes } from './page-notes.ts';
 import { createSignInReturns } from './sign-in-returns.ts';
 import { userDownloadsFolder } from './system-folders.ts';
 
@@ -69,6 +70,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
 
   const places = await openFilePlaces({ dataFolder, ownFolders });
   const backgroundTasks = await openBackgroundTasks(dataFolder);
+  const pageNotes = createPageNotes();
   const events = createEventChannels<HostServiceEvents['downloads'] & HostServiceEvents['browser']>();
   const build = { ...buildSettings, ...options.build };
   const downloads = createDownloadService(places, (progress) => events.emit('onProgress', progress));
@@ -113,6 +115,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     http: httpClient,
     browser: { expectReturn: signInReturns.expectReturn, forgetReturn: signInReturns.forgetReturn },
     backgroundTasks,
+    pageNotes: { read: pageNotes.read, write: pageNotes.write },
   } as HostServices;
 
   return {
@@ -125,7 +128,12 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     linkLost: database.rollBackOpenTransactions,
     async pageGone() {
       signInReturns.forgetAll();
-      await Promise.all([database.rollBackOpenTransactions(), downloads.cancelAll(), engine.endSessions()]);
+      engine.leaveSessions();
+      await Promise.all([database.rollBackOpenTransactions(), downloads.cancelAll()]);
+    },
+    async endSessions() {
+      pageNotes.forgetAll();
+      await engine.endSessions();
     },
     async close() {
       await Promise.all([downloads.cancelAll(), engine.close()]);
@@ -145,7 +153,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
 
 /** What a page may call: the host's own grip on the engine stays out. */
 function callsOf(engine: VelmoraSSHEngine) {
-  const { listen, endSessions, close, ...calls } = engine;
+  const { listen, leaveSessions, endSessions, close, ...calls } = engine;
   return calls;
 }
 

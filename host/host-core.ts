@@ -13,7 +13,9 @@ export interface HostCore {
   ): Unlisten;
   /** The link to the page broke: its open transactions are rolled back; its sessions live on. */
   linkLost(): Promise<void>;
-  /** The page won't come back: its sessions, transfers and forwards end. */
+  /** The page won't come back. What it has asked for ends; its sessions, transfers and forwards wait for the next one. */
   pageGone(): Promise<void>;
+  /** With all that runs over them. */
+  endSessions(): Promise<void>;
   close(): Promise<void>;
 }

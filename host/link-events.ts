@@ -6,6 +6,7 @@ const names: EventNames = {
   VelmoraSSH: {
     onData: true,
     onClose: true,
+    onScreen: true,
     onLatency: true,
     onChallenge: true,
     onSFTPTransferProgress: true,
@@ -33,6 +34,7 @@ export function reportSubject(service: string, name: string, event: unknown): st
   const fields = event as Record<string, string>;
   const subjects: Record<string, string | undefined> = {
     'VelmoraSSH.onLatency': fields.sessionId,
+    'VelmoraSSH.onScreen': fields.screenId,
     'VelmoraSSH.onSFTPTransferProgress': fields.transferId,
     'VelmoraSSH.onPortForwardEvent': fields.forwardId,
     'VelmoraSSH.onAIEvent': toolRunId(fields.eventJSON),

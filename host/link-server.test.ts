@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { linkVersion } from '#contract/link.ts';
+import { awayLimit, linkVersion } from '#contract/link.ts';
 import type { HostFacts } from '#contract/platform/device.ts';
 import { outputCredit } from '#contract/ssh/session.ts';
 import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
@@ -33,6 +33,7 @@ function createCore() {
     },
     linkLost: vi.fn(async () => {}),
     pageGone: vi.fn(async () => {}),
+    endSessions: vi.fn(async () => {}),
     services: {
       VelmoraSSH: {
         async write(sessionId: string, text: string) {
@@ -198,9 +199,16 @@ test('one page is the app: a new one takes over, an old one that wakes up does n
   await stateOf(sleeping, 'taken-over');
   expect(newest.state.get()).toBe('connected');
 
+  // Its sessions wait for days.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  cleanups.push(() => vi.useRealTimers());
   newest.close();
-  await vi.waitFor(() => expect(spies.pageGone).toHaveBeenCalledTimes(3));
-  expect(host.link.hasPage()).toBe(false);
+  while (host.link.hasPage()) await new Promise(setImmediate);
+  await vi.advanceTimersByTimeAsync(awayLimit - 1000);
+  expect(spies.endSessions).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(spies.endSessions).toHaveBeenCalledOnce();
+  expect(spies.pageGone).toHaveBeenCalledTimes(3);
 });
 
 test('a restarted host ends the page, one of another version refuses it', async () => {

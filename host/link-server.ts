@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws';
-import { closeCode, type Hello, linkVersion, resumeWindow, type Welcome } from '#contract/link.ts';
+import { awayLimit, closeCode, type Hello, linkVersion, type Welcome } from '#contract/link.ts';
 import type { DeepLink } from '#contract/platform/web.ts';
 import type { HostCore } from './host-core.ts';
 import { LinkPage } from './link-page.ts';
@@ -26,12 +26,12 @@ const unreadLimit = 67_108_864;
 
 export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptions = {}): LinkServer {
   let page: LinkPage | null = null;
-  let returnPeriod: NodeJS.Timeout | undefined;
+  let waiting: NodeJS.Timeout | undefined;
   /** A link that opens the app comes before its page. */
   let unseenLink: DeepLink | null = null;
   const sockets = new Set<WebSocket>();
 
-  // One after another: the end of an old page's sessions must not reach those of the new page.
+  // One after another: the end of an old page must not reach the new one.
   let turn = Promise.resolve();
   const inTurn = (work: () => Promise<void>): void => {
     turn = turn.then(work).catch((error) => console.error('The link to the page failed.', error));
@@ -58,11 +58,11 @@ export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptio
           }),
         );
       });
-      socket.on('close', (code) => {
+      socket.on('close', () => {
         clearTimeout(patience);
         sockets.delete(socket);
         if (page?.socket !== socket) return;
-        leave(page, code);
+        leave(page);
         inTurn(() => core.linkLost());
       });
       // A close follows every error.
@@ -71,7 +71,7 @@ export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptio
     hasPage: () => page?.socket != null,
     async close() {
       clearInterval(tending);
-      clearTimeout(returnPeriod);
+      clearTimeout(waiting);
       stopListening();
       page?.end();
       page = null;
@@ -100,7 +100,7 @@ export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptio
     await beforePage?.();
     if (socket.readyState !== socket.OPEN) return;
 
-    clearTimeout(returnPeriod);
+    clearTimeout(waiting);
     page ??= new LinkPage(hello.page, core);
     welcome(socket, isKnown, page.flow.received);
     page.attach(socket, hello.received);
@@ -113,19 +113,20 @@ export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptio
     socket.send(JSON.stringify(message));
   }
 
-  /** The page is away; its sessions live on until it is back or its time is over. */
-  function leave(left: LinkPage, code?: number): void {
+  /** The page is away. It may come back, and its sessions wait for any page. */
+  function leave(left: LinkPage): void {
     left.detach();
-    const wait = code === 1000 ? 0 : code === 1001 ? resumeWindow.closed : resumeWindow.lost;
-    returnPeriod = setTimeout(
-      () => inTurn(async () => void (left === page && !left.socket && (await giveUp()))),
-      wait,
-    );
-    returnPeriod.unref();
+    clearTimeout(waiting);
+    waiting = setTimeout(() => inTurn(stopWaiting), awayLimit).unref();
+  }
+
+  async function stopWaiting(): Promise<void> {
+    if (page?.socket) return;
+    await giveUp();
+    await core.endSessions();
   }
 
   async function giveUp(): Promise<void> {
-    clearTimeout(returnPeriod);
     if (!page) return;
     page.end();
     page = null;
@@ -135,7 +136,9 @@ export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptio
   function tend(): void {
     if (!page) return;
     if (page.flow.waitingSize > unreadLimit) {
-      page.socket?.terminate();
+      const { socket } = page;
+      leave(page);
+      socket?.terminate();
       inTurn(giveUp);
     } else if (page.unansweredPings >= unansweredPingLimit) page.socket?.terminate();
     else page.ping();

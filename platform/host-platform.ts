@@ -41,6 +41,7 @@ export function createPlatform(connection: HostConnection, device: DeviceService
       ...hostCalls(connection, 'backgroundTasks', ['isAvailable', 'isRegistered', 'register', 'unregister']),
       define: device.defineBackgroundTask,
     },
+    pageNotes: hostCalls(connection, 'pageNotes', ['read', 'write']),
   };
 }
 

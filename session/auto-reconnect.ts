@@ -20,13 +20,9 @@ interface Series {
 }
 
 /** Brings connections back that broke off. Whatever the user does with the session meanwhile comes first. */
-export function startAutoReconnect({
-  sessions,
-  connect,
-  isWanted,
-  gaveUp,
-  delays,
-}: AutoReconnectOptions): void {
+export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays }: AutoReconnectOptions): {
+  resume(sessionId: string): void;
+} {
   /** By session, from the loss until there is a connection again or no more attempt. */
   const running = new Map<string, Series>();
 
@@ -41,6 +37,15 @@ export function startAutoReconnect({
       giveUp((now ?? before)?.id ?? '');
     }
   });
+
+  return {
+    /** For a connection that broke before this page came: the first attempt is due. */
+    resume(id) {
+      const series: Series = { attempts: 0 };
+      running.set(id, series);
+      void attempt(id, series);
+    },
+  };
 
   async function begin(id: string): Promise<void> {
     const series: Series = { attempts: 0 };

@@ -1,11 +1,20 @@
+import type { TerminalSize } from '#contract/terminal-size.ts';
+
 /** The newest output of a session, in UTF-16 units. */
 const windowSize = 1_048_576;
 
 /** Small pieces are joined up to this length, so that the window never holds many. */
 const blockSize = 16_384;
 
+/** What a terminal of this size has shown in the end. */
+export interface FormerScreen extends TerminalSize {
+  text: string;
+}
+
 /** Keeps the newest output. Adding to it costs the same however much it holds. */
 export class OutputWindow {
+  /** Stands for what came before the output, as long as nothing is missing between them. */
+  former: FormerScreen | null = null;
   private blocks: string[] = [];
   private length = 0;
 
@@ -21,11 +30,13 @@ export class OutputWindow {
       oldest = this.blocks[0]
     ) {
       this.blocks.shift();
+      this.former = null;
       this.length -= oldest.length;
     }
   }
 
-  clear(): void {
+  begin(former: FormerScreen): void {
+    this.former = former;
     this.blocks = [];
     this.length = 0;
   }

@@ -1,4 +1,5 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import type { ShownScreen } from '#contract/ssh/screens.ts';
 import type { SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
@@ -12,6 +13,7 @@ import type { AuthenticationPromptEvent, NativeSSHClient } from './native-client
 import { type LoginServer, SessionLogin } from './session-login.ts';
 import type { SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';
+import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
 
 /** What a record says of a connection while there is none. */
 export const noConnection = {
@@ -46,6 +48,7 @@ export class SessionConnector {
       const session = this.sessionAskingAs(requestId);
       if (session) this.store.update(session.id, { banner: message });
     });
+    client.subscribeScreens((screen) => this.handleScreen(screen));
     client.subscribeLatency((event) => this.handleLatencyEvent(event));
   }
 
@@ -58,11 +61,13 @@ export class SessionConnector {
 
     // Before anything is waited for: whoever opens the session must not take it for an ended one.
     this.store.update(id, { ...noConnection, status: 'connecting', target: { kind: 'shell' } });
-    this.outputs.clear(id);
     let config: SSHConnectionConfig | null = null;
     try {
       await this.endNative(before);
-      const { host, config: saved } = await findSessionServer(before);
+      const [{ host, config: saved }, { scrollback }] = await Promise.all([
+        findSessionServer(before),
+        getTerminalPreferences(),
+      ]);
       const session = this.store.get(id);
       if (!session || !isCurrent()) return;
       const { cols, rows, purpose } = session;
@@ -73,6 +78,8 @@ export class SessionConnector {
         notificationLabel: host.name.trim() || host.address,
         notificationPurpose: purpose,
         connectionRequestId: attempt,
+        screenId: id,
+        scrollback,
         ...(config.protocol === 'ssh' &&
           purpose === 'terminal' &&
           host.startupCommand && { startupCommand: host.startupCommand }),
@@ -112,7 +119,22 @@ export class SessionConnector {
 
   /** A line of the app's own in the terminal. */
   showLine(id: string, text: string): void {
-    void this.outputs.append(id, `\r\n${text.replaceAll('\n', '\r\n')}\r\n`);
+    const line = `\r\n${text.replaceAll('\n', '\r\n')}\r\n`;
+    void this.outputs.append(id, line);
+    this.client.writeToScreen(id, line).catch(() => {});
+  }
+
+  showEnd(id: string, { data, details, closeReason }: SessionClosed): void {
+    const text =
+      closeReason === 'transport-error'
+        ? translateError({ message: data, details }, 'errors:connection.disconnected')
+        : i18n.t('terminal:connection.disconnected');
+    this.showLine(id, text);
+  }
+
+  /** Goes on with a connection that the page before has opened. */
+  takeOver(id: string, nativeId: string): void {
+    this.client.subscribe(nativeId, (event) => this.handleNativeEvent(id, nativeId, event));
   }
 
   private connected(id: string, nativeId: string, config: SSHConnectionConfig): void {
@@ -124,7 +146,7 @@ export class SessionConnector {
       connectedAt: Date.now(),
     });
     // Output that came earlier arrives during this call, perhaps with the end of the session.
-    this.client.subscribe(nativeId, (event) => this.handleNativeEvent(id, nativeId, event));
+    this.takeOver(id, nativeId);
     const session = this.store.get(id);
     if (session?.nativeSessionId !== nativeId) return;
     if (session.cols !== config.cols || session.rows !== config.rows) {
@@ -201,12 +223,18 @@ export class SessionConnector {
     });
   }
 
-  private closed(id: string, { data, details, closeReason }: SessionClosed): void {
-    const text =
-      closeReason === 'transport-error'
-        ? translateError({ message: data, details }, 'errors:connection.disconnected')
-        : i18n.t('terminal:connection.disconnected');
-    this.showLine(id, text);
+  /** What came before it is on its way no more. */
+  private handleScreen(screen: ShownScreen): void {
+    const { screenId, text } = screen;
+    void this.outputs.restore(screenId, screen).then(() => {
+      const nativeId = this.store.get(screenId)?.nativeSessionId;
+      if (nativeId) this.client.acknowledgeOutput(nativeId, text.length);
+    });
+  }
+
+  private closed(id: string, event: SessionClosed): void {
+    const { closeReason } = event;
+    this.showEnd(id, event);
     this.store.update(id, { ...noConnection, status: 'disconnected', closeReason });
   }
 

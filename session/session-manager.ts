@@ -18,9 +18,11 @@ import { rememberConnections } from './remember-connections.ts';
 import { createServerTools } from './server-tools.ts';
 import { noConnection, SessionConnector } from './session-connector.ts';
 import type { TransientAuthentication } from './session-login.ts';
+import { keepSessionNotes } from './session-notes.ts';
 import { type OutputListener, SessionOutputs } from './session-outputs.ts';
 import { SessionStore } from './session-store.ts';
 import { createSFTPTransfers } from './sftp-transfers.ts';
+import { takeOverSessions } from './take-over-sessions.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
 import { createTmuxWorkspaces } from './tmux-workspaces.ts';
 
@@ -31,17 +33,25 @@ export interface OpenSessionOptions {
   reuseExisting?: boolean;
 }
 
+interface SessionParts {
+  client: NativeSSHClient;
+  store: SessionStore;
+  outputs: SessionOutputs;
+  connector: SessionConnector;
+}
+
 /** Opens, drives and closes sessions. An id that no longer names a session is never an error. */
 export class SSHSessionManager {
   private readonly client: NativeSSHClient;
   private readonly store: SessionStore;
-  private readonly outputs = new SessionOutputs();
+  private readonly outputs: SessionOutputs;
   private readonly connector: SessionConnector;
 
-  constructor(client: NativeSSHClient, store: SessionStore) {
+  constructor({ client, store, outputs, connector }: SessionParts) {
     this.client = client;
     this.store = store;
-    this.connector = new SessionConnector(client, store, this.outputs);
+    this.outputs = outputs;
+    this.connector = connector;
   }
 
   readonly subscribeStore = (listener: () => void): Unlisten => this.store.subscribe(listener);
@@ -232,6 +242,8 @@ export class SSHSessionManager {
     this.store.remove(id);
     await this.connector.disconnect(session);
     this.connector.forgetLogin(id);
+    // Without a host there is nothing to forget.
+    await this.client.forgetScreen(id).catch(() => {});
   }
 
   private open(
@@ -313,9 +325,16 @@ export class SSHSessionManager {
 
 export function createSessionManager(client: NativeSSHClient, reconnectDelays = usualReconnectDelays) {
   const store = new SessionStore();
-  const manager = new SSHSessionManager(client, store);
+  const outputs = new SessionOutputs();
+  const parts: SessionParts = {
+    client,
+    store,
+    outputs,
+    connector: new SessionConnector(client, store, outputs),
+  };
+  const manager = new SSHSessionManager(parts);
   const { abandonPortForwards, ...portForwards } = createPortForwards(store, manager);
-  startAutoReconnect({
+  const { resume: reconnect } = startAutoReconnect({
     sessions: store,
     connect: (id) => manager.retry(id),
     isWanted: async () => (await getTerminalPreferences()).autoReconnect,
@@ -326,7 +345,10 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
     delays: reconnectDelays,
   });
   rememberConnections(store, client);
+  const notes = keepSessionNotes(store);
   return Object.assign(manager, {
+    /** Finds all that lives in the host. Called once, before anything else. */
+    takeOver: () => takeOverSessions({ ...parts, notes, reconnect }),
     ...createServerTools(store),
     ...createTmuxWorkspaces(store),
     ...createSFTPTransfers(store, (id) => manager.destroy(id)),

@@ -1,14 +1,16 @@
 import type { Unlisten } from '#contract/listen.ts';
-import { OutputWindow } from './output-window.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
+import { type FormerScreen, OutputWindow } from './output-window.ts';
 
 /** Brings a terminal back to its first state. */
 export const terminalReset = '\x1bc';
 
 /**
  * A promise tells when the text is drawn or dropped; until then the server may have to wait.
- * `replayed`: older output for a new listener. What programs ask in it was answered when it came.
+ * `replayed`: older output for a new listener. What programs ask in it was answered when it came. `size`: of the
+ * terminal that it was made for, when that may be another one.
  */
-export type OutputListener = (text: string, replayed: boolean) => void | Promise<void>;
+export type OutputListener = (text: string, replayed: boolean, size?: TerminalSize) => void | Promise<void>;
 
 /** The recent output of every session, and who wants to hear more. */
 export class SessionOutputs {
@@ -29,23 +31,27 @@ export class SessionOutputs {
     const window = this.windows.get(id);
     if (!window || !text) return;
     window.append(text);
-    await this.tell(id, text);
+    await this.tell(id, (listener) => listener(text, false));
   }
 
-  clear(id: string): void {
-    this.windows.get(id)?.clear();
-    void this.tell(id, terminalReset);
+  /** Puts this in place of all output. Resolves like `append`. */
+  async restore(id: string, screen: FormerScreen): Promise<void> {
+    this.windows.get(id)?.begin(screen);
+    await this.tell(id, (listener) => listener(`${terminalReset}${screen.text}`, true, screen));
   }
 
   read(id: string): string {
-    return this.windows.get(id)?.read() ?? '';
+    const window = this.windows.get(id);
+    return window ? `${window.former?.text ?? ''}${window.read()}` : '';
   }
 
   /** The session may open later. */
   subscribe(id: string, listener: OutputListener): Unlisten {
     const listeners = this.listeners.get(id) ?? new Set();
     this.listeners.set(id, listeners.add(listener));
-    const recent = this.read(id);
+    const window = this.windows.get(id);
+    if (window?.former) void listener(window.former.text, true, window.former);
+    const recent = window?.read();
     if (recent) void listener(recent, true);
     return () => {
       listeners.delete(listener);
@@ -53,8 +59,8 @@ export class SessionOutputs {
     };
   }
 
-  private async tell(id: string, text: string): Promise<void> {
+  private async tell(id: string, bring: (listener: OutputListener) => void | Promise<void>): Promise<void> {
     const listeners = [...(this.listeners.get(id) ?? [])];
-    await Promise.allSettled(listeners.map(async (listener) => listener(text, false)));
+    await Promise.allSettled(listeners.map(async (listener) => bring(listener)));
   }
 }

@@ -37,6 +37,12 @@ export class SessionStore {
     this.changed({ now: session, before: null });
   }
 
+  /** From the page before. Nothing about them is new, so followers hear of their next changes only. */
+  restore(sessions: readonly ManagedSSHSession[]): void {
+    for (const session of sessions) this.sessions.set(session.id, session);
+    this.publish();
+  }
+
   /** Does nothing for a session that is gone. */
   update(id: string, changes: Partial<ManagedSSHSession>): void {
     const session = this.sessions.get(id);
@@ -64,8 +70,12 @@ export class SessionStore {
   }
 
   private changed(change: SessionChange): void {
+    this.publish();
+    for (const follower of this.followers) queueMicrotask(() => follower(change));
+  }
+
+  private publish(): void {
     this.snapshot = [...this.sessions.values()].sort((one, other) => other.createdAt - one.createdAt);
     for (const listener of this.listeners) listener();
-    for (const follower of this.followers) queueMicrotask(() => follower(change));
   }
 }

@@ -6,6 +6,7 @@ import type { Platform } from '#contract/platform.ts';
 import { buildSettings } from '#host/build-settings.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
 import type { HostCore } from '#host/host-core.ts';
+import { createPageNotes } from '#host/page-notes.ts';
 import { createDatabaseLayer } from '#platform/database-layer.ts';
 import { installPlatform } from '#platform/platform.ts';
 import { type OpenedDatabaseService, openDatabaseService } from './database-service.ts';
@@ -28,6 +29,7 @@ export async function startTestDatabase(
     build: buildSettings,
     database: layer,
     sealing: opened.sealing,
+    pageNotes: createPageNotes(),
     ...modules,
   } as Platform);
   return {

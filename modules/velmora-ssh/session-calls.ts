@@ -11,6 +11,8 @@ import { openSSHSession } from './ssh-session.ts';
 import { openTelnetSession } from './telnet-session.ts';
 
 export interface SessionFamily extends SessionCalls {
+  /** The page is gone: its sessions go on unseen, and it can't answer what a connect may ask. */
+  leaveSessions(): void;
   /** Ends all sessions and gives up those that still connect. */
   endSessions(): Promise<void>;
 }
@@ -18,6 +20,9 @@ export interface SessionFamily extends SessionCalls {
 export function createSessionCalls(sessions: Sessions, events: EventChannels<SessionEvents>): SessionFamily {
   const challenges = createChallenges((event) => events.emit('onChallenge', event));
   const connecting = new Set<AbortController>();
+  const stopConnecting = () => {
+    for (const controller of connecting) controller.abort(cancelled());
+  };
 
   function open(config: SSHConnectionConfig & SessionMarks, attempt: Attempt): Promise<Session> {
     if (config.protocol === 'telnet') return openTelnetSession(config, attempt, sessions);
@@ -81,8 +86,12 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
     isIgnoringBatteryOptimizations: () => false,
     requestIgnoreBatteryOptimizations: () => false,
 
+    leaveSessions() {
+      stopConnecting();
+      for (const { terminal } of sessions.all()) terminal.leave();
+    },
     async endSessions() {
-      for (const controller of connecting) controller.abort(cancelled());
+      stopConnecting();
       await Promise.all(sessions.all().map((session) => session.end('user-disconnect')));
     },
   };

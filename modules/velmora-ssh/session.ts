@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { failureWords } from '#contract/failure.ts';
-import type { TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { SessionMarks, TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { SessionClosed, SessionEvents } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import type { Loss } from './connection/connect-failure.ts';
 import type { Connection } from './connection/connection.ts';
 import type { EventChannels } from './event-channels.ts';
+import type { Screens } from './screens/screen-calls.ts';
 import { createTerminal, type Terminal, type TerminalOptions } from './terminal/terminal.ts';
 
 /** One connection of the user, with its terminal and whatever else runs over it. */
@@ -35,12 +36,13 @@ export interface Sessions {
   open(options: SessionOptions): Session;
 }
 
-export interface SessionOptions extends Omit<TerminalOptions, 'emit'> {
+export interface SessionOptions extends Omit<TerminalOptions, 'output'> {
   connection: Connection | null;
+  marks: Pick<SessionMarks, 'screenId' | 'scrollback'>;
   close(): void;
 }
 
-export function createSessions(events: EventChannels<SessionEvents>): Sessions {
+export function createSessions(events: EventChannels<SessionEvents>, screens: Screens): Sessions {
   const sessions = new Map<string, Session>();
 
   function find(sessionId: string): Session {
@@ -57,35 +59,45 @@ export function createSessions(events: EventChannels<SessionEvents>): Sessions {
       return connection;
     },
     all: () => [...sessions.values()],
-    open({ connection, close, ...options }) {
+    open({ connection, close, marks, ...options }) {
       const id = randomUUID();
+      const { screenId = id, scrollback } = marks;
+      const screen = screens.open(screenId, options.size, scrollback);
+      const former = screen.session;
       const tidyUps = new Set<() => void | Promise<void>>();
-      let silent = false;
+      let isOver = false;
       let ending: Promise<void> | undefined;
       const terminal = createTerminal({
         ...options,
-        emit(data) {
-          if (!silent) events.emit('onData', { sessionId: id, stream: 'output', data });
+        output: {
+          screen: screen.kept,
+          emit(data) {
+            if (!isOver) events.emit('onData', { sessionId: id, stream: 'output', data });
+          },
+          emitScreen: screen.emit,
         },
       });
 
       async function finish(closeReason: SessionClosed['closeReason'], { message, details }: Loss) {
         sessions.delete(id);
         // The app no longer listens to a session that it has ended itself.
-        silent = closeReason === 'user-disconnect';
-        terminal.finish();
-        silent = true;
+        const shown = closeReason === 'user-disconnect' ? terminal.leave() : terminal.finish();
         const tidied = Promise.allSettled([...tidyUps].map(async (tidyUp) => tidyUp()));
         await (tidyUps.size &&
           Promise.race([tidied, new Promise((resolve) => setTimeout(resolve, timeToTidyUp))]));
         close();
-        events.emit('onClose', {
+        await shown;
+        isOver = true;
+        const closed: SessionClosed = {
           sessionId: id,
           stream: 'status',
           data: message,
           ...(details && { details }),
           closeReason,
-        });
+        };
+        if (screen.session === session) screen.closed = closed;
+        if (!marks.screenId) await screens.calls.forgetScreen(id);
+        events.emit('onClose', closed);
       }
 
       const session: Session = {
@@ -105,6 +117,11 @@ export function createSessions(events: EventChannels<SessionEvents>): Sessions {
         },
       };
       sessions.set(id, session);
+      screen.session = session;
+      screen.closed = null;
+      if (former) terminal.followOn();
+      // A page that went away while it connected can't have ended it.
+      void former?.end('user-disconnect');
       return session;
     },
   };

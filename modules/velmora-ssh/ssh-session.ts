@@ -28,6 +28,7 @@ export async function openSSHSession(
     connection,
     close: connection.close,
     size: { cols, rows },
+    marks: config,
     encoding,
     backspaceMode,
   });

@@ -1,4 +1,4 @@
-import type { TelnetConnection } from '#contract/ssh/connection.ts';
+import type { SessionMarks, TelnetConnection } from '#contract/ssh/connection.ts';
 import type { Attempt } from './connection/attempt.ts';
 import { hungUp, lossBy } from './connection/connect-failure.ts';
 import { closeAll, openHops } from './connection/connection.ts';
@@ -11,7 +11,7 @@ import { createTelnetLine } from './terminal/telnet-line.ts';
 const timeoutSec = 15;
 
 export async function openTelnetSession(
-  config: TelnetConnection,
+  config: TelnetConnection & SessionMarks,
   attempt: Attempt,
   sessions: Sessions,
 ): Promise<Session> {
@@ -26,6 +26,7 @@ export async function openTelnetSession(
     const session = sessions.open({
       connection: null,
       size: { cols, rows },
+      marks: config,
       encoding,
       backspaceMode,
       close() {

@@ -7,6 +7,7 @@ import type { FontCalls } from '#contract/ssh/fonts.ts';
 import type { KeyCalls } from '#contract/ssh/keys.ts';
 import type { PortForwardCalls } from '#contract/ssh/port-forwards.ts';
 import type { ProcessCalls } from '#contract/ssh/processes.ts';
+import type { ScreenCalls } from '#contract/ssh/screens.ts';
 import type { SessionCalls } from '#contract/ssh/session.ts';
 import type { SFTPCalls } from '#contract/ssh/sftp.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
@@ -20,6 +21,7 @@ import { createFontCalls } from './fonts/font-calls.ts';
 import { createKeyCalls } from './keys/key-calls.ts';
 import { createPortForwardCalls } from './port-forwards/port-forward-calls.ts';
 import { createProcessCalls } from './processes/process-calls.ts';
+import { createScreens } from './screens/screen-calls.ts';
 import { createSessions } from './session.ts';
 import { createSessionCalls } from './session-calls.ts';
 import { createSFTPCalls } from './sftp/sftp-calls.ts';
@@ -29,6 +31,7 @@ import { createTmuxCalls } from './tmux/tmux-calls.ts';
 /** The part of `VelmoraSSHModule` that is built. */
 export interface VelmoraSSHEngine
   extends SessionCalls,
+    ScreenCalls,
     KeyCalls,
     BastionCalls,
     TmuxCalls,
@@ -40,7 +43,9 @@ export interface VelmoraSSHEngine
     FontCalls,
     Omit<DiagnosticsCalls, 'reportStartupTelemetry'>,
     Listenable<VelmoraSSHEvents> {
-  /** The page is gone: its sessions end, and everything that runs over them. */
+  /** The page is gone: what it has opened goes on unseen, until a page takes it over. */
+  leaveSessions(): void;
+  /** With everything that runs over them. */
   endSessions(): Promise<void>;
   close(): Promise<void>;
 }
@@ -54,10 +59,12 @@ export interface VelmoraSSHOptions {
 
 export function createVelmoraSSH({ folder, locate = refuse }: VelmoraSSHOptions): VelmoraSSHEngine {
   const events = createEventChannels<VelmoraSSHEvents>();
-  const sessions = createSessions(events);
+  const screens = createScreens(events);
+  const sessions = createSessions(events, screens);
   const sessionCalls = createSessionCalls(sessions, events);
   return {
     ...sessionCalls,
+    ...screens.calls,
     ...createKeyCalls(),
     ...createBastionCalls(),
     ...createTmuxCalls(sessions),
@@ -69,6 +76,10 @@ export function createVelmoraSSH({ folder, locate = refuse }: VelmoraSSHOptions)
     ...createSFTPCalls(sessions, events, locate),
     ...createPortForwardCalls(sessions, events),
     listen: events.listen,
+    async endSessions() {
+      await sessionCalls.endSessions();
+      screens.forgetAll();
+    },
     close: sessionCalls.endSessions,
   };
 }

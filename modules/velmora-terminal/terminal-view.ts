@@ -2,7 +2,7 @@ import '@xterm/xterm/css/xterm.css';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';
-import { smallestTerminalSize } from '#contract/terminal-size.ts';
+import { smallestTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import {
   type TerminalViewCommands,
   type TerminalViewEvents,
@@ -96,14 +96,19 @@ export class TerminalView implements TerminalViewCommands {
     return new Promise((drawn) => this.draw(text, drawn));
   }
 
-  replay(text: string): Promise<void> {
+  replay(text: string, madeFor?: TerminalSize): Promise<void> {
     return new Promise((drawn) => {
+      let { cols, rows } = this.terminal;
       // Texts are drawn one after the other, so the silence begins and ends exactly with this one.
       this.draw('', () => {
         this.replaying = true;
+        ({ cols, rows } = this.terminal);
+        if (madeFor) this.terminal.resize(madeFor.cols, madeFor.rows);
       });
       this.draw(text, () => {
         this.replaying = false;
+        if (madeFor) this.terminal.resize(cols, rows);
+        this.fit();
         drawn();
       });
     });
@@ -233,7 +238,7 @@ export class TerminalView implements TerminalViewCommands {
 
   private fit(): void {
     // Cells have another size without the GPU, and no program should draw itself anew because nobody looks.
-    if (this.end.signal.aborted || (this.ready && !this.properties.shown)) return;
+    if (this.end.signal.aborted || this.replaying || (this.ready && !this.properties.shown)) return;
     const screen = this.element.querySelector('.xterm-screen')?.getBoundingClientRect();
     if (!screen?.width || !this.element.clientWidth) return;
     const { cols, rows } = this.terminal;

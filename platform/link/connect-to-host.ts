@@ -9,16 +9,16 @@ export type LinkState =
   | 'connected'
   /** Calls and keystrokes wait and arrive later. */
   | 'reconnecting'
-  /** Another page is the app now. Loading this one again takes over in turn. */
+  /** Another page is the app now, with all sessions. Loading this one again takes them back. */
   | 'taken-over'
-  /** The host has restarted or was without us for too long, so the sessions are gone: the page must load again. */
+  /** The host has restarted or was without us for too long: the page must load again. */
   | 'ended';
 
 export interface LinkedHost extends HostConnection {
   state: Observed<LinkState>;
   /** Tries at once: the page came back into view, or the network did. */
   reconnectNow(): void;
-  /** For good; the host ends the sessions. */
+  /** For good. The sessions wait for another page. */
   close(): void;
 }
 
@@ -164,18 +164,17 @@ class Link implements LinkedHost {
   #finish(state: 'taken-over' | 'ended'): void {
     if (this.state.get() === 'taken-over' || this.state.get() === 'ended') return;
     clearTimeout(this.#retry);
-    // 1000 tells the host that nobody comes back.
-    this.#drop(1000);
+    this.#drop();
     this.state.set(state);
     this.#host?.end(new Error(failureWords.connectionClosed));
   }
 
-  #drop(code?: number): void {
+  #drop(): void {
     clearTimeout(this.#watch);
     const socket = this.#socket;
     this.#socket = null;
     this.#host?.flow.detach();
-    socket?.close(code);
+    socket?.close();
   }
 
   #refuse(code: string, message: string): void {

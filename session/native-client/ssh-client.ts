@@ -1,5 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import type { SessionMarks, SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import type { ScreenState, ShownScreen } from '#contract/ssh/screens.ts';
 import type { AskingServer, NativeSession, Questions, SessionLatency } from '#contract/ssh/session.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { connectionError } from './connect-errors.ts';
@@ -33,6 +34,7 @@ export class NativeSSHClient {
   private connected: VelmoraSSHModule | null = null;
   private readonly sessions = new SessionEvents();
   private readonly unacknowledged = new Map<string, number>();
+  private readonly screenListeners = new Set<(screen: ShownScreen) => void>();
   private readonly latencyListeners = new Set<(event: SessionLatency) => void>();
   private readonly promptListeners = new Set<(event: AuthenticationPromptEvent) => void>();
   private readonly bannerListeners = new Set<(event: BannerEvent) => void>();
@@ -75,6 +77,23 @@ export class NativeSSHClient {
     this.unacknowledged.set(id, drawn >= acknowledgedTogether ? 0 : drawn);
   }
 
+  async listScreens(): Promise<ScreenState[]> {
+    return this.module().listScreens();
+  }
+
+  /** It comes to those who have subscribed to screens. */
+  async showScreen(id: string): Promise<void> {
+    await this.module().showScreen(id);
+  }
+
+  async writeToScreen(id: string, text: string): Promise<void> {
+    await this.module().writeToScreen(id, text);
+  }
+
+  async forgetScreen(id: string): Promise<void> {
+    await this.module().forgetScreen(id);
+  }
+
   async respondToChallenge(challengeId: string, answers: string[]): Promise<void> {
     await this.module().respondToChallenge(challengeId, answers);
   }
@@ -100,6 +119,10 @@ export class NativeSSHClient {
     return add(this.bannerListeners, listener);
   }
 
+  subscribeScreens(listener: (screen: ShownScreen) => void): Unlisten {
+    return add(this.screenListeners, listener);
+  }
+
   private module(): VelmoraSSHModule {
     if (this.connected) return this.connected;
     const module = getVelmoraNativeModule();
@@ -108,6 +131,7 @@ export class NativeSSHClient {
       this.unacknowledged.delete(event.sessionId);
       this.sessions.handleNativeEvent(event);
     });
+    module.listen('onScreen', (screen) => tell(this.screenListeners, screen));
     module.listen('onLatency', (event) => {
       if (!this.sessions.isSessionMuted(event.sessionId)) tell(this.latencyListeners, event);
     });

@@ -27,7 +27,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     if (isFocused && id) sshSessionManager.markFocused(id);
   }, [isFocused, id]);
 
-  // The session ends when the page is loaded anew; its host is then opened again.
+  // When the host restarts, the session is gone and its host is opened again.
   const unnamedHostId = isFocused && !left && !parameters.hostId ? live?.hostId : undefined;
   useEffect(() => {
     if (unnamedHostId) navigation.setParameters({ hostId: unnamedHostId });

@@ -1,3 +1,4 @@
+import type { TerminalSize } from '#contract/terminal-size.ts';
 import type { TerminalViewCommands } from '#contract/terminal-view.ts';
 import { terminalReset } from '#session/session-outputs.ts';
 
@@ -26,7 +27,8 @@ export class OutputPump {
   private readonly view: PumpedView;
   private readonly highlighter: Highlighter;
   /** Needs no limit: the server waits until its output is drawn. */
-  private waiting: { text: string; replayed: boolean; settle: () => void }[] = [];
+  private waiting: { text: string; replayed: boolean; size: TerminalSize | undefined; settle: () => void }[] =
+    [];
   private readonly unsettled = new Set<() => void>();
   private readonly nextTurn = new MessageChannel();
   private isOpen = false;
@@ -45,7 +47,7 @@ export class OutputPump {
   }
 
   /** Resolves when the text is drawn, or dropped because nobody will see it. */
-  write(text: string, replayed: boolean): Promise<void> {
+  write(text: string, replayed: boolean, size?: TerminalSize): Promise<void> {
     // What came before would be wiped away.
     if (text.startsWith(terminalReset)) this.clear();
     return new Promise((resolve) => {
@@ -54,7 +56,7 @@ export class OutputPump {
         resolve();
       };
       this.unsettled.add(settle);
-      this.waiting.push({ text, replayed, settle });
+      this.waiting.push({ text, replayed, size, settle });
       if (!this.isBetweenTurns) this.takeTurn();
     });
   }
@@ -90,9 +92,11 @@ export class OutputPump {
   private writePiece(): void {
     const [next] = this.waiting;
     if (!next) return;
-    const piece = this.highlighter.highlight(next.text.slice(0, pieceLength));
-    next.text = next.text.slice(pieceLength);
-    const drawn = next.replayed ? this.view.replay(piece) : this.view.write(piece);
+    // For another size the view has to change its own twice.
+    const length = next.size ? next.text.length : pieceLength;
+    const piece = this.highlighter.highlight(next.text.slice(0, length));
+    next.text = next.text.slice(length);
+    const drawn = next.replayed ? this.view.replay(piece, next.size) : this.view.write(piece);
     if (next.text) return;
     this.waiting.shift();
     void drawn.then(next.settle, next.settle);

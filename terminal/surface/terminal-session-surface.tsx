@@ -66,8 +66,8 @@ export function TerminalSessionSurface({
   }, []);
   useEffect(
     () =>
-      sshSessionManager.subscribeOutput(id, (text, replayed) =>
-        terminal.current?.output.write(text, replayed),
+      sshSessionManager.subscribeOutput(id, (text, replayed, size) =>
+        terminal.current?.output.write(text, replayed, size),
       ),
     [id],
   );

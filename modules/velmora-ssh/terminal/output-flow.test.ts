@@ -11,13 +11,31 @@ afterEach(() => {
 
 function setUp() {
   const shown: string[] = [];
+  let kept = '';
   const taken = vi.fn();
-  const flow = createOutputFlow((text) => shown.push(text), taken);
+  const screen = {
+    add: (text: string) => {
+      kept += text;
+    },
+    resize() {},
+    modes: () => '',
+    // As from the thread: a while later.
+    read: () =>
+      new Promise<{ cols: number; rows: number; text: string }>((resolve) =>
+        setTimeout(() => resolve({ cols: 80, rows: 24, text: kept.slice(-40) }), 50),
+      ),
+  };
+  const flow = createOutputFlow({
+    screen,
+    taken,
+    emit: (text) => shown.push(text),
+    emitScreen: ({ text }) => shown.push(`[${text}]`),
+  });
   const push = (text: string) => {
     flow.push(text, text.length);
     return vi.advanceTimersByTimeAsync(0);
   };
-  return { flow, push, shown, taken };
+  return { flow, push, shown, taken, kept: () => kept };
 }
 const full = 'a'.repeat(outputCredit);
 
@@ -34,8 +52,8 @@ test('output beyond the credit waits until half of it is drawn, and only then ma
   expect(taken).toHaveBeenLastCalledWith(4);
 });
 
-test('a screen that stays dark gets all that it missed, as long as that fits', async () => {
-  const { flow, push, shown, taken } = setUp();
+test('while nobody draws, the output goes on without waiting, and the next who does gets the screen', async () => {
+  const { flow, push, shown, taken, kept } = setUp();
   await push(`${full}1`);
   await vi.advanceTimersByTimeAsync(9000);
   flow.acknowledge(1); // somebody still draws: the ten seconds begin again
@@ -45,26 +63,27 @@ test('a screen that stays dark gets all that it missed, as long as that fits', a
   await vi.advanceTimersByTimeAsync(2000);
   expect(taken).toHaveBeenCalledWith(outputCredit + 2);
   await push('3');
+  expect(taken).toHaveBeenLastCalledWith(1);
+
+  const before = shown.length;
   flow.acknowledge(outputCredit);
-  expect(shown.join('')).toBe(`${full}123`);
+  await push('4'); // belongs behind the screen
+  expect(shown).toHaveLength(before);
+  await vi.advanceTimersByTimeAsync(50);
+  expect(shown.slice(before)).toEqual([`[${'a'.repeat(37)}123]`, '4']);
+  expect(kept()).toBe(`${full}1234`);
 });
 
-test('else it begins afresh with the newest lines, in the modes of the running program', async () => {
+test('of two who want to see the screen only the last is served, and the end comes after it', async () => {
   const { flow, push, shown } = setUp();
-  await push('\x1b[?1049h\x1b[?2004;1h\x1b=');
-  await push(full);
-  await vi.advanceTimersByTimeAsync(10_000);
-  await push('\x1b[?20');
-  await push('04l');
-  for (let line = 0; line < 30_000; line++) await push(`line ${line} ${'😀'.repeat(20)}\r\n`);
-  const before = shown.length;
-  for (let i = 0; i < 100; i++) flow.acknowledge(65_536);
-
-  const text = shown.slice(before).join('').replaceAll('\x1b', '^');
-  expect(text.slice(0, 50)).toMatch(/^\^c\^\[\?1049h\^\[\?2004l\^\[\?1h\^=line \d+ 😀/u);
-  expect(text.slice(-70)).toMatch(/line 29999 😀+\r\n$/u);
-  expect(text.length).toBeGreaterThan(1_048_000);
-  expect(text.length).toBeLessThan(1_048_700);
-  // No piece ends within a character.
-  expect(shown.filter((piece) => !piece.isWellFormed())).toHaveLength(0);
+  await push('before');
+  const first = flow.show();
+  await push('|');
+  flow.leave();
+  const second = flow.show();
+  await push('after');
+  const end = flow.finish();
+  await vi.advanceTimersByTimeAsync(50);
+  await Promise.all([first, second, end]);
+  expect(shown).toEqual(['before', '[before|]', 'after']);
 });

@@ -1,4 +1,6 @@
 import { outputCredit } from '#contract/ssh/session.ts';
+import type { ScreenText } from '#modules/velmora-ssh/screens/draw-screen.ts';
+import type { KeptScreen } from '#modules/velmora-ssh/screens/kept-screen.ts';
 import { createTerminalModes } from './terminal-modes.ts';
 
 /** Passes output on as fast as it is drawn; the sender waits meanwhile. */
@@ -6,30 +8,40 @@ export interface OutputFlow {
   /** `bytes` is what the text took on the line. */
   push(text: string, bytes: number): void;
   acknowledge(characters: number): void;
+  /** Nobody looks any more: the screen takes all output, and the sender no longer waits. */
+  leave(): void;
+  /** Shows the screen anew, and goes on with the output from there. */
+  show(): Promise<void>;
   /** Sequences that bring a fresh terminal into the modes that it has after all output so far. */
   modes(): string;
   /** The sender changes: what is held won't make the former one wait. */
   release(): void;
   /** Hands over all that is still held, whatever the credit: nothing can follow. */
-  finish(): void;
+  finish(): Promise<void>;
 }
 
-/** Without any acknowledgement for so long, nobody looks: a locked screen must not stop a build. */
+export interface OutputFlowOptions {
+  /** Keeps what has been passed on. */
+  screen: KeptScreen;
+  emit(text: string): void;
+  emitScreen(screen: ScreenText): void;
+  taken(bytes: number): void;
+}
+
+/** Without any acknowledgement for so long, nobody looks: a locked phone must not stop a build. */
 const patience = 10_000;
-const keptCharacters = 1_048_576;
 const longestPiece = 65_536;
 /** With so much still to draw, a page gains nothing from more at once, and each message costs it time. */
 const enoughToDraw = 131_072;
 
-export function createOutputFlow(emit: (text: string) => void, taken: (bytes: number) => void): OutputFlow {
-  const modes = createTerminalModes();
+export function createOutputFlow({ screen, emit, emitScreen, taken }: OutputFlowOptions): OutputFlow {
   let held: string[] = [];
   let heldCharacters = 0;
   let untaken = 0;
   let undrawn = 0;
   let timer: NodeJS.Timeout | undefined;
-  let state: 'flowing' | 'waiting' | 'reading on' = 'flowing';
-  let lost = false;
+  let state: 'flowing' | 'waiting' | 'unseen' | 'showing' = 'flowing';
+  let showing = Promise.resolve();
   let scheduled = false;
 
   function hold(text: string) {
@@ -47,29 +59,25 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
     untaken = 0;
   }
 
-  function forgetOldest() {
-    while (heldCharacters - (held[0] as string).length >= keptCharacters) {
-      const oldest = held.shift() as string;
-      heldCharacters -= oldest.length;
-      modes.follow(oldest);
-      lost = true;
-    }
+  /** First of all, for whoever hears a piece may acknowledge it at once, which leads here again. */
+  function takeHeld(): string {
+    const text = held.join('');
+    held = [];
+    heldCharacters = 0;
+    return text;
   }
 
   function pass() {
     scheduled = false;
     if (state !== 'flowing' || !heldCharacters) return;
-    const text = held.join('');
-    // Taken first: whoever hears a piece may acknowledge it at once, which leads here again.
-    held = [];
-    heldCharacters = 0;
+    const text = takeHeld();
     let from = 0;
     while (from < text.length && undrawn < outputCredit) {
       const piece = cut(text, from, Math.min(longestPiece, outputCredit - undrawn));
       if (!piece) break;
       from += piece.length;
       undrawn += piece.length;
-      modes.follow(piece);
+      screen.add(piece);
       emit(piece);
     }
     if (from < text.length) {
@@ -83,41 +91,42 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
   function wait() {
     state = 'waiting';
     clearTimeout(timer);
-    timer = setTimeout(() => {
-      state = 'reading on';
-      forgetOldest();
-      takeAll();
-    }, patience);
+    timer = setTimeout(leave, patience);
   }
 
-  function resume() {
+  function leave() {
     clearTimeout(timer);
-    state = 'flowing';
-    if (lost) startAfresh();
-    pass();
+    state = 'unseen';
+    passUnseen();
   }
 
-  /** The terminal has missed some output: reset it, and bring it into the modes of the program that runs there. */
-  function startAfresh() {
-    const text = held.join('');
-    const excess = Math.max(0, text.length - keptCharacters);
-    // What is left may begin within a sequence or a character.
-    const lineEnd = text.indexOf('\n', excess) + 1;
-    const start = lineEnd && lineEnd < excess + 4096 ? lineEnd : excess;
-    modes.follow(text.slice(0, start));
-    held = [`\x1bc${modes}${text.slice(start)}`];
-    heldCharacters = (held[0] as string).length;
-    lost = false;
+  function passUnseen() {
+    if (heldCharacters) screen.add(takeHeld());
+    takeAll();
+  }
+
+  async function show() {
+    leave();
+    state = 'showing';
+    // The output that comes meanwhile waits: it belongs behind the screen.
+    const drawing = screen.read().then((drawn) => {
+      // Left or shown anew meanwhile.
+      if (showing !== drawing) return;
+      state = 'flowing';
+      undrawn = drawn.text.length;
+      emitScreen(drawn);
+      pass();
+    });
+    showing = drawing;
+    await drawing;
   }
 
   return {
     push(text, bytes) {
       hold(text);
       untaken += bytes;
-      if (state === 'reading on') {
-        forgetOldest();
-        takeAll();
-      } else if (!scheduled && !mayGather()) {
+      if (state === 'unseen') passUnseen();
+      else if (!scheduled && !mayGather()) {
         // Packets that arrive together travel on together.
         scheduled = true;
         queueMicrotask(pass);
@@ -126,18 +135,32 @@ export function createOutputFlow(emit: (text: string) => void, taken: (bytes: nu
     acknowledge(characters) {
       undrawn = Math.max(0, undrawn - characters);
       if (state === 'flowing') pass();
-      else if (undrawn <= outputCredit / 2) resume();
-      else if (state === 'waiting') wait();
+      else if (state === 'waiting' && undrawn > outputCredit / 2) wait();
+      else if (state === 'waiting') {
+        clearTimeout(timer);
+        state = 'flowing';
+        pass();
+      } else if (state === 'unseen' && undrawn <= outputCredit / 2) void show();
     },
+    leave() {
+      showing = Promise.resolve();
+      leave();
+    },
+    show,
     modes() {
       const last = createTerminalModes();
-      for (const text of [modes.toString(), ...held]) last.follow(text);
+      for (const text of [screen.modes(), ...held]) last.follow(text);
       return last.toString();
     },
     release: takeAll,
-    finish() {
+    async finish() {
+      // A page that was away has missed the end.
+      if (state === 'unseen') await show();
+      await showing;
+      clearTimeout(timer);
+      state = 'flowing';
       undrawn = Number.NEGATIVE_INFINITY;
-      resume();
+      pass();
     },
   };
 }

@@ -1,11 +1,11 @@
 import type { BackspaceMode, TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
-import { createOutputFlow } from './output-flow.ts';
+import { createOutputFlow, type OutputFlow, type OutputFlowOptions } from './output-flow.ts';
 import type { TerminalLine } from './terminal-line.ts';
 import { createTextDecoder, encodeText } from './text-encoding.ts';
 
 /** A session's terminal. What it is connected to may change while it is in use. */
-export interface Terminal {
+export interface Terminal extends Pick<OutputFlow, 'acknowledge' | 'leave' | 'show' | 'finish'> {
   size(): TerminalSize;
   /** The line of the user's shell: output, input and size go over it from now on. */
   connect(line: TerminalLine): void;
@@ -19,16 +19,15 @@ export interface Terminal {
   /** The same for the shell, also when a program covers it. */
   writeToShell(text: string): void;
   resize(size: TerminalSize): void;
-  acknowledge(characters: number): void;
-  /** Shows all output that is still held back. */
-  finish(): void;
+  /** Another session has been shown here: its text stays, and what its programs have switched on ends. */
+  followOn(): void;
 }
 
 export interface TerminalOptions {
   size: TerminalSize;
   encoding: TerminalEncoding;
   backspaceMode: BackspaceMode;
-  emit(text: string): void;
+  output: Omit<OutputFlowOptions, 'taken'>;
 }
 
 interface Program {
@@ -36,12 +35,12 @@ interface Program {
   decode(bytes: Buffer): string;
 }
 
-export function createTerminal({ size, encoding, backspaceMode, emit }: TerminalOptions): Terminal {
+export function createTerminal({ size, encoding, backspaceMode, output }: TerminalOptions): Terminal {
   let shell: Program | null = null;
   let front: Program | null = null;
   let shown: Program | null = null;
   let early: Buffer[] = [];
-  const flow = createOutputFlow(emit, (bytes) => shown?.line.taken(bytes));
+  const flow = createOutputFlow({ ...output, taken: (bytes) => shown?.line.taken(bytes) });
 
   function show(next: Program | null) {
     shown?.line.read(null);
@@ -74,7 +73,7 @@ export function createTerminal({ size, encoding, backspaceMode, emit }: Terminal
       return () => {
         if (front !== program) return;
         front = null;
-        flow.push(`${ownScreen}${modes}`, 0);
+        flow.push(`${normalScreen}${plainModes}${modes}`, 0);
         show(shell);
         if (shell && fullScreen.test(modes)) redraw(shell.line, () => size);
       };
@@ -86,16 +85,26 @@ export function createTerminal({ size, encoding, backspaceMode, emit }: Terminal
     writeToShell,
     resize(next) {
       size = next;
+      output.screen.resize(next);
       shown?.line.resize(next);
     },
+    followOn() {
+      flow.push(`${fullScreen.test(flow.modes()) ? normalScreen : ''}${plainModes}${plainLines}`, 0);
+    },
     acknowledge: flow.acknowledge,
+    leave: flow.leave,
+    show: flow.show,
     finish: flow.finish,
   };
 }
 
 const otherScreen = '\x1b[?1049h\x1b[2J\x1b[H';
-/** Back to the shell's text and cursor, without the colours, keys and mouse reports of the program before. */
-const ownScreen = '\x1b[?1049l\x1b[m\x1b(B\x0f\x1b>\x1b[?1;1000;1002;1003;1004;1005;1006;2004l\x1b[?7;25h';
+/** Back to the text and the cursor from before. */
+const normalScreen = '\x1b[?1049l';
+/** Without the colours, keys and mouse reports of another program. */
+const plainModes = '\x1b[m\x1b(B\x0f\x1b>\x1b[?1;1000;1002;1003;1004;1005;1006;2004l\x1b[?7;25h';
+/** Lines are written over the whole screen, and over what stands there. */
+const plainLines = '\x1b7\x1b[r\x1b[?6l\x1b8\x1b[4l';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
 const fullScreen = /\x1b\[\?(1049|1047|47)h/;

@@ -1,0 +1,34 @@
+import unicode from '@xterm/addon-unicode11';
+import headless from '@xterm/headless';
+import type { TerminalSize } from '#contract/terminal-size.ts';
+import { isWithinSequence, writeScreen } from './write-screen.ts';
+
+/** Output that was made for a terminal of this size. */
+export interface ScreenText extends TerminalSize {
+  text: string;
+}
+
+/** No program needs more of a sequence that has begun but not ended. */
+const longestBeginning = 4096;
+
+/** The shortest output that shows what all of these together do, with so many lines above the screen. */
+export async function drawScreen(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
+  const { cols, rows, text: lastText } = texts.at(-1) as ScreenText;
+  const terminal = new headless.Terminal({ cols, rows, scrollback, allowProposedApi: true });
+  terminal.loadAddon(new unicode.Unicode11Addon() as never);
+  terminal.unicode.activeVersion = '11';
+  for (const { cols, rows, text } of texts) {
+    terminal.resize(cols, rows);
+    await new Promise<void>((resolve) => terminal.write(text, resolve));
+  }
+  // The rest of an unfinished sequence comes with the next output.
+  const unfinished = isWithinSequence(terminal) ? lastSequence(lastText) : '';
+  const text = writeScreen(terminal) + unfinished;
+  terminal.dispose();
+  return { cols, rows, text };
+}
+
+function lastSequence(text: string): string {
+  const start = Math.max(...['\x1b', '\x90', '\x9b', '\x9d'].map((begin) => text.lastIndexOf(begin)));
+  return start < 0 ? '' : text.slice(start, start + longestBeginning);
+}

@@ -1,0 +1,62 @@
+import type { ScreenCalls, ScreenEvents } from '#contract/ssh/screens.ts';
+import type { SessionClosed } from '#contract/ssh/session.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
+import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
+import type { Session } from '#modules/velmora-ssh/session.ts';
+import type { ScreenText } from './draw-screen.ts';
+import { createKeptScreen, type KeptScreen } from './kept-screen.ts';
+
+/** One terminal of the app, with the last session that it has shown. */
+export interface Screen {
+  kept: KeptScreen;
+  session: Session | null;
+  /** How that session has ended. */
+  closed: SessionClosed | null;
+  emit(drawn: ScreenText): void;
+}
+
+export interface Screens {
+  calls: ScreenCalls;
+  /** The one that has this id already, or a new one. */
+  open(screenId: string, size: TerminalSize, scrollback?: number): Screen;
+  forgetAll(): void;
+}
+
+const usualScrollback = 1000;
+
+export function createScreens(events: EventChannels<ScreenEvents>): Screens {
+  const screens = new Map<string, Screen>();
+  return {
+    calls: {
+      async listScreens() {
+        return [...screens].flatMap(([screenId, { session, closed }]) =>
+          session ? { screenId, sessionId: session.id, closed } : [],
+        );
+      },
+      async showScreen(screenId) {
+        const screen = screens.get(screenId);
+        if (screen?.session && !screen.closed) await screen.session.terminal.show();
+        else if (screen) screen.emit(await screen.kept.read());
+      },
+      async writeToScreen(screenId, text) {
+        screens.get(screenId)?.kept.add(text);
+      },
+      async forgetScreen(screenId) {
+        screens.delete(screenId);
+      },
+    },
+    open(screenId, size, scrollback = usualScrollback) {
+      const known = screens.get(screenId);
+      known?.kept.resize(size);
+      const screen = known ?? {
+        kept: createKeptScreen(size, scrollback),
+        session: null,
+        closed: null,
+        emit: (drawn) => events.emit('onScreen', { screenId, ...drawn }),
+      };
+      screens.set(screenId, screen);
+      return screen;
+    },
+    forgetAll: () => screens.clear(),
+  };
+}

@@ -1,0 +1,82 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { labWorksHere } from '#lab/lab.ts';
+import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+import type { ManagedSSHSession } from './managed-session.ts';
+
+describe.runIf(labWorksHere)('a page that takes over', () => {
+  let sessions: LabSessions;
+  const isConnected = ({ status }: ManagedSSHSession) => status === 'connected';
+
+  /** What a terminal of the page in front would show. */
+  const shows = (id: string, text: RegExp) =>
+    vi.waitFor(() => expect(sessions.manager.getRecentOutput(id, 500)).toMatch(text), 10_000);
+
+  beforeAll(async () => {
+    for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+    sessions = await startLabSessions([100, 300, 1000, 1000, 1000]);
+  });
+  afterEach(() => sessions.destroyAll());
+  afterAll(() => sessions.close());
+
+  test('finds the same shells, with what they have shown and gone on to show', async () => {
+    const id = await sessions.connect({ name: 'kept' });
+    const other = await sessions.connect();
+    sessions.manager.markFocused(other);
+    await sessions.manager.write(id, 'mark=same; echo be""fore; (sleep 1; echo mean""while) &\r');
+    await shows(id, /^before/m);
+    const before = sessions.manager.getSession(id);
+
+    await sessions.reload();
+    expect(sessions.manager.getSession(id)).toMatchObject({
+      status: 'connected',
+      nativeSessionId: before?.nativeSessionId,
+      connectedAt: before?.connectedAt,
+      host: { name: 'kept' },
+    });
+    expect(sessions.manager.getMostRecentTerminalSession(before?.hostId ?? '')?.id).toBe(id);
+    await shows(id, /^before[\s\S]*^meanwhile/m);
+    await sessions.manager.write(id, 'echo $mark-shell\r');
+    await shows(id, /^before[\s\S]*^same-shell/m);
+  });
+
+  test('brings a connection back that broke while no page was there, below its former output', async () => {
+    const port = Number(await sessions.lab.start('sshd.b'));
+    const id = await sessions.connect({ port });
+    await sessions.manager.write(id, 'echo be""fore; vi /etc/passwd\r');
+    await shows(id, /root:/);
+    const reloading = sessions.reload();
+    await sessions.lab.stop('sshd.b');
+    await reloading;
+    await sessions.until(id, ({ status }) => status !== 'connected');
+    await sessions.lab.start('sshd.b', { port });
+    await sessions.until(id, isConnected);
+    await sessions.manager.write(id, 'echo af""ter\r');
+    await shows(id, /^before[\s\S]*^after/m);
+  });
+
+  test('asks again what was being asked, and connects what was connecting', async () => {
+    const port = Number(await sessions.lab.start('sshd.c'));
+    const host = await sessions.addHost({ port });
+    const id = sessions.manager.openHostSession(host.id);
+    const question = await sessions.until(id, ({ pendingHostKey }) => pendingHostKey);
+    await sessions.reload();
+    const again = await sessions.until(id, ({ pendingHostKey }) => pendingHostKey);
+    expect(again.pendingHostKey).toEqual(question.pendingHostKey);
+    await sessions.manager.acceptHostKey(id);
+    expect(sessions.manager.getSession(id)?.pendingAuthentication).toMatchObject({ type: 'password' });
+
+    const saved = await sessions.addHost({ port, password: 'pw-1' });
+    const connecting = sessions.manager.openHostSession(saved.id);
+    await sessions.until(connecting, (session) => session.host);
+    await sessions.reload();
+    await sessions.until(connecting, isConnected);
+    expect(sessions.manager.getSession(id)?.status).not.toBe('connected');
+  });
+
+  test('keeps nothing of a session that the user has ended', async () => {
+    const id = await sessions.connect();
+    await sessions.manager.destroy(id);
+    await sessions.reload();
+    expect(sessions.manager.getSessionsSnapshot()).toEqual([]);
+  });
+});

@@ -1,6 +1,8 @@
 import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { translateError } from '#core/errors/translate-error.ts';
+import { NotesOfKind } from '#core/page-notes.ts';
 import { createSignal } from '#core/signal.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
@@ -14,6 +16,7 @@ export type ManagedPortForward = PortForwardRuntime & { ruleId?: string };
 
 /** What the user wants to run, also while its connection is lost. */
 interface WantedForward {
+  id: string;
   sessionId: string;
   config: PortForwardConfig;
   ruleId: string | undefined;
@@ -24,6 +27,9 @@ interface WantedForward {
   /** Where it listened last. */
   port?: number;
 }
+
+/** The rest belongs to a connection. */
+type ForwardNote = Pick<WantedForward, 'sessionId' | 'config' | 'ruleId' | 'nativeId' | 'forwardId' | 'port'>;
 
 /** In milliseconds. */
 const lossPatience = 2000;
@@ -36,6 +42,7 @@ type SessionOperations = Pick<
 /** Port forwards and the sessions that carry nothing else: those live as long as their forwards. */
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
   const wanted = new Set<WantedForward>();
+  const notes = new NotesOfKind<ForwardNote>('port-forwards');
   const running = new Map<string, ManagedPortForward>();
   const runningChanged = createSignal();
   let snapshot: readonly ManagedPortForward[] = [];
@@ -108,6 +115,8 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     }
     forward.forwardId = forwardId;
     forward.port = runtime.listenPort;
+    const { sessionId, config, ruleId, port } = forward;
+    notes.write(forward.id, { sessionId, config, ruleId, nativeId, forwardId, port });
     keepRunning(runtime);
     publish();
     return running.get(forwardId) as ManagedPortForward;
@@ -124,7 +133,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
           // The connection may have broken just now, which the session hears of a little later. Lost once more, the
           // forward has another chance.
           await new Promise((resolve) => setTimeout(resolve, lossPatience));
-          if (sessions.get(sessionId)?.nativeSessionId === nativeId) wanted.delete(forward);
+          if (sessions.get(sessionId)?.nativeSessionId === nativeId) drop(forward);
         }),
       ),
     );
@@ -138,8 +147,13 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   function forget(matches: (forward: WantedForward) => boolean): boolean {
     const found = [...wanted].filter(matches);
-    for (const forward of found) wanted.delete(forward);
+    for (const forward of found) drop(forward);
     return found.length > 0;
+  }
+
+  function drop(forward: WantedForward): void {
+    wanted.delete(forward);
+    notes.forget(forward.id);
   }
 
   /** Ends the session when it was opened for forwards alone and nobody wants one any more. */
@@ -172,7 +186,33 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   const options = { purpose: 'port-forward', reuseExisting: false } as const;
 
+  /** Takes over what the module says. */
+  async function refreshPortForwards(): Promise<readonly ManagedPortForward[]> {
+    listen();
+    const runtimes = await sshTools.listPortForwards();
+    running.clear();
+    for (const runtime of runtimes) keepRunning(runtime);
+    publish();
+    return snapshot;
+  }
+
   return {
+    /** Goes on with the forwards that live in the host. */
+    async takeOverPortForwards(sessionsKnown: Promise<void>): Promise<void> {
+      for (const [id, note] of await notes.read()) wanted.add({ id, ...note });
+      await sessionsKnown;
+      if (sessions.list().length > 0) await refreshPortForwards();
+      for (const forward of wanted) {
+        const runtime = running.get(forward.forwardId ?? '');
+        const isConnected = sessions.get(forward.sessionId)?.nativeSessionId === forward.nativeId;
+        if (runtime) forward.started = Promise.resolve(runtime);
+        // It failed while no page was there. Others come back with their connection.
+        else if (isConnected) drop(forward);
+      }
+      const ids = sessions.list().map(({ id }) => id);
+      await Promise.all(ids.map(releaseQuietly));
+    },
+
     getPortForwardSession,
 
     /** The session for all forwards of a saved host. Gives its id at once. */
@@ -199,12 +239,12 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
           each.sessionId === sessionId &&
           JSON.stringify(each.config) === JSON.stringify(config),
       );
-      const forward = returning ?? { sessionId, config, ruleId };
+      const forward = returning ?? { id: createVelmoraId(), sessionId, config, ruleId };
       wanted.add(forward);
       try {
         return await startOn(nativeId, forward);
       } catch (error) {
-        wanted.delete(forward);
+        drop(forward);
         throw error;
       }
     },
@@ -226,15 +266,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     releasePortForwardSessionIfIdle,
     abandonPortForwards,
 
-    /** Takes over what the module says. */
-    async refreshPortForwards(): Promise<readonly ManagedPortForward[]> {
-      listen();
-      const runtimes = await sshTools.listPortForwards();
-      running.clear();
-      for (const runtime of runtimes) keepRunning(runtime);
-      publish();
-      return snapshot;
-    },
+    refreshPortForwards,
 
     subscribePortForwardStore: runningChanged.listen,
     /** In the order of their ids; the same list until something changes. */

@@ -333,7 +333,8 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
     connector: new SessionConnector(client, store, outputs),
   };
   const manager = new SSHSessionManager(parts);
-  const { abandonPortForwards, ...portForwards } = createPortForwards(store, manager);
+  const { abandonPortForwards, takeOverPortForwards, ...portForwards } = createPortForwards(store, manager);
+  const { takeOverSFTPTransfers, ...transfers } = createSFTPTransfers(store, (id) => manager.destroy(id));
   const { resume: reconnect } = startAutoReconnect({
     sessions: store,
     connect: (id) => manager.retry(id),
@@ -348,10 +349,13 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
   const notes = keepSessionNotes(store);
   return Object.assign(manager, {
     /** Finds all that lives in the host. Called once, before anything else. */
-    takeOver: () => takeOverSessions({ ...parts, notes, reconnect }),
+    async takeOver(): Promise<void> {
+      const known = takeOverSessions({ ...parts, notes, reconnect });
+      await Promise.all([known, takeOverPortForwards(known), takeOverSFTPTransfers(known)]);
+    },
     ...createServerTools(store),
     ...createTmuxWorkspaces(store),
-    ...createSFTPTransfers(store, (id) => manager.destroy(id)),
+    ...transfers,
     ...portForwards,
   });
 }

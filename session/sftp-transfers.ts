@@ -1,5 +1,7 @@
+import { failureWords } from '#contract/failure.ts';
 import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
+import { NotesOfKind } from '#core/page-notes.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
@@ -41,6 +43,8 @@ export class SFTPTransferCancelledError extends Error {
 
 /** More are kept only while they run. */
 const keptTransfers = 50;
+/** In milliseconds. A file browser that the new page shows again says so much earlier. */
+const timeToRetain = 30_000;
 
 /** Uploads and downloads, and the end of file browser sessions once nobody needs them. */
 export function createSFTPTransfers(
@@ -53,6 +57,11 @@ export function createSFTPTransfers(
   const leases = new Map<string, number>();
   /** Sessions to end as soon as they are idle. */
   const leaving = new Set<string>();
+  /** Sessions for files that the page before has left, until a file browser retains them. */
+  const left = new Set<string>();
+  /** Transfers that the page before has begun. */
+  const takenOver = new Set<string>();
+  const notes = new NotesOfKind<SFTPTransfer>('transfers');
   const transfersChanged = createSignal();
   let snapshot: readonly SFTPTransfer[] = [];
   let isListening = false;
@@ -61,7 +70,7 @@ export function createSFTPTransfers(
     const newestFirst = [...transfers.values()].reverse();
     let places = keptTransfers - newestFirst.filter(isActive).length;
     for (const transfer of newestFirst) {
-      if (!isActive(transfer) && places-- <= 0) transfers.delete(transfer.id);
+      if (!isActive(transfer) && places-- <= 0) forget(transfer.id);
     }
     snapshot = newestFirst.filter(({ id }) => transfers.has(id));
     transfersChanged.emit();
@@ -71,16 +80,34 @@ export function createSFTPTransfers(
   function update(id: string, changes: Partial<SFTPTransfer>): void {
     const transfer = transfers.get(id);
     if (!transfer) return;
-    transfers.set(id, { ...transfer, ...changes, updatedAt: Date.now() });
+    const now = { ...transfer, ...changes, updatedAt: Date.now() };
+    transfers.set(id, now);
+    // How far it is, the host knows.
+    if (now.status !== transfer.status) notes.write(id, now);
     publish();
   }
 
-  /** How a transfer ends stands in the answer to its call, not here. */
-  function handleProgress({ transferId, transferred, total }: SFTPTransferProgress): void {
+  function forget(id: string): void {
+    if (transfers.delete(id)) notes.forget(id);
+  }
+
+  /** How a transfer ends stands in the answer to its call; only for those of the page before it stands here. */
+  function handleProgress(progress: SFTPTransferProgress): void {
+    const { transferId, transferred, total } = progress;
     const transfer = transfers.get(transferId);
     if (!transfer || !isActive(transfer)) return;
+    if (progress.status !== 'running' && takenOver.has(transferId)) {
+      const error = progress.status === 'failed' ? translateError(progress) : null;
+      update(transferId, { transferred, total, status: progress.status, error });
+      return;
+    }
     const status = transfer.status === 'queued' ? 'running' : transfer.status;
     update(transferId, { transferred, total, status });
+  }
+
+  function listen(): void {
+    if (!isListening) subscribeSFTPTransfers(handleProgress);
+    isListening = true;
   }
 
   function start(
@@ -88,12 +115,13 @@ export function createSFTPTransfers(
     move: (nativeId: string, transferId: string) => Promise<void>,
   ): StartedTransfer {
     const nativeId = sessions.requireConnectedSSHSession(description.sessionId);
-    if (!isListening) subscribeSFTPTransfers(handleProgress);
-    isListening = true;
+    listen();
     const id = createVelmoraId();
     const now = Date.now();
     const progress = { transferred: 0, total: 0, status: 'queued', error: null } as const;
-    transfers.set(id, { id, ...description, ...progress, createdAt: now, updatedAt: now });
+    const transfer: SFTPTransfer = { id, ...description, ...progress, createdAt: now, updatedAt: now };
+    transfers.set(id, transfer);
+    notes.write(id, transfer);
     publish();
     const completion = move(nativeId, id).then(
       () => {
@@ -116,9 +144,15 @@ export function createSFTPTransfers(
 
   function clear(matches: (transfer: SFTPTransfer) => boolean): void {
     for (const transfer of snapshot) {
-      if (!isActive(transfer) && matches(transfer)) transfers.delete(transfer.id);
+      if (!isActive(transfer) && matches(transfer)) forget(transfer.id);
     }
     publish();
+  }
+
+  function leaveUnretained(): void {
+    for (const id of left) leaving.add(id);
+    left.clear();
+    releaseIdleSessions();
   }
 
   function releaseIdleSessions(): void {
@@ -135,6 +169,33 @@ export function createSFTPTransfers(
   }
 
   return {
+    /** Goes on with the transfers that live in the host. */
+    async takeOverSFTPTransfers(sessionsKnown: Promise<void>): Promise<void> {
+      const found = await notes.read();
+      await sessionsKnown;
+      for (const { id, purpose } of sessions.list()) if (purpose === 'sftp') left.add(id);
+      if (left.size > 0) setTimeout(leaveUnretained, timeToRetain);
+      if (found.length === 0) return;
+      listen();
+      const reports = await sshTools.listSFTPTransfers();
+      for (const [id, transfer] of found) {
+        transfers.set(id, transfer);
+        if (!isActive(transfer)) continue;
+        takenOver.add(id);
+        const report = reports.find(({ transferId }) => transferId === id);
+        handleProgress(
+          report ?? {
+            transferId: id,
+            transferred: 0,
+            total: 0,
+            status: 'failed',
+            message: failureWords.connectionClosed,
+          },
+        );
+      }
+      publish();
+    },
+
     getSFTPTransfer: (id: string): SFTPTransfer | null => transfers.get(id) ?? null,
 
     /** Fails at once when the session can't carry it. */
@@ -203,7 +264,10 @@ export function createSFTPTransfers(
     },
 
     /** The file browser is shown again. */
-    retainSFTPSession: (sessionId: string): void => void leaving.delete(sessionId),
+    retainSFTPSession(sessionId: string): void {
+      leaving.delete(sessionId);
+      left.delete(sessionId);
+    },
 
     subscribeTransferStore: transfersChanged.listen,
     /** Newest first; the same list until something changes. */

@@ -1,6 +1,11 @@
+import { once } from 'node:events';
+import { truncate, writeFile } from 'node:fs/promises';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+import { platform } from '#platform/platform.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
 describe.runIf(labWorksHere)('a page that takes over', () => {
@@ -71,6 +76,43 @@ describe.runIf(labWorksHere)('a page that takes over', () => {
     await sessions.reload();
     await sessions.until(connecting, isConnected);
     expect(sessions.manager.getSession(id)?.status).not.toBe('connected');
+  });
+
+  test('follows transfers to their end, and keeps forwards open', async () => {
+    const large = join(sessions.lab.folder, 'home/large');
+    await writeFile(large, '');
+    await truncate(large, 2 ** 28);
+    const id = await sessions.connect({}, { purpose: 'sftp' });
+    const local = `${platform().files.cacheDirectory}/copy`;
+    const start = (from: string) => sessions.manager.startSFTPDownload(id, from, `${local}-${from}`, from).id;
+    const [running, cancelled, missing] = [start('~/large'), start('~/large'), start('~/missing')];
+    const target = createServer((socket) => socket.end('hello')).listen(0, '127.0.0.1');
+    await once(target, 'listening');
+    const { port: targetPort } = target.address() as AddressInfo;
+    const config = { mode: 'local', listenPort: 0, targetHost: '127.0.0.1', targetPort } as const;
+    const forward = await sessions.manager.startPortForward(id, config, 'rule');
+    const transfer = (id: string) => sessions.manager.getSFTPTransfer(id);
+    await vi.waitFor(() => expect(transfer(missing)?.status).toBe('failed'));
+
+    await sessions.reload();
+    expect(transfer(running)).toMatchObject({ status: 'running', sessionId: id, name: '~/large' });
+    expect(transfer(missing)).toMatchObject({
+      status: 'failed',
+      error: expect.stringContaining('no such file'),
+    });
+    await sessions.manager.cancelSFTPTransfer(cancelled);
+    await vi.waitFor(() => expect(transfer(cancelled)?.status).toBe('cancelled'));
+    await vi.waitFor(() => expect(transfer(running)?.status).toBe('completed'), 20_000);
+    expect(sessions.manager.getPortForwardsSnapshot()).toEqual([forward]);
+    const socket = connect(forward.listenPort, '127.0.0.1');
+    expect(String(await once(socket, 'data'))).toBe('hello');
+    target.close();
+
+    await sessions.manager.stopPortForward(forward.forwardId);
+    sessions.manager.clearFinishedSFTPTransfers();
+    await sessions.reload();
+    expect(sessions.manager.getTransfersSnapshot()).toEqual([]);
+    expect(sessions.manager.getPortForwardsSnapshot()).toEqual([]);
   });
 
   test('keeps nothing of a session that the user has ended', async () => {

@@ -61,6 +61,7 @@ export const sshTools = {
   downloadSFTPFileWithProgress: tell('downloadSFTPFileWithProgress'),
   uploadSFTPFileWithProgress: tell('uploadSFTPFileWithProgress'),
   cancelSFTPTransfer: tell('cancelSFTPTransfer'),
+  listSFTPTransfers: tell('listSFTPTransfers'),
 
   startPortForward: (sessionId: string, config: PortForwardConfig) =>
     startPortForward(sessionId, JSON.stringify(config)),

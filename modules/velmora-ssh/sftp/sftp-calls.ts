@@ -87,6 +87,7 @@ export function createSFTPCalls(
     downloadSFTPFileWithProgress: download,
     uploadSFTPFileWithProgress: upload,
     cancelSFTPTransfer: async (transferId) => transfers.cancel(transferId),
+    listSFTPTransfers: async () => transfers.reports(),
   };
 }
 

@@ -124,6 +124,21 @@ test('secrets in clear stay readable until there is a key to seal them with', as
   expect(await column()).toEqual({ password: 'sealed' });
 });
 
+test('a clean-up that was cut off is made up for at the next start', async () => {
+  const database = await openOldFile(5, '');
+  await database.script(insertHost('h', {}, `'plain:v1:hunter2', NULL`));
+  const bytes = () => readdirSync(host.folder).map((name) => readFileSync(join(host.folder, name), 'latin1'));
+  const script = async (sql: string) => {
+    if (sql.startsWith('VACUUM')) throw new Error('The app was closed.');
+    await database.script(sql);
+  };
+  await initializeDatabase({ ...database, script });
+  expect(await database.first('SELECT password FROM host_secrets')).toEqual({ password: 'sealed' });
+  expect(bytes().join('')).toContain('hunter2');
+  await initializeDatabase(database);
+  expect(bytes().join('')).not.toContain('hunter2');
+});
+
 test('proxies inside hosts become records, whatever else the file holds', async () => {
   const proxy = { proxyType: 'socks5', proxyAddress: 'p', proxyPort: 1080, proxyUsername: 'u' };
   const taken = { id: 'proxy-a', name: 'mine', type: 'http', address: 'x', port: 1, username: '' };

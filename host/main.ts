@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { enableCompileCache, flushCompileCache } from 'node:module';
 import { join, resolve } from 'node:path';
 import { findSystemOpener } from '#modules/velmora-files/system-opener.ts';
+import { endWorkBehind } from '#modules/velmora-ssh/contain-failures.ts';
 import { lockFileName } from './data-folder-lock.ts';
 import { addressWith, findRunningHost } from './running-host.ts';
 import type { StartedHost } from './start-host.ts';
@@ -38,6 +39,11 @@ async function start(dataFolder: string, port: number): Promise<void> {
     if ((error as { code?: string }).code === 'data_folder_in_use') await showRunningHost(dataFolder);
     throw error;
   }
+  // Nor one that nobody has caught: it ends the session in whose work it happened.
+  process.on('uncaughtException', (error) => {
+    console.error('A failure was not caught.', error);
+    endWorkBehind(error);
+  });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => end(host));
   console.log(host.address);
   flushCompileCache();

@@ -5,12 +5,17 @@ import { runCommand } from './run-command.ts';
 export async function detectOS(connection: Connection): Promise<string> {
   const known = banners.find(([sign]) => sign.test(connection.serverVersion))?.[1];
   if (known) return known;
-  const { stdout } = await runCommand(connection, unixProbe);
-  if (stdout.trim()) return stdout.trim();
+  const { stdout } = await runCommand(connection, unixProbe, { largestAnswer: 65_536 });
+  // Before it may stand what the user's shell prints at its start.
+  const name = stdout.trim().split('\n').at(-1);
+  if (name) return name.replace(/\p{Cc}/gu, '').slice(0, longestName);
   // Without a Unix shell the probe fails as a whole.
-  const windows = await runCommand(connection, 'cmd.exe /c ver');
+  const windows = await runCommand(connection, 'cmd.exe /c ver', { largestAnswer: 65_536 });
   return /Microsoft Windows/.exec(windows.stdout)?.[0] ?? '';
 }
+
+/** It is stored with the host, and synced. */
+const longestName = 80;
 
 /** Devices that take no ordinary commands, by how their SSH server names itself. */
 const banners: [RegExp, string][] = [

@@ -8,11 +8,18 @@ export interface CommandResult {
   exitCode: number | null;
 }
 
-/** Runs a command to its end and collects what it says. For short answers: output beyond 16 MB is an error. */
+interface CommandOptions {
+  input?: string;
+  timeout?: number;
+  /** Bytes. */
+  largestAnswer?: number;
+}
+
+/** Runs a command to its end and collects what it says. For short answers: more than `largestAnswer` is an error. */
 export async function runCommand(
   connection: Connection,
   command: string,
-  { input = '', timeout = 15_000 }: { input?: string; timeout?: number } = {},
+  { input = '', timeout = 15_000, largestAnswer = 16 * 1024 * 1024 }: CommandOptions = {},
 ): Promise<CommandResult> {
   const channel = await connection.exec(command);
   const { promise, resolve, reject } = Promise.withResolvers<CommandResult>();
@@ -20,8 +27,10 @@ export async function runCommand(
   const stderr: Buffer[] = [];
   let size = 0;
   const collect = (parts: Buffer[]) => (data: Buffer) => {
+    // A server may go on after the end.
+    if (size > largestAnswer) return;
     parts.push(data);
-    size += data.length;
+    size += data.length + sizeOfPiece;
     if (size > largestAnswer) give(new Error('The command says more than fits.'));
   };
   const give = (error: Error) => {
@@ -41,6 +50,7 @@ export async function runCommand(
   return promise.finally(() => clearTimeout(timer));
 }
 
-const largestAnswer = 16 * 1024 * 1024;
+/** What each piece takes beside its content: a server may send single characters. */
+const sizeOfPiece = 100;
 
 const join = (parts: Buffer[]) => Buffer.concat(parts).toString();

@@ -34,8 +34,11 @@ ${script}
     const theirWords = (stderr || stdout).trim().slice(-1000);
     throw createFailure('The server runs no shell scripts.', { theirWords });
   }
-  return { stdout: afterStart(stdout), stderr: afterStart(stderr), exitCode };
+  return { stdout: afterStart(stdout), stderr: afterStart(stderr).slice(-longestComplaint), exitCode };
 }
+
+/** It is searched for known words, which takes long in a text without end. */
+const longestComplaint = 16_384;
 
 const afterStart = (output: string) => output.slice(output.indexOf(start) + start.length);
 

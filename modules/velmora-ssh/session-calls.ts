@@ -3,7 +3,8 @@ import type { SessionCalls, SessionEvents } from '#contract/ssh/session.ts';
 import { openBastionSession } from './bastion/bastion-session.ts';
 import { createChallenges } from './challenges.ts';
 import type { Attempt } from './connection/attempt.ts';
-import { cancelled, connectError } from './connection/connect-failure.ts';
+import { cancelled, connectError, lossBy } from './connection/connect-failure.ts';
+import { containFailures } from './contain-failures.ts';
 import { detectOS } from './detect-os.ts';
 import type { EventChannels } from './event-channels.ts';
 import type { Session, Sessions } from './session.ts';
@@ -16,6 +17,9 @@ export interface SessionFamily extends SessionCalls {
   /** Ends all sessions and gives up those that still connect. */
   endSessions(): Promise<void>;
 }
+
+const mostLogLines = 500;
+const longestLogLine = 1000;
 
 export function createSessionCalls(sessions: Sessions, events: EventChannels<SessionEvents>): SessionFamily {
   const challenges = createChallenges((event) => events.emit('onChallenge', event));
@@ -38,7 +42,11 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
       const { connectionRequestId: requestId } = config;
       const attempt: Attempt = {
         signal: controller.signal,
-        log: (line) => debugLog.push(`${Math.round(performance.now() - started)} ms: ${line}`),
+        log(line) {
+          const time = Math.round(performance.now() - started);
+          // Some lines hold what a server has sent.
+          if (debugLog.length < mostLogLines) debugLog.push(`${time} ms: ${line.slice(0, longestLogLine)}`);
+        },
         ask: requestId ? (request, signal) => challenges.ask(requestId, request, signal) : null,
         showBanner(message, server) {
           if (!requestId) return;
@@ -47,7 +55,14 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
       };
       connecting.add(controller);
       try {
-        const { id } = await open(config, attempt);
+        const { id } = await containFailures(
+          (error) => controller.abort(error),
+          async (owner) => {
+            const session = await open(config, attempt);
+            owner.fail = (error) => session.end('transport-error', lossBy(error));
+            return session;
+          },
+        );
         return { ok: true, session: { id } };
       } catch (error) {
         const answer = connectError(error);

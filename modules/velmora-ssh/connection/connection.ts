@@ -73,6 +73,8 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
     loss = reason;
     stopKeepAlive();
     for (const listener of listeners) listener(reason);
+    // A server that broke the rules would go on sending.
+    for (const each of clients) each.destroy();
   };
   for (const each of clients) {
     each.on('error', (error) => lose(lossBy(error))).on('close', () => lose(hungUp));

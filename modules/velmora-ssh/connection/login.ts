@@ -33,6 +33,7 @@ export function createLogin(
   const answeredBy = new Set<AnswerSource>();
   /** The user may answer three times; what is stored is sent once. */
   let dialogues = 0;
+  let steps = 0;
 
   async function unlock(privateKey: string): Promise<string> {
     try {
@@ -45,6 +46,10 @@ export function createLogin(
   }
 
   async function answer(name: string, instruction: string, prompts: Prompt[]): Promise<string[]> {
+    const length = [name, instruction, ...prompts.map(({ prompt }) => prompt)].join('').length;
+    if (prompts.length > mostQuestions || length > longestDialogue) {
+      throw plainFailure('The server asks more than anybody could answer.');
+    }
     const request = {
       name,
       instruction,
@@ -71,6 +76,7 @@ export function createLogin(
     }
     attempt.log(`${partly ? 'one step done, ' : ''}the server accepts: ${accepted.join(', ')}`);
     if (partly) {
+      if (++steps > mostSteps) throw refused();
       tried.clear();
       answeredBy.clear();
       dialogues = 0;
@@ -109,6 +115,11 @@ export function createLogin(
     return password;
   }
 }
+
+/** A key, a password and a code are three. */
+const mostSteps = 10;
+const mostQuestions = 20;
+const longestDialogue = 65_536;
 
 type Finish = (answers: string[]) => void;
 

@@ -18,6 +18,12 @@ import { takeTurns } from './take-turns.ts';
 /** A page that the user shall open to log in: that takes longer than any time-out. */
 const timeForLink = 5 * 60_000;
 
+/** Far more than ever waits for a slow line: answers that nobody reads would fill the memory. */
+const mostUnread = 64 * 1024 * 1024;
+
+const mostBanners = 50;
+const longestBanner = 16_384;
+
 /** Reaches a server, checks its key and logs in. */
 export async function openSSH(server: SSHServer, hop: Client | null, attempt: Attempt): Promise<Client> {
   const deadline = startDeadline(server, server.timeoutSec);
@@ -47,9 +53,15 @@ function logIn(
   };
   const abandon = () => fail(signal.reason);
   signal.addEventListener('abort', abandon);
+  let banners = 0;
+  let hasLink = false;
   const show = (message: string) => {
-    if (/https?:\/\//.test(message)) deadline.extend(timeForLink);
-    attempt.showBanner(message, askingServer(server));
+    if (++banners > mostBanners) return;
+    if (!hasLink && /https?:\/\//.test(message)) {
+      hasLink = true;
+      deadline.extend(timeForLink);
+    }
+    attempt.showBanner(message.slice(0, longestBanner), askingServer(server));
   };
 
   client
@@ -89,9 +101,13 @@ function logIn(
     },
   });
   exchangeQuickly(client);
-  guardChannels(client, (error) => {
+  const breakOff = (error: Error) => {
     client.emit('error', error);
     client.destroy();
+  };
+  guardChannels(client, breakOff);
+  stream.on('data', () => {
+    if (stream.writableLength > mostUnread) breakOff(new Error('The server asks much and reads nothing.'));
   });
   onNotice(client, show);
   ignoreFurtherHostKeys(client);

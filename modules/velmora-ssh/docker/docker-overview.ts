@@ -175,4 +175,4 @@ function describeImages(images: DockerImage[], usedImages: Set<string>): DockerI
     .sort(by(({ repository, tag, id }) => `${repository}:${tag} ${id}`));
 }
 
-const withoutZone = (time: string) => time.replace(/ [+-]\d{4} .*$/, '');
+const withoutZone = (time: string) => time.replace(/ [+-]\d{4} .*$/s, '');

@@ -25,21 +25,32 @@ export interface ListenerOptions {
   connected(connection: Duplex): void;
 }
 
+/** Each takes a file of this process, of which all sessions need some. */
+const mostFromServer = 256;
+
 export function openListener(connection: Connection, options: ListenerOptions): Promise<Listener> {
   const { config, listenHost, signal, connected } = options;
   const openFromServer = (to: Destination) => reach(to, connection.client, signal);
 
   if (config.mode === 'remote') {
     const target = { host: config.targetHost || '127.0.0.1', port: config.targetPort };
+    let open = 0;
     return listenThere(connection.client, listenHost, config.listenPort, async (accept, refuse) => {
+      if (open === mostFromServer) return refuse();
+      open++;
+      const service = await reach(target, null, signal).catch(() => null);
+      if (!service) {
+        open--;
+        return refuse();
+      }
+      service.on('close', () => open--);
+      service.allowHalfOpen = true;
       try {
-        const service = await reach(target, null, signal);
-        service.allowHalfOpen = true;
         const caller = accept();
         connected(caller);
         joinStreams(caller, service);
       } catch {
-        refuse();
+        service.destroy(); // the connection has broken meanwhile
       }
     });
   }

@@ -127,6 +127,10 @@ test('servers without /proc are read from the columns of their "ps"', () => {
     },
   ]);
 
+  const started = performance.now();
+  expect(psProcesses(['', '1 '.repeat(20_000), ' '.repeat(20_000)], 1).processes).toEqual([]);
+  expect(performance.now() - started).toBeLessThan(1000);
+
   const env = { ...process.env, LC_ALL: 'C' };
   const own = execFileSync('/bin/sh', ['-c', psScript, 'sh', String(process.pid)], { env }).toString();
   const { processes } = psProcesses(own.split('\0').slice(1), process.pid);

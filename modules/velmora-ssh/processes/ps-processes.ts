@@ -41,7 +41,8 @@ export function psProcesses([date = '', table = '', ...command]: string[], wante
   return { clock, processes };
 }
 
-const row = /^((?:\s*\S+){12})\s+([A-Z]\w\w [A-Z]\w\w +\d+ [\d:]{8} \d{4})\s+(.*)$/;
+// Each blank can be matched in one way only: a line that doesn't fit would else take hours.
+const row = /^\s*((?:\S+\s+){12})([A-Z]\w\w [A-Z]\w\w +\d+ [\d:]{8} \d{4})\s+(.*)$/;
 
 /** The zone is unknown, but the same for all times of a server. */
 const seconds = (time: string) => Date.parse(`${time} UTC`) / 1000;

@@ -19,6 +19,8 @@ export function encodePacket(type: number, fields: Field[]): Buffer {
   return packet;
 }
 
+export const damagedAnswer = 'The server sent a damaged answer.';
+
 /** Reads a packet field by field. */
 export interface Fields {
   byte(): number;
@@ -32,6 +34,7 @@ export function readFields(packet: Buffer): Fields {
   let at = 0;
   const skip = (size: number) => {
     at += size;
+    if (at > packet.length) throw new RangeError(damagedAnswer);
     return at - size;
   };
   return {
@@ -41,7 +44,6 @@ export function readFields(packet: Buffer): Fields {
     bytes() {
       const size = packet.readUInt32BE(skip(4));
       const start = skip(size);
-      if (at > packet.length) throw new RangeError('The server sent a damaged answer.');
       return packet.subarray(start, at);
     },
     isAtEnd: () => at >= packet.length,

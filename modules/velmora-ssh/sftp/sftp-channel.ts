@@ -83,14 +83,8 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
   channel.on('error', fail).on('close', () => fail(new Error(reason)));
 
   channel.write(encodePacket(request.init, [3]));
-  const greeting = await version.promise;
+  const extensions = readExtensions(await version.promise);
   reason = failureWords.connectionClosed;
-  greeting.uint32();
-  const extensions = new Set<string>();
-  while (!greeting.isAtEnd()) {
-    extensions.add(greeting.bytes().toString());
-    greeting.bytes(); // its version: each has only one
-  }
 
   return {
     extensions,
@@ -106,6 +100,20 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
       return asked.promise;
     },
   };
+}
+
+function readExtensions(greeting: Fields): Set<string> {
+  const extensions = new Set<string>();
+  try {
+    greeting.uint32();
+    while (!greeting.isAtEnd()) {
+      extensions.add(greeting.bytes().toString());
+      greeting.bytes(); // its version: each has only one
+    }
+  } catch {
+    // Without the rest the server can do less, and files still work.
+  }
+  return extensions;
 }
 
 /** A refused channel keeps its error, from which the connection learns how many the server allows. */

@@ -3,7 +3,7 @@ import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { type Attributes, attributeFields, readAttributes } from './attributes.ts';
 import { createFileNames } from './file-names.ts';
 import { createPace, type Pace } from './pace.ts';
-import type { Fields } from './packet.ts';
+import { damagedAnswer, type Fields } from './packet.ts';
 import { endOfFile, openSFTPChannel, StatusError } from './sftp-channel.ts';
 
 /** The files of a server, request by request. Paths are text; a relative one begins at the home directory. */
@@ -81,6 +81,13 @@ const openFlags: Record<OpenMode, number> = {
 /** What every server takes in one request. */
 const usualBlock = 32 * 1024;
 const largestBlock = 255 * 1024;
+/** A server that takes even less would cost more requests than it is worth. */
+const smallestBlock = 4096;
+/** Of an answer to one read: some servers give less than was asked for, but none gives single bytes. */
+const mostPieces = 256;
+/** Names of a folder, in number and bytes. */
+const mostEntries = 250_000;
+const longestListing = 32 * 1024 * 1024;
 
 export async function openSFTPClient(
   connection: Connection,
@@ -99,17 +106,19 @@ export async function openSFTPClient(
     const limits = await extended('limits@openssh.com');
     limits.uint64(); // a whole packet
     const [read, write] = [limits.uint64(), limits.uint64()];
-    return Math.min(read || usualBlock, write || usualBlock, largestBlock);
+    return Math.max(smallestBlock, Math.min(read || usualBlock, write || usualBlock, largestBlock));
   }
 
   async function readSome(handle: Buffer): Promise<DirectoryEntry[] | null> {
     const fields = await orAtEnd(request(ask.readdir, handle));
     if (!fields) return null;
-    return Array.from({ length: fields.uint32() }, () => {
+    const entries: DirectoryEntry[] = [];
+    for (let count = fields.uint32(); count > 0; count--) {
       const name = names.decode(fields.bytes());
       fields.bytes(); // a line as "ls -l" prints it
-      return { name, attributes: readAttributes(fields) };
-    });
+      entries.push({ name, attributes: readAttributes(fields) });
+    }
+    return entries;
   }
 
   async function readPart(handle: Buffer, position: number, length: number): Promise<Buffer[]> {
@@ -118,6 +127,7 @@ export async function openSFTPClient(
       const fields = await orAtEnd(request(ask.read, handle, BigInt(position + read), length - read));
       const piece = fields?.bytes();
       if (!piece?.length) break;
+      if (piece.length > length - read || pieces.length === mostPieces) throw new Error(damagedAnswer);
       pieces.push(piece);
       read += piece.length;
     }
@@ -175,18 +185,26 @@ export async function openSFTPClient(
     async readDirectory(path) {
       const handle = (await request(ask.opendir, encode(path))).bytes();
       const entries = new Map<string, DirectoryEntry>();
+      let told = 0;
+      let length = 0;
       try {
         // An answer holds a hundred names or so: over a long way, ask for the next ones before it is here.
         for (let count = 4; ; count = Math.min(count * 4, 64)) {
           const answers = await Promise.all(Array.from({ length: count }, () => readSome(handle)));
-          for (const entry of answers.flatMap((some) => some ?? [])) entries.set(entry.name, entry);
+          for (const entry of answers.flatMap((some) => some ?? [])) {
+            told++;
+            length += entry.name.length;
+            // Anything else could lead out of the folder.
+            if (isName(entry.name)) entries.set(entry.name, entry);
+          }
+          if (told > mostEntries || length > longestListing) {
+            throw new Error('The folder holds more than can be shown.');
+          }
           if (answers.includes(null)) break;
         }
       } finally {
         request(ask.close, handle).catch(() => {});
       }
-      entries.delete('.');
-      entries.delete('..');
       return [...entries.values()];
     },
     async inspectDisk(path) {
@@ -202,6 +220,8 @@ export async function openSFTPClient(
     },
   };
 }
+
+const isName = (name: string) => !['', '.', '..'].includes(name) && !/[/\0]/.test(name);
 
 async function orAtEnd(fields: Promise<Fields>): Promise<Fields | null> {
   try {

@@ -8,6 +8,8 @@ import type { TerminalLine } from './terminal-line.ts';
 /** The library would let a server send 2 MB ahead, and Ctrl-C would come late by as much. */
 const shellWindow = 256 * 1024;
 
+const mostInput = 32 * 1024 * 1024;
+
 export interface Shell {
   line: TerminalLine;
   /** Resolves after the last output. */
@@ -75,7 +77,8 @@ function createShell(channel: ClientChannel, grant: (bytes: number) => void): Sh
         reader = listener;
       },
       write(bytes) {
-        if (channel.writable) channel.write(bytes);
+        // A server that asks the terminal questions and reads no answer would fill the memory.
+        if (channel.writable && channel.writableLength < mostInput) channel.write(bytes);
       },
       resize: ({ cols, rows }) => channel.setWindow(rows, cols, 0, 0),
       taken(bytes) {

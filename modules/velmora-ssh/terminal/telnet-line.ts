@@ -6,11 +6,18 @@ import type { TerminalLine } from './terminal-line.ts';
 /** As for a shell: how much may arrive before the terminal has taken it. */
 const window = 256 * 1024;
 
+/** Far more than ever waits for a slow line. */
+const mostUnread = 32 * 1024 * 1024;
+
 export function createTelnetLine(stream: Duplex, size: TerminalSize): TerminalLine {
-  const telnet = createTelnetProtocol(size, (data) => stream.write(data));
+  const telnet = createTelnetProtocol(size, send);
   let reader: ((bytes: Buffer) => void) | null = null;
   let untaken = 0;
 
+  function send(data: Buffer) {
+    if (stream.writableLength < mostUnread) stream.write(data);
+    else stream.destroy(new Error('The server asks much and reads nothing.'));
+  }
   const show = (bytes: Buffer) => {
     untaken += bytes.length;
     if (untaken >= window) stream.pause();
@@ -30,7 +37,7 @@ export function createTelnetLine(stream: Duplex, size: TerminalSize): TerminalLi
     },
     write(bytes) {
       if (!stream.writable) return;
-      stream.write(telnet.encode(bytes));
+      send(telnet.encode(bytes));
       if (!telnet.serverEchoes()) show(localEcho(bytes));
     },
     resize: telnet.resize,

@@ -11,6 +11,9 @@ const offered: readonly number[] = [
   option.windowSize,
 ];
 
+/** The ones we know have a few bytes. */
+const longestCommand = 1024;
+
 /** Telnet as RFC 854 and the option RFCs have it. It answers the server's wishes and has none of its own. */
 export interface TelnetProtocol {
   /** Takes what arrives and gives back the text in it. */
@@ -26,6 +29,8 @@ export function createTelnetProtocol(size: TerminalSize, send: (data: Buffer) =>
   const theirs = new Set<number>();
   const ours = new Set<number>();
   let rest: Buffer = Buffer.alloc(0);
+  /** A command has become longer than any that we know: what follows is dropped up to its end. */
+  let isDropping = false;
   let afterReturn = false;
 
   function receive(data: Buffer): Buffer {
@@ -33,6 +38,11 @@ export function createTelnetProtocol(size: TerminalSize, send: (data: Buffer) =>
     const text = Buffer.allocUnsafe(input.length);
     let length = 0;
     let place = 0;
+    if (isDropping) {
+      place = endOfDetail(input, 0);
+      isDropping = place < 0;
+      if (isDropping) place = input.length - (endsHalfway(input) ? 1 : 0);
+    }
     while (place < input.length) {
       const byte = input[place] as number;
       if (byte === command.escape) {
@@ -50,6 +60,10 @@ export function createTelnetProtocol(size: TerminalSize, send: (data: Buffer) =>
     }
     // Copied: the socket uses its buffers again.
     rest = Buffer.from(input.subarray(place));
+    if (rest.length > longestCommand) {
+      isDropping = true;
+      rest = rest.subarray(rest.length - (endsHalfway(rest) ? 1 : 0));
+    }
     return text.subarray(0, length);
   }
 
@@ -119,8 +133,23 @@ function endOfCommand(data: Buffer, start: number): number {
   if (verb === undefined) return -1;
   if (verb >= command.will && verb <= command.dont) return data.length > start + 2 ? start + 3 : -1;
   if (verb !== command.begin) return start + 2;
-  const end = data.indexOf(Buffer.from([command.escape, command.end]), start + 2);
-  return end < 0 ? -1 : end + 2;
+  return endOfDetail(data, start + 2);
+}
+
+/** The place behind the end of an option's details, in which an escape stands twice; -1 while it hasn't come. */
+function endOfDetail(data: Buffer, start: number): number {
+  for (let place = start; ; place += 2) {
+    place = data.indexOf(command.escape, place);
+    if (place < 0 || place + 1 >= data.length) return -1;
+    if (data[place + 1] === command.end) return place + 2;
+  }
+}
+
+/** Whether the last byte is an escape whose meaning comes with the next one. */
+function endsHalfway(data: Buffer): boolean {
+  let escapes = 0;
+  while (data[data.length - 1 - escapes] === command.escape) escapes++;
+  return escapes % 2 === 1;
 }
 
 const doubleEscapes = (data: Buffer) => replaceByte(data, command.escape, [command.escape, command.escape]);

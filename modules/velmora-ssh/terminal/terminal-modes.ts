@@ -18,16 +18,22 @@ export function createTerminalModes(): TerminalModes {
       for (const [sequence, numbers, action] of text.matchAll(changes)) {
         if (sequence === '\x1bc') modes.clear();
         else if (!numbers) modes.set('keypad', sequence);
-        else for (const mode of numbers.split(';')) modes.set(mode, `\x1b[?${mode}${action}`);
+        else
+          for (const mode of numbers.split(';'))
+            if (mode.length <= 4) modes.set(mode, `\x1b[?${mode}${action}`);
       }
       const last = text.lastIndexOf('\x1b');
-      unfinished = last >= 0 && beginning.test(text.slice(last, last + 40)) ? text.slice(last) : '';
+      const rest = last < 0 || text.length - last > longestSequence ? '' : text.slice(last);
+      unfinished = beginning.test(rest) ? rest : '';
     },
     toString: () => [...modes.values()].join(''),
   };
 }
 
+/** One that never ends must not be kept, and looked at anew with all that follows. */
+const longestSequence = 64;
+
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
-const changes = /\x1b(?:\[\?([\d;]+)([hl])|[=>c])/g;
+const changes = /\x1b(?:\[\?([\d;]{1,60})([hl])|[=>c])/g;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: as above
 const beginning = /^\x1b(\[(\?[\d;]*)?)?$/;

@@ -1,0 +1,110 @@
+import type { ServerChannel } from 'ssh2';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createLabEngine, labHost } from './lab-session.ts';
+import {
+  type Script,
+  type ScriptedServer,
+  type ServerInside,
+  startScriptedServer,
+} from './scripted-server.ts';
+import { createPacketReader, encodePacket, type Field } from './sftp/packet.ts';
+
+const { engine, open, hostKey } = createLabEngine();
+
+let neighbour: ScriptedServer;
+let neighbourId: string;
+beforeAll(async () => {
+  neighbour = await startScriptedServer();
+  neighbourId = await open(neighbour.port);
+});
+afterAll(async () => {
+  await engine.close();
+  neighbour.close();
+});
+
+/** Runs a server for one test, after which the neighbour's session must still work. */
+async function beside(script: Script, work: (port: number) => Promise<void>): Promise<void> {
+  const server = await startScriptedServer(script);
+  try {
+    await work(server.port);
+  } finally {
+    server.close();
+  }
+  expect(await engine.detectOS(neighbourId)).toBe('Scripted OS');
+}
+
+test.each(['host', 'jump host'])('a %s whose channels take no data is refused', (role) =>
+  beside(
+    {
+      meddle(inside, connection) {
+        connection.on('tcpip', (accept) => accept());
+        const { channelOpenConfirm: confirm } = inside;
+        inside.channelOpenConfirm = (remote, local, window) => confirm.call(inside, remote, local, window, 0);
+      },
+    },
+    async (port) => {
+      const knownHostPublicKey = await hostKey(port);
+      const server = labHost(port, { knownHostPublicKey });
+      const config = role === 'host' ? server : { ...labHost(neighbour.port), jumpHosts: [server] };
+      expect(await engine.connect(config)).toMatchObject({
+        ok: false,
+        error: { details: { message: expect.stringContaining('takes no data') } },
+      });
+    },
+  ),
+);
+
+test('a shell that says more than it may ends its session', async () => {
+  const lazy = createLabEngine({ acknowledge: false });
+  let inside: ServerInside | undefined;
+  const meddle = (server: ServerInside) => {
+    inside = server;
+  };
+  await beside({ meddle }, async (port) => {
+    const id = await lazy.open(port);
+    const ended = lazy.closed(id);
+    for (let packet = 0; packet < 1000; packet++) inside?.channelData(0, Buffer.alloc(32_000, 'x'));
+    expect(await ended).toMatchObject({ closeReason: 'transport-error' });
+    expect(lazy.output(id).length).toBeLessThan(2_000_000);
+  });
+  await lazy.engine.close();
+});
+
+test('the name of a system is short, whatever the server says', () =>
+  beside(
+    {
+      run(channel) {
+        channel.write(`Welcome\nSome\x1b[2J OS ${'x'.repeat(1000)}`);
+        channel.exit(0);
+        channel.end();
+      },
+    },
+    async (port) => {
+      expect(await engine.detectOS(await open(port))).toMatch(/^Some\[2J OS x{60,70}$/);
+    },
+  ));
+
+const answer = { version: 2, status: 101, handle: 102, name: 104 } as const;
+
+/** A folder that always has more entries with these names. */
+const endlessFolder = (names: string[]) => (channel: ServerChannel) => {
+  const text = (value: string) => Buffer.from(value);
+  const reply = (type: number, ...fields: Field[]) => channel.write(encodePacket(type, fields));
+  const list = (id: number, entries: string[]) =>
+    reply(answer.name, id, entries.length, ...entries.flatMap((name) => [text(name), text(''), 0]));
+  const read = createPacketReader((packet) => {
+    const id = packet.length > 5 ? packet.readUInt32BE(1) : 0;
+    if (packet[0] === 1) reply(answer.version, 3);
+    else if (packet[0] === 16) list(id, ['/folder']);
+    else if (packet[0] === 11) reply(answer.handle, id, text('h'));
+    else if (packet[0] === 12) list(id, names);
+    else reply(answer.status, id, 4);
+  });
+  channel.on('data', read);
+};
+
+test('a folder without end is given up', () =>
+  beside({ run: endlessFolder(Array.from({ length: 5000 }, (_, index) => `${index}`)) }, async (port) => {
+    const id = await open(port, { notificationPurpose: 'sftp' });
+    await expect(engine.listSFTPDirectory(id, '/folder')).rejects.toThrow('more than can be shown');
+  }));

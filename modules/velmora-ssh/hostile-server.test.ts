@@ -8,6 +8,8 @@ import {
   startScriptedServer,
 } from './scripted-server.ts';
 import { createPacketReader, encodePacket, type Field } from './sftp/packet.ts';
+import { createTelnetProtocol } from './terminal/telnet-protocol.ts';
+import { createTerminalModes } from './terminal/terminal-modes.ts';
 
 const { engine, open, hostKey } = createLabEngine();
 
@@ -86,8 +88,8 @@ test('the name of a system is short, whatever the server says', () =>
 
 const answer = { version: 2, status: 101, handle: 102, name: 104 } as const;
 
-/** A folder that always has more entries with these names. */
-const endlessFolder = (names: string[]) => (channel: ServerChannel) => {
+/** Each answer of the folder's holds these names; it may have any number of them. */
+const folderOf = (names: string[], answers: number) => (channel: ServerChannel) => {
   const text = (value: string) => Buffer.from(value);
   const reply = (type: number, ...fields: Field[]) => channel.write(encodePacket(type, fields));
   const list = (id: number, entries: string[]) =>
@@ -97,14 +99,41 @@ const endlessFolder = (names: string[]) => (channel: ServerChannel) => {
     if (packet[0] === 1) reply(answer.version, 3);
     else if (packet[0] === 16) list(id, ['/folder']);
     else if (packet[0] === 11) reply(answer.handle, id, text('h'));
-    else if (packet[0] === 12) list(id, names);
+    else if (packet[0] === 12 && answers-- > 0) list(id, names);
+    else if (packet[0] === 12) reply(answer.status, id, 1);
     else reply(answer.status, id, 4);
   });
   channel.on('data', read);
 };
 
 test('a folder without end is given up', () =>
-  beside({ run: endlessFolder(Array.from({ length: 5000 }, (_, index) => `${index}`)) }, async (port) => {
+  beside({ run: folderOf(Array(5000).fill('x'), Number.POSITIVE_INFINITY) }, async (port) => {
     const id = await open(port, { notificationPurpose: 'sftp' });
     await expect(engine.listSFTPDirectory(id, '/folder')).rejects.toThrow('more than can be shown');
   }));
+
+test('what a folder holds never lies outside of it', () =>
+  beside({ run: folderOf(['../../etc/x', '..', '/etc', 'a\0b', '', 'fine'], 1) }, async (port) => {
+    const id = await open(port, { notificationPurpose: 'sftp' });
+    const { entries } = JSON.parse(await engine.listSFTPDirectory(id, '/folder'));
+    expect(entries).toMatchObject([{ name: 'fine', path: '/folder/fine' }]);
+  }));
+
+test('a server that pours out commands without end slows no other session', async () => {
+  const answers: Buffer[] = [];
+  const telnet = createTelnetProtocol({ cols: 80, rows: 24 }, (answer) => answers.push(answer));
+  const modes = createTerminalModes();
+  const started = performance.now();
+  telnet.receive(Buffer.of(255, 250, 24, 1));
+  modes.follow('\x1b[?');
+  for (let packet = 0; packet < 2000; packet++) {
+    expect(telnet.receive(Buffer.alloc(10_000, '9'))).toHaveLength(0);
+    modes.follow('9'.repeat(10_000));
+  }
+  expect(performance.now() - started).toBeLessThan(2000);
+  // A doubled escape, also over two packets, belongs to the details.
+  telnet.receive(Buffer.of(255));
+  expect(telnet.receive(Buffer.of(255, 240, 255, 240, 104, 105)).toString()).toBe('hi');
+  modes.follow('\x1b[?2004h');
+  expect(modes.toString()).toBe('\x1b[?2004h');
+});

@@ -16,6 +16,8 @@ beforeAll(async () => {
   ports.sshd = await lab.start('sshd');
   ports.dropbear = await lab.start('dropbear');
   ports.both = await lab.start('sshd.b', { env: { LAB_AUTH: 'publickey,password' } });
+  const env = { LAB_SSHD: 'KexAlgorithms=diffie-hellman-group-exchange-sha256' };
+  ports.exchange = await lab.start('sshd.c', { env });
 });
 afterAll(async () => {
   await engine.close();
@@ -40,6 +42,7 @@ describe.skipIf(!labWorksHere)('a login succeeds with', () => {
   test.each<[string, string, () => Partial<HostConfig>]>([
     ['a password', 'sshd', () => ({})],
     ['a password alone', 'dropbear', () => ({})],
+    ['a password, after a key exchange in a group of the server', 'exchange', () => ({})],
     ['an OpenSSH key', 'sshd', () => withKey(labKey('ed25519'))],
     ['an RSA key', 'dropbear', () => withKey(labKey('rsa'))],
     ['an ECDSA key and Windows line ends', 'sshd', () => withKey(labKey('ecdsa').replaceAll('\n', '\r\n'))],

@@ -19,7 +19,7 @@ interface CommandOptions {
 export async function runCommand(
   connection: Connection,
   command: string,
-  { input = '', timeout = 15_000, largestAnswer = 16 * 1024 * 1024 }: CommandOptions = {},
+  { input = '', timeout = 15_000, largestAnswer = 8 * 1024 * 1024 }: CommandOptions = {},
 ): Promise<CommandResult> {
   const channel = await connection.exec(command);
   const { promise, resolve, reject } = Promise.withResolvers<CommandResult>();

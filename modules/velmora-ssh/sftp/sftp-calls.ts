@@ -49,7 +49,7 @@ export function createSFTPCalls(
 
   return {
     async listSFTPDirectory(sessionId, path) {
-      return JSON.stringify(await listDirectory(await browse(sessionId), fromHome(path)));
+      return listDirectory(await browse(sessionId), fromHome(path));
     },
     async updateSFTPPermissions(sessionId, path, mode) {
       if (!/^[0-7]{3,4}$/.test(mode)) throw new Error('Permissions are three or four digits from 0 to 7.');

@@ -1,12 +1,11 @@
 /** Paths of the host beside the page's own files. */
 export const hostAddress = {
-  /** The WebSocket; wants the page's key as `key`. */
+  /** The WebSocket; wants the host's `run` and a fresh `nonce` that the host signs. */
   link: '/link',
-  /** Content of one of the app's files, named by `uri`; wants the page's key as `key`. */
+  /** Content of one of the app's files, named by `uri`; wants its `signature`. */
   file: '/file',
+  /** Tells a browser without a login how to get in. */
+  login: '/login',
   /** Followed by the route that a sign-in leads back to: "/return/authorize". */
   signInReturn: '/return/',
 } as const;
-
-/** Where the page keeps its key in `localStorage`. */
-export const pageKeyName = 'velmora-key';

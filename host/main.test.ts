@@ -4,6 +4,7 @@ import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { keyName } from '#contract/login-proof.ts';
 
 let folder: string;
 const running = new Set<ChildProcess>();
@@ -46,7 +47,7 @@ test('a second start shows the way to the first, and a killed host is no obstacl
   expect(second.errors()).toContain('already running');
   const wayIn = await second.address;
   expect(new URL(wayIn).origin).toBe(new URL(address).origin);
-  expect((await fetch(wayIn)).headers.get('set-cookie')).toContain('HttpOnly');
+  expect(await (await fetch(wayIn)).text()).toContain(keyName);
 
   first.child.kill('SIGKILL');
   await first.ended;
@@ -56,10 +57,16 @@ test('a second start shows the way to the first, and a killed host is no obstacl
   expect(await third.ended).toBe(0);
 });
 
-test('a folder with other things in it is left alone', async () => {
+test('a folder with other things in it is left alone, but not one with a library alone', async () => {
   const other = await mkdtemp(join(folder, 'other-'));
   await writeFile(join(other, 'letter.txt'), '');
   const { ended, errors } = start(other);
   expect(await ended).toBe(1);
   expect(errors()).toContain('other files');
+
+  const moved = await mkdtemp(join(folder, 'moved-'));
+  await writeFile(join(moved, 'velmora-v1.db'), '');
+  const { child, address } = start(moved);
+  expect(await address).toContain('?code=');
+  child.kill();
 });

@@ -4,10 +4,11 @@ import { join, resolve } from 'node:path';
 import { findSystemOpener } from '#modules/velmora-files/system-opener.ts';
 import { endWorkBehind } from '#modules/velmora-ssh/contain-failures.ts';
 import { lockFileName } from './data-folder-lock.ts';
-import { addressWith, findRunningHost } from './running-host.ts';
+import { createDeviceKey } from './database/device-key.ts';
+import { createSealing } from './database/sealing.ts';
+import { findWayIn } from './running-host.ts';
 import type { StartedHost } from './start-host.ts';
 import { defaultDataFolder } from './system-folders.ts';
-import { makeOneTimeCode } from './web/one-time-codes.ts';
 
 /** A server that no longer answers must not hold up the end. */
 const closePatience = 5_000;
@@ -61,15 +62,15 @@ async function end(host: StartedHost): Promise<void> {
 }
 
 async function showRunningHost(dataFolder: string): Promise<void> {
-  const running = await findRunningHost(dataFolder);
-  if (running) console.log(addressWith(running.address, makeOneTimeCode(running.codeKey)));
+  const wayIn = await findWayIn(dataFolder, createSealing(createDeviceKey(dataFolder)));
+  if (wayIn) console.log(wayIn);
 }
 
-/** Only the user may look into it. A folder with other things in it keeps its rights. */
+/** Only the user may look into it. A folder with other things in it, and no library, keeps its rights. */
 function prepareDataFolder(folder: string): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const names = readdirSync(folder);
-  if (names.length > 0 && !names.includes(lockFileName))
+  if (names.length > 0 && !names.some((name) => name === lockFileName || /^velmora-v\d+\.db$/.test(name)))
     throw new Error(`${folder} holds other files. Choose an empty folder for VELMORA_DATA.`);
   chmodSync(folder, 0o700);
   // Marks it as ours from the first moment, should this start be cut short.

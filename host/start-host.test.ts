@@ -1,3 +1,4 @@
+import { createHmac, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
@@ -5,6 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { linkVersion } from '#contract/link.ts';
+import { fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
 import { type StartedHost, startHost } from './start-host.ts';
 
 let folder: string;
@@ -15,7 +18,7 @@ beforeEach(async () => {
   process.env.VELMORA_KEYRING = '0';
   folder = await mkdtemp(join(tmpdir(), 'velmora-host-'));
   await mkdir(join(folder, 'dist/assets'), { recursive: true });
-  await writeFile(join(folder, 'dist/index.html'), 'the app');
+  await writeFile(join(folder, 'dist/index.html'), '<head>the app');
   await writeFile(join(folder, 'dist/assets/a-1.js'), 'x');
   await start(0);
 });
@@ -47,94 +50,125 @@ async function ask(path: string, headers: Record<string, string> = {}): Promise<
   return { status: answer.statusCode, body, headers: answer.headers };
 }
 
+const metaIn = (body: string, name: string): string =>
+  new RegExp(`name="${name}" content="([^"]+)"`).exec(body)?.[1] ?? '';
+
 /** What a browser holds after it has opened the address. */
 async function enter(address = host.address) {
-  const { status, body, headers } = await ask(address);
-  const cookie = headers['set-cookie']?.[0]?.split(';')[0] ?? '';
-  return { status, cookie, key: /data-key="([^"]+)"/.exec(body)?.[1] ?? '' };
+  const { body } = await ask(address);
+  const [run = '', secret = ''] = metaIn(body, markName).split('.');
+  return { key: Buffer.from(metaIn(body, keyName), 'hex'), mark: { run, secret } };
 }
 
-async function link(key: string, headers: Record<string, string>): Promise<string> {
-  const address = new URL(`/link?key=${key}`, host.address);
-  const socket = new WebSocket(String(address).replace('http', 'ws'), { headers });
-  const outcome = await once(socket, 'open').then(
-    () => 'open',
-    (error) => error.message,
-  );
-  socket.terminate();
-  return outcome;
-}
+type Entered = Awaited<ReturnType<typeof enter>>;
 
-test('only a browser that was let in reaches the app, its files and the link', async () => {
-  const { cookie, key } = await enter();
+const sign = (key: Buffer, text: string) => createHmac('sha256', key).update(text);
+
+/** How far a page gets: "refused" by address, "outdated", "strange" host, "turned away" or "in". */
+async function link({ key, mark }: Entered, headers: Record<string, string> = {}): Promise<string> {
   const { origin } = new URL(host.address);
-  const fine = { cookie, origin };
-  const refused: Record<string, string>[] = [
-    { origin },
-    { cookie: `${cookie}x`, origin },
-    { cookie, origin: 'http://evil.example' },
-    { cookie, origin: 'http://127.0.0.1:1' },
-    { cookie, origin: 'null' },
-    { cookie, origin: `http://evil.example:${host.address.split(':')[2]}`, host: 'evil.example' },
-    { cookie, origin: 'http://127.0.0.1.evil.example', host: '127.0.0.1.evil.example' },
-  ];
-  for (const headers of refused) {
-    for (const path of ['/', '/assets/a-1.js', `/file?key=${key}`])
-      expect((await ask(path, headers)).status, `${path} ${JSON.stringify(headers)}`).toBeOneOf([401, 403]);
-    expect(await link(key, headers), JSON.stringify(headers)).toContain('403');
-  }
-  expect(await link('', fine)).toContain('403');
-  expect(await link(key, { cookie })).toContain('403');
-  expect((await ask('/file?uri=', fine)).status).toBe(403);
+  const address = new URL(`/link?run=${mark.run}&nonce=n`, host.address);
+  const socket = new WebSocket(String(address).replace('http', 'ws'), { headers: { origin, ...headers } });
+  const closed = once(socket, 'close').then(([code]) => (code === 4002 ? 'outdated' : 'turned away'));
+  const first = once(socket, 'message').catch(() => null);
+  const answer = await Promise.race([first, closed.catch(() => 'refused')]);
+  if (typeof answer === 'string') return answer;
+  if (!answer) return 'refused';
+  const { nonce, signature } = JSON.parse(String(answer[0]));
+  const isOurs = signature === sign(key, proofText('host', 'n', nonce, mark)).digest('hex');
+  socket.send(JSON.stringify({ signature: sign(key, proofText('page', 'n', nonce, mark)).digest('hex') }));
+  // Both in one go: the greeting must not get lost behind the proof.
+  socket.send(
+    JSON.stringify({ type: 'hello', version: linkVersion, page: 'p', resumes: false, received: 0 }),
+  );
+  const outcome = await Promise.race([once(socket, 'message').then(() => 'in'), closed]);
+  socket.terminate();
+  return isOurs ? outcome : `strange, ${outcome}`;
+}
 
-  expect(await ask('/', fine)).toMatchObject({ status: 200, body: 'the app' });
-  expect(await link(key, fine)).toBe('open');
-  // Through a tunnel the browser sees another port, and keeps a cookie of its own for it.
-  const tunnel = { cookie: cookie.replace(/-\d+=/, '-8000='), host: '127.0.0.1:8000' };
-  expect(await link(key, { ...tunnel, origin: 'http://127.0.0.1:8000' })).toBe('open');
-  // Loading the app ends the sessions of the page before, so another site may only ask for it.
+test('only a page of ours in a browser that was let in reaches the link', async () => {
+  const page = await enter();
+  expect(await link(page)).toBe('in');
+  expect(await link({ ...page, key: randomBytes(32) })).toBe('strange, turned away');
+  // A script of another program that has had our port can use the key, but doesn't know what stands in our page.
+  expect(await link({ ...page, mark: { ...page.mark, secret: '' } })).toBe('strange, turned away');
+  const strangers: Record<string, string>[] = [
+    { origin: 'http://evil.example' },
+    { origin: 'http://127.0.0.1:1' },
+    { origin: 'null' },
+    { origin: `http://evil.example:${new URL(host.address).port}`, host: 'evil.example' },
+    { origin: 'http://127.0.0.1.evil.example', host: '127.0.0.1.evil.example' },
+  ];
+  for (const headers of strangers) {
+    expect(await link(page, headers), JSON.stringify(headers)).toBe('refused');
+    for (const path of ['/', '/assets/a-1.js', '/file?uri=', '/login'])
+      expect((await ask(path, headers)).status, `${path} ${JSON.stringify(headers)}`).toBe(403);
+  }
+  // Whoever takes our port and passes on what a page says gets nowhere: that login is good at its own address only.
+  expect(await link(page, { host: '127.0.0.1:1', origin: 'http://127.0.0.1:1' })).toBe(
+    'strange, turned away',
+  );
+});
+
+test('only a browser that loads a page gets to see ours', async () => {
+  const { mark } = await enter();
+  const code = new URL(host.browserAddress).search;
+  for (const dest of ['empty', 'iframe', 'object', 'script'])
+    for (const path of ['/', `/${code}`, '/active-terminal']) {
+      const { body, status } = await ask(path, { 'sec-fetch-dest': dest, 'sec-fetch-mode': 'navigate' });
+      expect({ status, knows: body.includes(mark.secret) }, `${dest} ${path}`).toEqual({
+        status: 403,
+        knows: false,
+      });
+    }
+  expect(await ask('/', { 'sec-fetch-dest': 'document' })).toMatchObject({
+    body: expect.stringContaining(mark.secret),
+    headers: { 'cache-control': 'no-store' },
+  });
+  // Loading the app takes the sessions from the page before, so another site may only ask for it.
   for (const site of ['cross-site', 'same-site'])
-    expect((await ask('/', { ...fine, 'sec-fetch-site': site })).body).toContain('Open Velmora?');
+    expect((await ask('/', { 'sec-fetch-site': site })).body).toContain('Open Velmora?');
 });
 
 test('a code works once, and a new address shows when somebody stands without one', async () => {
-  await ask('/');
+  await ask('/login');
   await ask(host.address, { 'sec-purpose': 'prefetch;prerender' });
   expect(onNewAddress).not.toHaveBeenCalled();
-  const { cookie } = await enter();
-  expect(cookie).not.toBe('');
-  expect((await enter()).cookie).toBe('');
-  expect(await ask(host.address, { cookie })).toMatchObject({ status: 303, headers: { location: '/' } });
-  await ask('/');
+  const page = await enter();
+  expect(page.key).toHaveLength(32);
+  expect(await ask(host.address)).toMatchObject({ status: 303, headers: { location: '/' } });
+  await ask('/login');
   expect(onNewAddress).toHaveBeenCalledTimes(1);
-  expect((await enter(onNewAddress.mock.lastCall?.[0])).cookie).toBe(cookie);
-  expect((await enter(host.browserAddress)).cookie).toBe(cookie);
+  expect(await enter(onNewAddress.mock.lastCall?.[0])).toEqual(page);
+  expect(await enter(host.browserAddress)).toEqual(page);
 
   const code = new URL(host.address).searchParams.get('code') ?? '';
   const [expiry = '', ...rest] = code.split('.');
   const later = [(Number.parseInt(expiry, 36) + 1).toString(36), ...rest].join('.');
   for (const forged of [later, '..', 'x', ''])
-    expect((await ask(`/?code=${forged}`)).headers).not.toHaveProperty('set-cookie');
+    expect((await enter(new URL(`/?code=${forged}`, host.address).href)).key).toHaveLength(0);
 });
 
-test('a login outlives the host, whose old codes do not', async () => {
-  const { cookie, key } = await enter();
-  const { origin, port } = new URL(host.address);
+test('a login outlives the host, whose old codes and pages do not', async () => {
+  const old = await enter();
   const unused = host.browserAddress;
   await host.close();
-  await start(Number(port));
-  expect(new URL(host.address).port).toBe(port);
-  expect(await link(key, { cookie, origin })).toBe('open');
-  expect((await enter(unused)).cookie).toBe('');
+  await start(Number(new URL(host.address).port));
+  expect(await link(old)).toBe('outdated');
+  expect((await enter(unused)).key).toHaveLength(0);
+  const { mark } = await enter(new URL('/', host.address).href);
+  expect(await link({ key: old.key, mark })).toBe('in');
 });
 
 test('what strangers have put into a file cannot run', async () => {
-  const { cookie, key } = await enter();
+  const { key, mark } = await enter();
+  const fileKey = sign(key, fileKeyText(mark)).digest();
   const directory = `file://${join(folder, 'data/private')}`;
   await writeFile(join(folder, 'data/private/a b.svg'), '<svg/>');
   await writeFile(join(folder, 'data/private/a.html'), '<script>');
   await writeFile(join(folder, 'data/secret'), 'x');
-  const load = (uri: string) => ask(`/file?key=${key}&uri=${encodeURIComponent(uri)}`, { cookie });
+  const load = (uri: string, signed = uri) =>
+    ask(`/file?${new URLSearchParams({ uri, signature: sign(fileKey, signed).digest('hex') })}`);
 
   const picture = await load(`${directory}/a%20b.svg`);
   expect(picture).toMatchObject({ body: '<svg/>', headers: { 'content-type': 'image/svg+xml' } });
@@ -143,6 +177,7 @@ test('what strangers have put into a file cannot run', async () => {
     'content-type': 'application/octet-stream',
     'content-disposition': expect.stringContaining('attachment'),
   });
+  expect((await load(`${directory}/a.html`, `${directory}/a%20b.svg`)).status).toBe(403);
   for (const uri of [
     `${directory}/../secret`,
     directory,

@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import { createHostCore, type HostCoreOptions } from './create-host-core.ts';
 import { createLinkServer } from './link-server.ts';
 import { addressWith, announceRunningHost, forgetRunningHost } from './running-host.ts';
-import { openLogin } from './web/login.ts';
 import { makeOneTimeCode, OneTimeCodes } from './web/one-time-codes.ts';
 import { startWebServer } from './web/web-server.ts';
 
@@ -17,7 +16,7 @@ export interface HostOptions extends HostCoreOptions {
 export interface StartedHost {
   /** Lets one browser in. It is meant for the user's eyes. */
   address: string;
-  /** The same for a browser that is started by us: others may read the command line, so only this user gets in. */
+  /** The same for a browser that is started by us. */
   browserAddress: string;
   close(): Promise<void>;
 }
@@ -34,9 +33,8 @@ export async function startHost(options: HostOptions): Promise<StartedHost> {
     const server = await startWebServer({
       core,
       link: createLinkServer(core),
-      login: await openLogin(dataFolder),
+      dataFolder,
       codes,
-      ownUserCodes: new Set([browserCode]),
       pageFolder,
       port: options.port,
       onStranger() {
@@ -46,12 +44,16 @@ export async function startHost(options: HostOptions): Promise<StartedHost> {
       },
     });
     const address = `http://127.0.0.1:${server.port}/`;
-    await announceRunningHost(dataFolder, { address, codeKey: codes.key });
+    const forget = await announceRunningHost(
+      dataFolder,
+      { address, codeKey: codes.key },
+      core.services.sealing,
+    );
     return {
       address: addressWith(address, shownCode),
       browserAddress: addressWith(address, browserCode),
       async close() {
-        await forgetRunningHost(dataFolder);
+        await forget();
         await server.close();
         await core.close();
       },

@@ -1,42 +1,60 @@
-import { randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
+import type { SealedText, Sealing } from '#contract/platform/database.ts';
 import { readJSONFile, writeJSONFile } from '#host/files/json-file.ts';
-import { sameText } from './same-text.ts';
+import type { OwnAddress } from './own-address.ts';
 
 /**
- * What a browser shows once it has been let in. Two secrets, because a browser sends the cookie to every other
- * program that listens on this machine too, but keeps the page's key to this address.
+ * What browsers that were let in hold. Each address has a key of its own, so that another program which took our port
+ * can't pass a login on to us, now that we answer at another one.
  */
 export interface Login {
-  readonly pageKey: string;
-  hasCookie(cookies: string | undefined, port: string): boolean;
-  hasKey(key: string | null): boolean;
-  /** A `Set-Cookie` header. Browsers share cookies between all ports of a machine, so the name tells them apart. */
-  cookieFor(port: string): string;
+  /** Rejects while the stored login can't be read: the system's keyring is locked. */
+  keyAt(address: OwnAddress): Promise<Buffer>;
+  /** The key for a browser with a one-time code, which gets in at any rate. */
+  letIn(address: OwnAddress): Promise<Buffer>;
 }
-
-/** The longest that browsers allow; each visit begins it anew. */
-const cookieSeconds = 400 * 24 * 3600;
 
 /** Outlives the host. Deleting its file shuts every browser out. */
-export async function openLogin(dataFolder: string): Promise<Login> {
+export function openLogin(dataFolder: string, sealing: Sealing, port: () => number): Login {
   const file = join(dataFolder, 'login.json');
-  let secrets = await readJSONFile<{ cookie: string; pageKey: string }>(file);
-  if (!secrets?.cookie || !secrets.pageKey) {
-    secrets = { cookie: newSecret(), pageKey: newSecret() };
-    await writeJSONFile(file, secrets);
+  let opening: Promise<Buffer> | null = null;
+
+  const open = (): Promise<Buffer> => {
+    opening ??= read().catch((error) => {
+      opening = null;
+      throw error;
+    });
+    return opening;
+  };
+
+  async function read(): Promise<Buffer> {
+    const stored = await readJSONFile<{ sealed?: SealedText }>(file);
+    return stored?.sealed ? Buffer.from(await sealing.open(stored.sealed), 'base64') : renew();
   }
-  const { cookie, pageKey } = secrets;
+
+  async function renew(): Promise<Buffer> {
+    const secret = randomBytes(32);
+    try {
+      await writeJSONFile(file, { sealed: await sealing.seal(secret.toString('base64')) });
+    } catch (error) {
+      console.error(
+        'Browsers have to be let in again after the next start: their login could not be kept.',
+        error,
+      );
+    }
+    return secret;
+  }
+
+  const keyFrom = (secret: Buffer, { host }: OwnAddress): Buffer =>
+    createHmac('sha256', secret).update(`${host} ${port()}`).digest();
+
   return {
-    pageKey,
-    hasCookie: (cookies = '', port) =>
-      cookies.split('; ').some((pair) => sameText(pair, `${cookieName(port)}=${cookie}`)),
-    hasKey: (key) => sameText(key ?? '', pageKey),
-    cookieFor: (port) =>
-      `${cookieName(port)}=${cookie}; Path=/; Max-Age=${cookieSeconds}; HttpOnly; SameSite=Strict`,
+    keyAt: async (address) => keyFrom(await open(), address),
+    async letIn(address) {
+      const secret = await open().catch(renew);
+      opening = Promise.resolve(secret);
+      return keyFrom(secret, address);
+    },
   };
 }
-
-const newSecret = (): string => randomBytes(32).toString('base64url');
-
-const cookieName = (port: string): string => `velmora-${port}`;

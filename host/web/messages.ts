@@ -1,3 +1,4 @@
+import { loadDirectly } from './leftovers.ts';
 import type { Message } from './message-page.ts';
 
 const whereToLook =
@@ -7,7 +8,19 @@ const whereToLook =
 /** What the host says in pages of its own. */
 export const messages = {
   stranger: { title: 'Velmora is running', text: whereToLook },
-  spentCode: { title: 'This address has been used', text: `Each one opens Velmora once. ${whereToLook}` },
+  otherUser: {
+    title: 'Velmora belongs to somebody else',
+    text: 'Another user of this machine has started it. Start your own, as the user whose browser this is.',
+  },
+  locked: {
+    title: 'Your keyring is locked',
+    text: `Velmora keeps its login there. Unlock it, then <a href="/">open Velmora</a>. If you can't: ${whereToLook}`,
+  },
+  intercepted: {
+    title: 'Loading Velmora again …',
+    text: 'Another program has left a worker in this browser that stood in between.',
+    script: loadDirectly,
+  },
   foreign: { title: 'This request is not allowed', text: 'Velmora answers only to its own page.' },
   missing: { title: 'Nothing is here', text: '<a href="/">Open Velmora</a>' },
   notBuilt: {

@@ -19,3 +19,11 @@ export function comesFromElsewhere({ headers }: IncomingMessage): boolean {
   const site = headers['sec-fetch-site'];
   return site === 'cross-site' || site === 'same-site';
 }
+
+/**
+ * Whether a browser loads this as a page, so that no script gets to see it. Neither `fetch` nor a service worker can
+ * ask for a "document".
+ */
+export function isForPage({ headers }: IncomingMessage): boolean {
+  return (headers['sec-fetch-dest'] ?? 'document') === 'document';
+}

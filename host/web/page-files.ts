@@ -27,19 +27,13 @@ export class PageFiles {
   }
 
   /** False when there is no such file. */
-  async send(
-    path: string,
-    request: IncomingMessage,
-    response: ServerResponse,
-    headers: Record<string, string> = {},
-  ): Promise<boolean> {
+  async send(path: string, request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     const file = await this.#read(path);
     if (!file) return false;
     const type = mediaTypeOf(path);
     const gzipped = request.headers['accept-encoding']?.includes('gzip') ? file.gzipped : null;
     const answer = {
       ...commonHeaders,
-      ...headers,
       etag: file.tag,
       // The build names these after their content.
       'cache-control': path.startsWith('/assets/') ? 'private, max-age=31536000, immutable' : 'no-cache',

@@ -1,14 +1,17 @@
-/** Headers of the app's page. It runs nothing but its own files; xterm.js writes styles into it. */
-export const pagePolicy = (host: string) => ({
+import type { IncomingMessage } from 'node:http';
+import { digestSource } from './message-page.ts';
+
+/** Headers of the app's page. It runs nothing but its own scripts; xterm.js writes styles into it. */
+export const pagePolicy = ({ headers }: IncomingMessage, inlineScripts: string[]) => ({
   'content-security-policy': [
     "default-src 'none'",
-    "script-src 'self'",
+    `script-src 'self' ${inlineScripts.map(digestSource).join(' ')}`,
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
     "font-src 'self' data: blob:",
     "media-src 'self' blob:",
     // Some browsers don't count a WebSocket to the same address as "self".
-    `connect-src 'self' ws://${host}`,
+    `connect-src 'self' ws://${headers.host}`,
     "worker-src 'self' blob:",
     "frame-src 'self' blob:",
     "manifest-src 'self'",
@@ -16,6 +19,7 @@ export const pagePolicy = (host: string) => ({
     "form-action 'none'",
     "frame-ancestors 'none'",
   ].join('; '),
-  // No site that opened the page keeps a hand on it, but the page sees when a sign-in window is closed.
-  'cross-origin-opener-policy': 'same-origin-allow-popups',
+  // No page that opened this one keeps a hand on it, but this one sees when a sign-in window is closed. Only Chromium,
+  // which sends that header, can shut out foreign pages of our own address too.
+  'cross-origin-opener-policy': headers['sec-ch-ua'] ? 'noopener-allow-popups' : 'same-origin-allow-popups',
 });

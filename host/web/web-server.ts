@@ -3,26 +3,30 @@ import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { hostAddress } from '#contract/host-addresses.ts';
+import { closeCode } from '#contract/link.ts';
 import type { OpenHostCore } from '#host/create-host-core.ts';
 import type { LinkServer } from '#host/link-server.ts';
 import { sendAppFile } from './app-file.ts';
+import { commonHeaders } from './common-headers.ts';
 import { isFromOtherUser } from './connection-owner.ts';
+import { EntryPage } from './entry-page.ts';
+import { isSignedFile } from './file-signature.ts';
+import { lastWorker } from './leftovers.ts';
 import { listenLocally } from './listen-locally.ts';
-import type { Login } from './login.ts';
-import { sendMessage, sendPageKey } from './message-page.ts';
+import { openLogin } from './login.ts';
+import { meetPage } from './meet-page.ts';
+import { sendMessage } from './message-page.ts';
 import { messages } from './messages.ts';
 import type { OneTimeCodes } from './one-time-codes.ts';
-import { comesFromElsewhere, type OwnAddress, readOwnAddress } from './own-address.ts';
+import { comesFromElsewhere, isForPage, type OwnAddress, readOwnAddress } from './own-address.ts';
 import { PageFiles } from './page-files.ts';
 import { pagePolicy } from './page-policy.ts';
 
 export interface WebServerOptions {
   core: OpenHostCore;
   link: LinkServer;
-  login: Login;
+  dataFolder: string;
   codes: OneTimeCodes;
-  /** Codes that stood on a command line, where other users of the machine can read them. */
-  ownUserCodes: ReadonlySet<string>;
   /** Where the built page lies. */
   pageFolder: string;
   /** The next free one when it is taken; 0 for any. */
@@ -36,12 +40,14 @@ export interface WebServer {
   close(): Promise<void>;
 }
 
-/** The second one leads into the app from outside: a shortcut to the terminal used last. */
-const entries = ['/', '/active-terminal'];
+/** The last one leads into the app from outside: a shortcut to the terminal used last. */
+const entries = ['/', '/index.html', '/active-terminal'];
 
 /** Nobody but the user's own page gets past it: behind it lie shells and passwords. */
 export async function startWebServer(options: WebServerOptions): Promise<WebServer> {
-  const { core, link, login, codes, ownUserCodes, onStranger } = options;
+  const { core, link, codes, onStranger } = options;
+  const login = openLogin(options.dataFolder, core.services.sealing, () => port);
+  const entryPage = new EntryPage(options.pageFolder);
   const pageFiles = new PageFiles(options.pageFolder);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
 
@@ -53,69 +59,95 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     });
   });
   server.on('upgrade', (request, socket, head) => {
-    if (!mayLink(request)) return refuseUpgrade(socket);
-    sockets.handleUpgrade(request, socket, head, (opened) => link.accept(opened));
+    socket.on('error', () => {});
+    answerUpgrade(request, socket, head).catch(() => refuseUpgrade(socket));
   });
   await listenLocally(server, options.port);
+  const { port } = server.address() as AddressInfo;
 
   return {
-    port: (server.address() as AddressInfo).port,
+    port,
     async close() {
       server.close();
       await link.close();
+      for (const socket of sockets.clients) socket.terminate();
       server.closeAllConnections();
     },
   };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (await isFromOtherUser(request.socket)) return sendMessage(response, 403, messages.otherUser);
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
     if (!own || url?.origin !== own.origin) return sendMessage(response, 403, messages.foreign);
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return sendMessage(response, 405, messages.missing);
-    // The one request without a credential: an awaited state stands in for it.
     if (url.pathname.startsWith(hostAddress.signInReturn)) return acceptReturn(url, request, response);
     const { origin = own.origin } = request.headers;
     if (origin !== own.origin) return sendMessage(response, 403, messages.foreign);
+    if (request.headers['service-worker']) return sendLastWorker(response);
 
-    const code = url.pathname === '/' && url.searchParams.get('code');
-    if (code && (await mayEnter(code, request))) {
-      response.setHeader('set-cookie', login.cookieFor(own.port));
-      return sendPageKey(response, login.pageKey);
-    }
-    // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
-    if (entries.includes(url.pathname) && comesFromElsewhere(request))
-      return sendMessage(response, 200, messages.ask(url.pathname));
-    if (!login.hasCookie(request.headers.cookie, own.port) || url.pathname === '/login') {
-      // Browsers ask for some files of a page without its cookies.
-      if (url.pathname === '/' || url.pathname === '/login') onStranger();
-      return sendMessage(response, 401, code ? messages.spentCode : messages.stranger);
-    }
-    if (code) response.writeHead(303, { location: '/' }).end();
-    else if (url.pathname === hostAddress.file) await answerFile(url, request, response);
-    else if (url.pathname === '/active-terminal') showTerminal(response);
-    else if (url.pathname === '/') await answerEntry(own, request, response);
+    if (entries.includes(url.pathname)) await answerEntry(url, own, request, response);
+    else if (url.pathname === hostAddress.login) turnAway(response);
+    else if (url.pathname === hostAddress.file) await answerFile(url, own, request, response);
     else if (!(await pageFiles.send(url.pathname, request, response)))
       sendMessage(response, 404, messages.missing);
   }
 
-  async function mayEnter(code: string, request: IncomingMessage): Promise<boolean> {
-    // A browser that loads ahead may throw the answer away, and the code would be spent.
-    if (request.method !== 'GET' || request.headers['sec-purpose']) return false;
-    if (ownUserCodes.has(code) && (await isFromOtherUser(request.socket))) return false;
-    return codes.take(code);
+  async function answerEntry(
+    url: URL,
+    own: OwnAddress,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
+    // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
+    if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
+    const code = url.searchParams.get('code');
+    if (code && request.method === 'GET' && codes.take(code))
+      return sendEntry(request, response, await login.letIn(own));
+    // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
+    if (comesFromElsewhere(request)) return sendMessage(response, 200, messages.ask(url.pathname));
+    if (code) response.writeHead(303, { location: '/' }).end();
+    else if (url.pathname === '/active-terminal') showTerminal(response);
+    else if (await login.keyAt(own).catch(() => null)) await sendEntry(request, response);
+    else {
+      onStranger();
+      sendMessage(response, 503, messages.locked);
+    }
   }
 
-  function mayLink(request: IncomingMessage): boolean {
+  async function sendEntry(request: IncomingMessage, response: ServerResponse, key?: Buffer): Promise<void> {
+    const page = await entryPage.write(key);
+    if (!page) return sendMessage(response, 503, messages.notBuilt);
+    response.writeHead(200, {
+      ...commonHeaders,
+      ...pagePolicy(request, page.inlineScripts),
+      'content-type': 'text/html; charset=utf-8',
+      // Out of the browser's cache any script of this address could read it.
+      'cache-control': 'no-store',
+    });
+    response.end(page.html);
+  }
+
+  function turnAway(response: ServerResponse): void {
+    onStranger();
+    sendMessage(response, 401, messages.stranger);
+  }
+
+  async function answerUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
-    return (
-      own !== null &&
-      url?.pathname === hostAddress.link &&
-      request.headers.origin === own.origin &&
-      login.hasCookie(request.headers.cookie, own.port) &&
-      login.hasKey(url.searchParams.get('key'))
-    );
+    if (!own || url?.pathname !== hostAddress.link || request.headers.origin !== own.origin)
+      return refuseUpgrade(socket);
+    if (await isFromOtherUser(request.socket)) return refuseUpgrade(socket);
+    const key = await login.keyAt(own);
+    const { mark } = entryPage;
+    sockets.handleUpgrade(request, socket, head, (opened) => {
+      const pageNonce = url.searchParams.get('nonce') ?? '';
+      if (url.searchParams.get('run') !== mark.run) opened.close(closeCode.outdatedPage);
+      else meetPage(opened, { key, mark, pageNonce }, () => link.accept(opened));
+    });
   }
 
   function acceptReturn(url: URL, request: IncomingMessage, response: ServerResponse): void {
@@ -123,20 +155,16 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     sendMessage(response, isAwaited ? 200 : 403, isAwaited ? messages.signedIn : messages.strayReturn);
   }
 
-  async function answerFile(url: URL, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (!login.hasKey(url.searchParams.get('key'))) return sendMessage(response, 403, messages.foreign);
-    const path = await core.locateFile(url.searchParams.get('uri') ?? '').catch(() => null);
-    if (!path || !(await sendAppFile(path, request, response))) sendMessage(response, 404, messages.missing);
-  }
-
-  async function answerEntry(
+  async function answerFile(
+    url: URL,
     own: OwnAddress,
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> {
-    const headers = { ...pagePolicy(own.host), 'set-cookie': login.cookieFor(own.port) };
-    if (!(await pageFiles.send('/index.html', request, response, headers)))
-      sendMessage(response, 503, messages.notBuilt);
+    if (!isSignedFile(url, await login.keyAt(own), entryPage.mark))
+      return sendMessage(response, 403, messages.foreign);
+    const path = await core.locateFile(url.searchParams.get('uri') ?? '').catch(() => null);
+    if (!path || !(await sendAppFile(path, request, response))) sendMessage(response, 404, messages.missing);
   }
 
   function showTerminal(response: ServerResponse): void {
@@ -148,7 +176,15 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
 
 const pathOf = (request: IncomingMessage): string => request.url?.split('?', 1)[0] ?? '';
 
+function sendLastWorker(response: ServerResponse): void {
+  response.writeHead(200, {
+    ...commonHeaders,
+    'content-type': 'text/javascript',
+    'cache-control': 'no-store',
+  });
+  response.end(lastWorker);
+}
+
 function refuseUpgrade(socket: Duplex): void {
-  socket.on('error', () => {});
   socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n');
 }

@@ -22,10 +22,17 @@ export interface LinkedHost extends HostConnection {
   close(): void;
 }
 
-/** Rejects with the code "outdated_page" or "host_unreachable". Later on the state tells what happens. */
-export function connectToHost(options: { url: string }): Promise<LinkedHost> {
+export interface HostDoor {
+  /** Read anew for every socket. */
+  readonly url: string;
+  /** Goes ahead of the greeting. False when another program answers there, or a host that doesn't know us. */
+  enter?(socket: WebSocket): Promise<boolean>;
+}
+
+/** Rejects with "outdated_page", "unknown_host" or "host_unreachable". Later on the state tells what happens. */
+export function connectToHost(door: HostDoor): Promise<LinkedHost> {
   return new Promise((resolve, reject) => {
-    const link = new Link(options.url, resolve, reject);
+    const link = new Link(door, resolve, reject);
     link.reconnectNow();
   });
 }
@@ -41,7 +48,7 @@ const silence = { checkEvery: 5000, checks: 3 };
 
 class Link implements LinkedHost {
   readonly state = createObserved<LinkState>('reconnecting');
-  readonly #url: string;
+  readonly #door: HostDoor;
   readonly #page = crypto.randomUUID();
   readonly #connected: (link: LinkedHost) => void;
   readonly #refused: (error: Error) => void;
@@ -52,8 +59,8 @@ class Link implements LinkedHost {
   #watch: ReturnType<typeof setTimeout> | undefined;
   #silentChecks = 0;
 
-  constructor(url: string, connected: (link: LinkedHost) => void, refused: (error: Error) => void) {
-    this.#url = url;
+  constructor(door: HostDoor, connected: (link: LinkedHost) => void, refused: (error: Error) => void) {
+    this.#door = door;
     this.#connected = connected;
     this.#refused = refused;
   }
@@ -76,11 +83,20 @@ class Link implements LinkedHost {
     if (this.state.get() !== 'reconnecting') return;
     clearTimeout(this.#retry);
     this.#drop();
-    const socket = new WebSocket(this.#url);
+    const socket = new WebSocket(this.#door.url);
     this.#socket = socket;
     socket.binaryType = 'arraybuffer';
     this.#watch = setTimeout(() => this.#lost(), welcomePatience);
-    socket.onopen = () => {
+    socket.onopen = async () => {
+      const isHost = (await this.#door.enter?.(socket).catch(() => false)) ?? true;
+      if (socket !== this.#socket) return;
+      if (!isHost) {
+        this.#notOurs();
+        return;
+      }
+      socket.onmessage = ({ data }: MessageEvent) => {
+        if (socket === this.#socket) this.#receive(socket, data);
+      };
       const received = this.#host?.flow.received ?? 0;
       const hello: Hello = {
         type: 'hello',
@@ -90,9 +106,6 @@ class Link implements LinkedHost {
         received,
       };
       socket.send(JSON.stringify(hello));
-    };
-    socket.onmessage = ({ data }: MessageEvent) => {
-      if (socket === this.#socket) this.#receive(socket, data);
     };
     socket.onclose = ({ code }) => {
       if (socket === this.#socket) this.#closed(code);
@@ -146,6 +159,15 @@ class Link implements LinkedHost {
       this.#refuse('outdated_page', 'The host has been updated: this page must load again.');
       this.#finish('ended');
     } else this.#lost();
+  }
+
+  /** What we have waits for our own host. */
+  #notOurs(): void {
+    if (this.#host) this.#lost();
+    else {
+      this.#refuse('unknown_host', 'Another host answers, or one that has forgotten this browser.');
+      this.#finish('ended');
+    }
   }
 
   #lost(): void {

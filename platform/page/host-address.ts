@@ -1,18 +1,26 @@
-import { hostAddress, pageKeyName } from '#contract/host-addresses.ts';
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { hostAddress } from '#contract/host-addresses.ts';
+import { fileKeyText, type PageMark } from '#contract/login-proof.ts';
 
-const withKey = (path: string, parameters: Record<string, string> = {}): URL => {
-  const url = new URL(path, location.origin);
-  url.search = String(new URLSearchParams({ ...parameters, key: localStorage.getItem(pageKeyName) ?? '' }));
-  return url;
-};
+let fileKey = new Uint8Array();
 
-export function linkAddress(): string {
-  const url = withKey(hostAddress.link);
-  url.protocol = location.protocol.replace('http', 'ws');
-  return url.href;
+/** Before the first address of a file is asked for. */
+export async function prepareFileAddresses(
+  loginKey: Promise<CryptoKey | null>,
+  mark: PageMark,
+): Promise<void> {
+  const key = await loginKey;
+  if (key) fileKey = new Uint8Array(await crypto.subtle.sign('HMAC', key, utf8ToBytes(fileKeyText(mark))));
 }
 
-export const fileAddress = (uri: string): string => withKey(hostAddress.file, { uri }).href;
+export function fileAddress(uri: string): string {
+  const url = new URL(hostAddress.file, location.origin);
+  const signature = bytesToHex(hmac(sha256, fileKey, utf8ToBytes(uri)));
+  url.search = String(new URLSearchParams({ uri, signature }));
+  return url.href;
+}
 
 export const signInReturnAddress = (route: string): string =>
   new URL(hostAddress.signInReturn + route, location.origin).href;

@@ -1,0 +1,31 @@
+// How page and host show each other that they hold the login's key, without sending it. Each signs what is new to the
+// other, so what was overheard is worth nothing. Signatures are HMAC-SHA256, and travel in hex.
+
+/** What the host writes into its own page, and no other program or script of this address knows. */
+export interface PageMark {
+  /** Names the run of the host. No secret. */
+  run: string;
+  secret: string;
+}
+
+/** The `<meta>` element that holds it: run, ".", secret. */
+export const markName = 'velmora-page';
+/** A browser's new key in hex, only in the page that a one-time code has opened. */
+export const keyName = 'velmora-key';
+
+/** The host's first message on the link. */
+export interface HostProof {
+  nonce: string;
+  signature: string;
+}
+
+/** The page's answer, ahead of its `Hello`. */
+export interface PageProof {
+  signature: string;
+}
+
+export const proofText = (side: 'host' | 'page', pageNonce: string, hostNonce: string, mark: PageMark) =>
+  JSON.stringify([side, pageNonce, hostNonce, mark.run, mark.secret]);
+
+/** Signed with the login's key, it is the key that signs the addresses of files. */
+export const fileKeyText = (mark: PageMark): string => JSON.stringify(['files', mark.run, mark.secret]);

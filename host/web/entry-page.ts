@@ -1,0 +1,64 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { keyName, markName, type PageMark } from '#contract/login-proof.ts';
+import { clearLeftovers } from './leftovers.ts';
+
+interface Build {
+  builtAt: number;
+  html: string;
+  /** For the page's policy. */
+  inlineScripts: string[];
+}
+
+/** The page that starts the app. It names the digest of every script, and nothing else runs in it. */
+export class EntryPage {
+  /** New with each start. Scripts of this address that didn't come with one of our pages don't know it. */
+  readonly mark: PageMark = { run: randomBytes(8).toString('hex'), secret: randomBytes(32).toString('hex') };
+  readonly #folder: string;
+  #build: Build | null = null;
+
+  constructor(pageFolder: string) {
+    this.#folder = pageFolder;
+  }
+
+  /** Null when the page has not been built. A browser that has just been let in finds its key in it. */
+  async write(key?: Buffer): Promise<Pick<Build, 'html' | 'inlineScripts'> | null> {
+    const facts = await stat(join(this.#folder, 'index.html')).catch(() => null);
+    if (!facts) return null;
+    if (this.#build?.builtAt !== facts.mtimeMs)
+      this.#build = { builtAt: facts.mtimeMs, ...(await this.#read()) };
+    const { html, inlineScripts } = this.#build;
+    const metas = [
+      [markName, `${this.mark.run}.${this.mark.secret}`],
+      [keyName, key?.toString('hex')],
+    ].map(([name, content]) => (content ? `<meta name="${name}" content="${content}" />` : ''));
+    return { html: html.replace('<head>', `<head>${metas.join('')}`), inlineScripts };
+  }
+
+  async #read(): Promise<Omit<Build, 'builtAt'>> {
+    const names = await readdir(this.#folder, { recursive: true });
+    const paths = names.map((name) => `/${name.replaceAll('\\', '/')}`);
+    const digests = new Map(
+      await Promise.all(
+        paths
+          .filter((path) => /\.(js|css)$/.test(path))
+          .map(async (path) => [path, digestOf(await readFile(join(this.#folder, path)))] as const),
+      ),
+    );
+    const scripts = [...digests].filter(([path]) => path.endsWith('.js'));
+    const importMap = JSON.stringify({ integrity: Object.fromEntries(scripts) });
+    const html = (await readFile(join(this.#folder, 'index.html'), 'utf8'))
+      .replace(/(?:src|href)="([^"]+)"/g, (address, path) =>
+        digests.has(path) ? `${address} integrity="${digests.get(path)}"` : address,
+      )
+      .replace(
+        '<head>',
+        `<head><script type="importmap">${importMap}</script><script>${clearLeftovers}</script>`,
+      );
+    return { html, inlineScripts: [importMap, clearLeftovers] };
+  }
+}
+
+const digestOf = (content: Buffer): string =>
+  `sha256-${createHash('sha256').update(content).digest('base64')}`;

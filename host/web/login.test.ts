@@ -1,0 +1,53 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDeviceKey } from '#host/database/device-key.ts';
+import { createSealing } from '#host/database/sealing.ts';
+import { openLogin } from './login.ts';
+
+/** Null while it is locked, or that of another machine. */
+let keyring: Map<string, string> | null;
+vi.mock('#host/database/system-keyring.ts', () => ({
+  readFromKeyring: async (account: string) => requireKeyring().get(account) ?? null,
+  writeToKeyring: async (account: string, password: string) => requireKeyring().set(account, password),
+}));
+
+function requireKeyring(): Map<string, string> {
+  if (!keyring) throw new Error('The keyring is locked.');
+  return keyring;
+}
+
+let folder: string;
+const address = { host: '127.0.0.1:7422', port: '7422', origin: 'http://127.0.0.1:7422' };
+const open = (dataFolder = folder, port = 7422) =>
+  openLogin(dataFolder, createSealing(createDeviceKey(dataFolder)), () => port);
+
+beforeEach(async () => {
+  keyring = new Map();
+  folder = await mkdtemp(join(tmpdir(), 'velmora-login-'));
+});
+
+afterEach(() => rm(folder, { recursive: true }));
+
+test('the folder without its keyring lets nobody in but who has a code', async () => {
+  const key = await open().letIn(address);
+  expect(await open().keyAt(address)).toEqual(key);
+
+  // Who has copied the folder is no better off.
+  keyring = null;
+  const locked = open();
+  await expect(locked.keyAt(address)).rejects.toMatchObject({ code: 'secret_unreadable' });
+  const forNow = await locked.letIn(address);
+  expect(forNow).not.toEqual(key);
+  expect(await locked.keyAt(address)).toEqual(forNow);
+});
+
+test('a login is good for one address of one port, and none of those that lay open before stays', async () => {
+  await writeFile(join(folder, 'login.json'), '{"cookie":"c","pageKey":"left in clear"}');
+  const key = await open().letIn(address);
+  expect(await open(folder, 7423).keyAt(address)).not.toEqual(key);
+  expect(await open().keyAt({ ...address, host: '127.0.0.1:8000' })).not.toEqual(key);
+  for (const name of await readdir(folder))
+    expect(await readFile(join(folder, name), 'utf8')).not.toContain('left in clear');
+});

@@ -1,0 +1,42 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import type { WebSocket } from 'ws';
+import { type HostProof, type PageMark, type PageProof, proofText } from '#contract/login-proof.ts';
+import { sameText } from './same-text.ts';
+
+const patience = 10_000;
+
+/**
+ * Proves to a page that this is its host, and lets it go on to `accept` once it has proved itself in turn. A page that
+ * knows another key sees so by our proof, and leaves.
+ */
+export function meetPage(
+  socket: WebSocket,
+  { key, mark, pageNonce }: { key: Buffer; mark: PageMark; pageNonce: string },
+  accept: () => void,
+): void {
+  const hostNonce = randomBytes(24).toString('base64');
+  const signatureOf = (side: 'host' | 'page') =>
+    createHmac('sha256', key)
+      .update(proofText(side, pageNonce, hostNonce, mark))
+      .digest('hex');
+
+  const timer = setTimeout(() => socket.terminate(), patience);
+  socket.on('error', () => {});
+  socket.once('close', () => clearTimeout(timer));
+  socket.once('message', (data) => {
+    clearTimeout(timer);
+    // At once: the page's greeting may have come along.
+    if (sameText(readSignature(String(data)), signatureOf('page'))) accept();
+    else socket.terminate();
+  });
+  const proof: HostProof = { nonce: hostNonce, signature: signatureOf('host') };
+  socket.send(JSON.stringify(proof));
+}
+
+function readSignature(text: string): string {
+  try {
+    return String((JSON.parse(text) as PageProof).signature);
+  } catch {
+    return '';
+  }
+}

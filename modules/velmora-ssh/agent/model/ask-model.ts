@@ -1,0 +1,187 @@
+import type { IncomingMessage } from 'node:http';
+import { createParser } from 'eventsource-parser';
+import { anthropicMessages } from './anthropic-messages.ts';
+import { chatCompletions } from './chat-completions.ts';
+import { inOwnWords } from './in-own-words.ts';
+import { ModelError } from './model-error.ts';
+import { openAIResponses } from './openai-responses.ts';
+import type { ModelAccess, ModelAnswer, Part, Protocol, Question, Tell } from './protocol.ts';
+import { sendRequest } from './send-request.ts';
+
+const protocols: Record<ModelAccess['apiType'], Protocol> = {
+  openai_responses: openAIResponses,
+  openai: chatCompletions,
+  anthropic: anthropicMessages,
+};
+
+/** In characters. Far more than the longest answer. */
+const answerLimit = 32 * 1024 * 1024;
+
+/** One request and its answer, told piece by piece. */
+export async function askModel(
+  access: ModelAccess,
+  question: Question,
+  tell: Tell,
+  signal: AbortSignal,
+): Promise<ModelAnswer> {
+  const protocol = protocols[access.apiType];
+  const source = `${access.apiType} ${URL.parse(access.baseUrl)?.host} ${access.model}`;
+  const bodyFor = (own: string) =>
+    protocol.body({ ...question, turns: inOwnWords(question.turns, own, protocol) }, access);
+  let response: IncomingMessage;
+  try {
+    response = await sendWithWishes(access, protocol, bodyFor(source), source, signal);
+  } catch (error) {
+    // Another key or a new version of the model may not read the reasoning of the old one.
+    const hasOwn = question.turns.some((turn) => turn.role === 'assistant' && turn.source === source);
+    if (!hasOwn || !isAboutReasoning(error)) throw error;
+    response = await sendWithWishes(access, protocol, bodyFor('none'), source, signal);
+  }
+  return readAnswer(response, protocol, source, tell, signal);
+}
+
+function isAboutReasoning(error: unknown): boolean {
+  const { status, message } = error as ModelError;
+  return (
+    (status === 400 || status === 404) &&
+    /encrypted|signature|reasoning|thinking|item .*not found/i.test(message)
+  );
+}
+
+async function readAnswer(
+  response: IncomingMessage,
+  protocol: Protocol,
+  source: string,
+  tell: Tell,
+  signal: AbortSignal,
+): Promise<ModelAnswer> {
+  const answer: ModelAnswer = {
+    role: 'assistant',
+    text: '',
+    reasoning: '',
+    calls: [],
+    parts: [],
+    source,
+    cutShort: false,
+  };
+  const reader = protocol.reader(answer, (kind, delta) => {
+    if (typeof delta !== 'string') return;
+    answer[kind] += delta;
+    tell(kind, delta);
+  });
+  let isOver = false;
+  const parser = createParser({
+    maxBufferSize: answerLimit,
+    onError(error) {
+      if (error.type === 'max-buffer-size-exceeded') throw tooLong();
+    },
+    onEvent({ data }) {
+      isOver ||= data.trim() === '[DONE]';
+      const event = isOver ? null : readEvent(data);
+      if (!event) return;
+      const failure = failureIn(event);
+      if (failure) throw failure;
+      reader.read(event);
+      isOver = reader.isOver();
+    },
+  });
+  let size = 0;
+  try {
+    const chunks: AsyncIterable<string> = response.setEncoding('utf8').iterator({ destroyOnReturn: false });
+    for await (const chunk of chunks) {
+      size += chunk.length;
+      if (size > answerLimit) throw tooLong();
+      parser.feed(chunk);
+      if (isOver) break;
+    }
+  } catch (error) {
+    // Node reports a cancelled request as a torn connection.
+    signal.throwIfAborted();
+    if (error instanceof ModelError) throw error;
+    if (error instanceof TypeError) throw new ModelError('The model service sent what it must not.', false);
+    throw new ModelError('The connection to the model service was lost (ECONNRESET).', true);
+  } finally {
+    if (isOver) leave(response);
+    else response.destroy();
+  }
+  if (!reader.finish()) throw new ModelError('The answer of the model broke off (ECONNRESET).', true);
+  return inOrder(answer);
+}
+
+/** The app refuses a whole conversation over one field of another type. */
+function inOrder({ usage, calls, ...answer }: ModelAnswer): ModelAnswer {
+  const count = (value: unknown) => (typeof value === 'number' && value > 0 ? Math.round(value) : 0);
+  return {
+    ...answer,
+    calls: calls.map(({ id, name, input }) => ({ id: String(id), name: String(name), input: String(input) })),
+    ...(usage && {
+      usage: {
+        input: count(usage.input),
+        output: count(usage.output),
+        cacheRead: count(usage.cacheRead),
+        cacheWritten: count(usage.cacheWritten),
+      },
+    }),
+  };
+}
+
+/** Read to its end, the connection serves the next request. Some services leave it open. */
+function leave(response: IncomingMessage): void {
+  const patience = setTimeout(() => response.destroy(), 1000).unref();
+  response.on('close', () => clearTimeout(patience)).resume();
+}
+
+const tooLong = () => new ModelError('The answer of the model is too long.', false);
+
+function readEvent(data: string): Part | null {
+  try {
+    const event: unknown = JSON.parse(data);
+    return event && typeof event === 'object' ? (event as Part) : null;
+  } catch {
+    throw new ModelError('The model service sent what it must not.', false);
+  }
+}
+
+/** An answer that began well can still end with an error. */
+function failureIn(event: Part): ModelError | null {
+  const { error, response, type, message } = event as {
+    error?: { message?: string } | string;
+    response?: { error?: { message?: string } };
+    type?: string;
+    message?: string;
+  };
+  const failure = error ?? response?.error ?? (type === 'error' ? { message } : null);
+  if (!failure) return null;
+  const reason = typeof failure === 'string' ? failure : failure.message;
+  return new ModelError(reason || 'The model service failed.', true);
+}
+
+/** How many of its protocol's wishes a model has granted. */
+const granted = new Map<string, number>();
+
+async function sendWithWishes(
+  access: ModelAccess,
+  protocol: Protocol,
+  body: Part,
+  source: string,
+  signal: AbortSignal,
+): Promise<IncomingMessage> {
+  const extra = access.apiType === 'anthropic' ? {} : access.customRequestBody;
+  const url = access.baseUrl.replace(/\/+$/, '') + protocol.path;
+  const headers = protocol.headers(access.apiKey);
+  for (let count = granted.get(source) ?? protocol.wishes.length; ; count--) {
+    try {
+      const wishes = Object.assign({}, ...protocol.wishes.slice(0, count), extra);
+      const whole = { ...wishes, ...body, model: access.model, stream: true };
+      const response = await sendRequest(url, headers, JSON.stringify(whole), access, signal);
+      granted.set(source, count);
+      return response;
+    } catch (error) {
+      const { status, message } = error as ModelError;
+      const isRefused =
+        (status === 400 || status === 422) &&
+        /support|must be verified|unrecogni|unknown|permitted|extra (inputs|fields)/i.test(message);
+      if (!isRefused || !count) throw error;
+    }
+  }
+}

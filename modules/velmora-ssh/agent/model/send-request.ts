@@ -1,0 +1,137 @@
+import * as http from 'node:http';
+import * as https from 'node:https';
+import { ModelError } from './model-error.ts';
+import type { ModelAccess } from './protocol.ts';
+
+/** Models may think for minutes without a word. */
+const silenceLimit = 10 * 60_000;
+const connectLimit = 20_000;
+const reasonLimit = 800;
+
+/** Posts JSON and gives the answer, which streams. Whatever else the service says is an error. */
+export async function sendRequest(
+  address: string,
+  headers: Record<string, string>,
+  body: string,
+  access: Pick<ModelAccess, 'apiKey' | 'userAgent' | 'httpProxy'>,
+  signal: AbortSignal,
+): Promise<http.IncomingMessage> {
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol)) {
+    throw new ModelError('This is not the address of a model service.', false);
+  }
+  const { request } = url.protocol === 'https:' ? https : http;
+  const { httpProxy: proxy, userAgent } = access;
+  const bytes = Buffer.from(body);
+  const agent = agentFor(url.protocol, proxy);
+  const send = () =>
+    new Promise<http.IncomingMessage>((resolve, reject) => {
+      const options = {
+        method: 'POST',
+        agent,
+        headers: {
+          'content-type': 'application/json',
+          accept: 'text/event-stream, application/json',
+          'content-length': bytes.length,
+          'user-agent': userAgent,
+          ...headers,
+        },
+      };
+      const sent = request(url, options, resolve);
+      // Without an error, and so without Node's own way with signals: the connection may already wait for the next
+      // request, where nobody listens to errors.
+      const cancel = () => void sent.destroy();
+      signal.addEventListener('abort', cancel);
+      let isAnswered = false;
+      sent.on('response', () => {
+        isAnswered = true;
+      });
+      const giveUp = () => sent.destroy(new ModelError('The model service timed out.', false));
+      const patience = setTimeout(giveUp, connectLimit);
+      const rest = () => clearTimeout(patience);
+      sent
+        .on('socket', (socket) => {
+          if (socket.connecting) socket.once('connect', rest);
+          else rest();
+        })
+        .on('close', () => signal.removeEventListener('abort', cancel))
+        .on('error', (error) => {
+          rest();
+          if (signal.aborted) return reject(signal.reason);
+          // The service had hung up on a connection that was kept for this.
+          if (
+            !isAnswered &&
+            sent.reusedSocket &&
+            /ECONNRESET|EPIPE/.test((error as NodeJS.ErrnoException).code ?? '')
+          )
+            return resolve(send());
+          reject(connectFailure(error, proxy));
+        })
+        .setTimeout(silenceLimit, () => sent.destroy(new ModelError('The model service timed out.', true)))
+        .end(bytes);
+    });
+  signal.throwIfAborted();
+  const response = await send();
+  // A signal that aborts when all has been read finds nobody else who listens, which would end the host.
+  response.on('error', () => {});
+  const status = response.statusCode ?? 0;
+  // A wrong address often leads to a web page.
+  if (status === 200 && !/json|html/.test(response.headers['content-type'] ?? '')) return response;
+  const said = reasonIn(await readStart(response));
+  const reason = withoutSecrets(said, [access.apiKey, proxy]);
+  const passes = status === 408 || status === 429 || status >= 500;
+  const retryAfter = Number(response.headers['retry-after']) * 1000 || undefined;
+  throw new ModelError(`HTTP ${status}: ${reason}`, passes, status, retryAfter);
+}
+
+const agents = new Map<string, http.Agent>();
+
+/** Keeps connections: each step of a piece of work would otherwise begin with a new one. */
+function agentFor(protocol: string, proxy: string): http.Agent {
+  const key = `${protocol} ${proxy}`;
+  const proxyEnv = proxy ? { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } : {};
+  const { Agent } = protocol === 'https:' ? https : http;
+  const agent = agents.get(key) ?? new Agent({ keepAlive: true, proxyEnv });
+  agents.set(key, agent);
+  return agent;
+}
+
+/** Another try helps only where the connection was there and broke. */
+function connectFailure(error: Error, proxy: string): ModelError {
+  if (error instanceof ModelError) return error;
+  // Node tries several addresses of a name and joins their errors in one without a message.
+  const { code = '', message } = (
+    error instanceof AggregateError ? error.errors[0] : error
+  ) as NodeJS.ErrnoException;
+  const passes = /^(ECONNRESET|EPIPE|EAI_AGAIN)$/.test(code);
+  const reason = withoutSecrets(message, [proxy]);
+  return new ModelError(reason.includes(code) ? reason : `${code}: ${reason}`, passes);
+}
+
+async function readStart(response: http.IncomingMessage): Promise<string> {
+  let text = '';
+  try {
+    for await (const chunk of response.setEncoding('utf8')) {
+      text += chunk;
+      if (text.length > 64 * 1024) break;
+    }
+  } catch {
+    // What came until then tells enough.
+  }
+  return text;
+}
+
+function reasonIn(body: string): string {
+  try {
+    const { error, message } = JSON.parse(body) as { error?: { message?: unknown }; message?: unknown };
+    const reason = error?.message ?? message ?? error;
+    return (typeof reason === 'string' ? reason : JSON.stringify(reason ?? body)).slice(0, reasonLimit);
+  } catch {
+    return body.trim().slice(0, reasonLimit);
+  }
+}
+
+/** Some services repeat the key that they refuse. */
+function withoutSecrets(text: string, secrets: string[]): string {
+  return secrets.reduce((rest, secret) => (secret ? rest.replaceAll(secret, '***') : rest), text);
+}

@@ -1,0 +1,326 @@
+import type { Word } from './command-line.ts';
+
+/**
+ * Programs that only look, with the arguments under which that holds. Each option must be known: among those of the
+ * most harmless programs are some that write files or run commands (`sort -o`, `find -exec`, `ss -K`).
+ */
+export interface ReadingProgram {
+  /** Options that change nothing, matched as a whole. */
+  options?: RegExp;
+  /** Other arguments. Without it any will do; with "none" there are none. */
+  operands?: RegExp | 'none';
+  /** What stands in these files is shown, so that they have to be looked at. */
+  showsFiles?: 'all' | 'after first';
+  /** Options that may stand apart from their value. They are judged as one. */
+  joins?: RegExp;
+  /** For what no pattern can tell. */
+  only?: (args: string[]) => boolean;
+}
+
+const any = /^-/;
+const digits = /^-\d+$/;
+const also = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => `(?:${source})`).join('|'));
+
+const fileTests = /^-([a-uw-zA-QS-Z]|eq|ne|lt|le|gt|ge|nt|ot|ef)$/;
+const looks: ReadingProgram = { options: any };
+const content = (options: RegExp): ReadingProgram => ({ options, showsFiles: 'all' });
+
+/** By the first word that is no option: "docker ps", "git log". */
+export interface ProgramFamily {
+  subcommands: Record<string, ReadingProgram>;
+}
+
+const systemctlLook: ReadingProgram = {
+  options:
+    /^(-[alqn]|-n\d+|--(no-pager|all|full|failed|plain|no-legend|value|quiet|user|lines=\d+|(state|type|property|output)=[\w,-]+)|-[tpo])$/,
+};
+const containers: ReadingProgram = {
+  options:
+    /^(-[aqsltnf]|--(all|quiet|no-trunc|no-stream|tail|since|until|timestamps|follow|size|latest|format|filter)(=.*)?|-n\d*)$/,
+};
+const list: ReadingProgram = { options: /^(-[alqwihn]+|--(all|installed|upgradable|verbose))$/ };
+const history: ReadingProgram = {
+  options:
+    /^(-\d+|-[pnaUsuvr]|-n\d+|--(oneline|stat|shortstat|numstat|name-only|name-status|graph|all|decorate|no-color|short|porcelain|branch|cached|staged|follow|merges|no-merges|abbrev-commit|(since|until|after|before|author|grep|format|pretty|date|max-count)=.*))$/,
+  showsFiles: 'all',
+};
+
+const containerFamily: ProgramFamily = {
+  subcommands: {
+    ...{ ps: containers, images: containers, logs: containers, stats: containers, version: containers },
+    ...{ info: containers, top: containers, port: containers, diff: containers, history: containers },
+    'compose ps': containers,
+    'compose logs': containers,
+    'compose images': containers,
+    'compose top': containers,
+    'compose ls': containers,
+    'container ls': containers,
+    'image ls': containers,
+    'network ls': containers,
+    'volume ls': containers,
+    'system df': containers,
+  },
+};
+
+export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
+  // About the machine and names of files
+  ...{ ls: looks, pwd: looks, uptime: looks, whoami: looks, id: looks, groups: looks, nproc: looks },
+  ...{ arch: looks, uname: looks, free: looks, lscpu: looks, lsblk: looks, lsmod: looks, lsusb: looks },
+  ...{ tty: looks, true: looks, false: looks, echo: looks, basename: looks, dirname: looks },
+  ...{ realpath: looks, readlink: looks, stat: looks, df: looks, sleep: looks, seq: looks, who: looks },
+  ...{ w: looks, last: looks, locale: looks, getconf: looks, cal: looks, which: looks, whereis: looks },
+  ...{ findmnt: looks, vmstat: looks, iostat: looks, mpstat: looks, pgrep: looks },
+  pidof: looks,
+  // bash runs commands in the name of a variable that stands behind "-v".
+  printf: { options: /^$/ },
+  test: { options: fileTests },
+  '[': { options: fileTests },
+  tree: { options: /^-[adfhipstuDgL]+$/ },
+  du: {
+    options:
+      /^(-[abchklmsx0]+|-d\d*|--(max-depth|exclude)=.*|--(apparent-size|summarize|total|human-readable))$/,
+  },
+  hostname: { options: /^-[fIsdiA]$/, operands: 'none' },
+  hostnamectl: { options: /^$/, operands: /^status$/ },
+  timedatectl: { options: /^$/, operands: /^(status|show)$/ },
+  loginctl: { options: /^--no-pager$/, operands: /^list-(sessions|users)$/ },
+  date: { only: (args) => args.every((arg) => /^(\+.*|-u|-R|-I\w*|--utc|--iso-8601(=\w+)?)$/.test(arg)) },
+  type: { options: /^-[at]$/ },
+  command: { only: ([first]) => first === '-v' || first === '-V' },
+  mount: { operands: 'none' },
+  swapon: { options: /^(-s|--show)$/, operands: 'none' },
+  crontab: { options: /^-l$/, operands: 'none' },
+  ulimit: { options: /^-a$/, operands: 'none' },
+  sensors: { operands: 'none' },
+  'nvidia-smi': { operands: 'none' },
+  dmesg: {
+    options: /^(-[THxekurwLtl]+|--(level|since|until|facility)=.*|--ctime|--human)$/,
+    operands: /^[\w,]+$/,
+  },
+  journalctl: {
+    options:
+      /^(-[xekrqafb]+|-[unptgSUob]|-n\d+|--(no-pager|no-hostname|disk-usage|list-boots|reverse|catalog|dmesg|boot)|--(unit|lines|priority|since|until|grep|output|boot|identifier)=.*|--(since|until|lines|unit|priority|grep))$/,
+  },
+  ps: { only: showsNoEnvironment },
+  top: { options: /^(-[bcHi]+n?\d*|-n\d*|-[po])$/ },
+  // Networks
+  ip: { only: ipLooks },
+  ifconfig: { options: /^-[as]$/, only: (args) => args.length < 2 },
+  route: { options: /^-n$/, operands: 'none' },
+  arp: { options: /^-[ane]+$/, operands: 'none' },
+  netstat: { options: /^-[tulpanrsiegcW]+$/, operands: 'none' },
+  ss: { options: /^-[tulpanrsmieoxO46H]+$/ },
+  lsof: { options: /^-([nPtl]+|i|[nP]*i(:\d+|TCP(:\w+)?|UDP(:\w+)?)?|sTCP:LISTEN|[puc])$/ },
+  getent: {
+    options: /^$/,
+    operands: /^(passwd|group|services|protocols|[\w.-]+)$/,
+    only: ([kind]) => kind !== 'hosts' && !/^(ahosts|shadow|gshadow|networks|initgroups)/.test(kind ?? ''),
+  },
+  // Content of files
+  cat: content(/^-[nbsAETve]+$/),
+  head: content(also(/^-[nc]?\d+$/, /^-[ncqv]$/, /^--(lines|bytes)=\d+$/)),
+  tail: content(also(/^-[nc]?\+?\d+$/, /^-[ncqvfF]$/, /^--(lines|bytes)=\+?\d+$/)),
+  wc: content(/^-[lwcmL]+$/),
+  nl: content(any),
+  tac: content(any),
+  rev: content(any),
+  cut: content(any),
+  tr: content(any),
+  fold: content(any),
+  paste: content(any),
+  column: content(any),
+  comm: content(any),
+  cmp: content(any),
+  diff: content(also(/^-[uwbBiqsyc]+$/, /^-U\d+$/)),
+  // Its second file would be written.
+  uniq: { options: /^-[cdui]+$/, operands: 'none' },
+  sort: content(/^-[nrhubfgVMsci]*([kt].*)?$/),
+  md5sum: content(any),
+  sha1sum: content(any),
+  sha256sum: content(any),
+  sha512sum: content(any),
+  base64: content(any),
+  od: content(any),
+  // After an "@" it would read arguments from a file.
+  strings: { ...content(any), operands: /^[^@]/ },
+  zcat: content(/^$/),
+  xzcat: content(/^$/),
+  bzcat: content(/^$/),
+  file: { options: /^-[bikLs]+$/ },
+  ...{ grep: grepLike(), egrep: grepLike(), fgrep: grepLike() },
+  sed: { options: /^-[nEr]+$/, showsFiles: 'after first', only: (args) => isPlainSed(firstOperand(args)) },
+  awk: {
+    options: /^-F.+$/,
+    joins: /^-F$/,
+    showsFiles: 'after first',
+    only: (args) => isPlainAwk(firstOperand(args)),
+  },
+  jq: {
+    options: /^-[rcMSse]+$/,
+    showsFiles: 'after first',
+    only: (args) => !/\benv\b|\$|import|include/.test(firstOperand(args)),
+  },
+  find: { only: onlyFinds },
+  // Packages and services
+  dpkg: { options: /^(-[lLsS]|--(list|listfiles|status|search))$/ },
+  'dpkg-query': { options: /^-[lLsSW]$/ },
+  'apt-cache': { options: /^$/, operands: /^[\w.+:-]+$/ },
+  apt: {
+    subcommands: { list, show: { options: /^$/ }, search: { options: /^$/ }, policy: { options: /^$/ } },
+  },
+  rpm: { options: /^-q[ailRcd]*$/ },
+  snap: { subcommands: { list } },
+  systemctl: {
+    subcommands: {
+      ...{ status: systemctlLook, show: systemctlLook, cat: systemctlLook, 'is-active': systemctlLook },
+      ...{ 'is-enabled': systemctlLook, 'is-failed': systemctlLook, 'list-units': systemctlLook },
+      ...{ 'list-unit-files': systemctlLook, 'list-timers': systemctlLook, 'list-sockets': systemctlLook },
+      'list-dependencies': systemctlLook,
+    },
+  },
+  service: { only: ([name, action]) => /^[\w@.-]+$/.test(name ?? '') && action === 'status' },
+  docker: containerFamily,
+  podman: containerFamily,
+  kubectl: {
+    subcommands: Object.fromEntries(
+      ['get', 'logs', 'top', 'version'].map((name) => [
+        name,
+        {
+          options:
+            /^(-[nAlfcpw]|--(all-namespaces|previous|(namespace|tail|since|selector|container)=[\w=,./-]+)|-o(wide|name)|--output=(wide|name))$/,
+          joins: /^-o$/,
+          operands: /^(?!.*(secret|\/))[\w.,:=-]+$/i,
+        },
+      ]),
+    ),
+  },
+  git: {
+    subcommands: {
+      ...{ status: history, log: history, diff: history, show: history, 'rev-parse': history },
+      ...{ 'ls-files': history, blame: history, shortlog: history },
+      branch: { options: /^(-[avr]+|--list|--show-current)$/, operands: 'none' },
+      remote: { options: /^-v$/, operands: 'none' },
+      'stash list': { options: /^$/, operands: 'none' },
+    },
+  },
+  nginx: { options: /^-[tvV]$/, operands: 'none' },
+  apachectl: { options: /^-[tvSM]$/, operands: /^configtest$/ },
+  apache2ctl: { options: /^-[tvSM]$/, operands: /^configtest$/ },
+  openssl: {
+    only: ([first, ...rest]) =>
+      first === 'version' ||
+      (first === 'x509' &&
+        rest.includes('-noout') &&
+        rest.every(
+          (arg, index) =>
+            /^-(noout|in|dates|enddate|startdate|subject|issuer|text|serial|fingerprint|checkend)$/.test(
+              arg,
+            ) || /^-(in|checkend)$/.test(rest[index - 1] ?? ''),
+        )),
+  },
+};
+
+/** They do whatever their project or script says, but the user may well have asked for just that. */
+export const developerTools = new Set([
+  ...[
+    'git',
+    'make',
+    'cmake',
+    'gcc',
+    'go',
+    'cargo',
+    'java',
+    'mvn',
+    'gradle',
+    'node',
+    'npm',
+    'npx',
+    'pnpm',
+    'yarn',
+  ],
+  ...[
+    'python',
+    'python3',
+    'pip',
+    'pip3',
+    'php',
+    'composer',
+    'ruby',
+    'bundle',
+    'rake',
+    'perl',
+    'mysql',
+    'psql',
+  ],
+]);
+
+const firstOperand = (args: string[]): string => args.find((arg) => !arg.startsWith('-')) ?? '';
+
+/**
+ * A pattern that an option brings along must stand apart from it: else the first other argument, taken for the
+ * pattern, would be a file.
+ */
+function grepLike(): ReadingProgram {
+  return {
+    options: also(
+      digits,
+      /^-[ivnclLoHhwxqsaEFGPz]*e?$/,
+      /^-[ABCm]\d*$/,
+      /^--(color(=\w+)?|count|line-number|ignore-case|no-filename|with-filename|only-matching)$/,
+    ),
+    showsFiles: 'after first',
+  };
+}
+
+/** Some letters without a hyphen, with an "e" among them, show the environment of every process. */
+function showsNoEnvironment(args: string[]): boolean {
+  return args.every((arg, index) => {
+    if (/^--(sort|pid|ppid|user|width|cols)=[\w,%+:.-]+$|^--(no-headers|forest)$/.test(arg)) return true;
+    if (/^-[AaefFlLpuCHwjyTotgUN]+$/.test(arg)) return true;
+    const isValue = /^-\w*[oCpuUtg]$/.test(args[index - 1] ?? '');
+    return isValue ? /^[\w,%=:.+-]+$/.test(arg) && !/environ/i.test(arg) : /^[auxfwj]+$/.test(arg);
+  });
+}
+
+function ipLooks(args: string[]): boolean {
+  const rest = args.filter((arg) => !arg.startsWith('-'));
+  const [object = '', action = 'show'] = rest;
+  return (
+    args.every((arg) => !arg.startsWith('-') || /^-(br|brief|c|color|4|6|s|j|p|d|o)$/.test(arg)) &&
+    /^(a|addr|address|l|link|r|route|n|neigh|neighbour|rule|maddr)$/.test(object) &&
+    /^(s|sh|show|ls|list|get)$/.test(action)
+  );
+}
+
+/** Prints lines or replaces text on its way out. Other commands of sed write files and run programs. */
+function isPlainSed(script: string): boolean {
+  return (
+    /^(\d+|\$)?(,(\d+|\$))?p$/.test(script) ||
+    /^\/[^/\n\\]*\/p$/.test(script) ||
+    /^(\d+|\$)?(,(\d+|\$))?d$/.test(script) ||
+    /^s([/|#,])(?:(?!\1)[^\\\n]|\\[^\n])*\1(?:(?!\1)[^\\\n]|\\[^\n])*\1[gip\d]*$/.test(script)
+  );
+}
+
+/** Prints fields. Awk can also write files, run programs, and read what no argument names. */
+function isPlainAwk(script: string): boolean {
+  const code = script.replace(/"[^"\\]*"/g, '""').replaceAll('||', ' ');
+  const start = code.indexOf('{');
+  // Within actions it is no comparison but the name of a file.
+  const writes = start >= 0 && code.includes('>', start);
+  return !writes && !/[|@\\]|system|getline|ENVIRON|ARG|PROCINFO|close|fflush/.test(code);
+}
+
+const findTests =
+  /^(-(i?name|i?path|type|size|[acm]time|[acm]min|newer|maxdepth|mindepth|user|group|perm|empty|print0?|ls|not|a|o|and|or|prune|xdev|mount|links|inum|regex|iregex|quit|readable|writable|executable|nouser|nogroup|follow|[LHP]|printf)|[!()])$/;
+
+function onlyFinds(args: string[]): boolean {
+  return args.every((arg) => !/^[-!()]/.test(arg) || findTests.test(arg) || /^-\d+\w?$/.test(arg));
+}
+
+/** The files among the arguments whose content shows. */
+export function shownFiles({ showsFiles }: ReadingProgram, args: Word[]): Word[] {
+  if (!showsFiles) return [];
+  const operands = args.filter(({ text }) => !text.startsWith('-'));
+  return showsFiles === 'all' ? operands : operands.slice(1);
+}

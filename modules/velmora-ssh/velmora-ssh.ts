@@ -1,5 +1,6 @@
 import { failureWords } from '#contract/failure.ts';
 import type { Listenable } from '#contract/listen.ts';
+import type { AgentCalls } from '#contract/ssh/agent.ts';
 import type { BastionCalls } from '#contract/ssh/bastion.ts';
 import type { DiagnosticsCalls } from '#contract/ssh/diagnostics.ts';
 import type { DockerCalls } from '#contract/ssh/docker.ts';
@@ -13,6 +14,8 @@ import type { SFTPCalls } from '#contract/ssh/sftp.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
 import type { TmuxCalls } from '#contract/ssh/tmux.ts';
 import type { VelmoraSSHEvents } from '#contract/velmora-ssh.ts';
+import { createAgentCalls } from './agent/agent-calls.ts';
+import type { Network } from './agent/web/fetch-page.ts';
 import { createBastionCalls } from './bastion/bastion-calls.ts';
 import { createDiagnosticsLog } from './diagnostics/diagnostics-log.ts';
 import { createDockerCalls } from './docker/docker-calls.ts';
@@ -40,6 +43,7 @@ export interface VelmoraSSHEngine
     ProcessCalls,
     SystemdCalls,
     DockerCalls,
+    AgentCalls,
     FontCalls,
     Omit<DiagnosticsCalls, 'reportStartupTelemetry'>,
     Listenable<VelmoraSSHEvents> {
@@ -55,16 +59,20 @@ export interface VelmoraSSHOptions {
   folder: string;
   /** Path of a local file that the app may read and write; refuses any other. Without it all are refused. */
   locate?(uri: string): Promise<string>;
+  /** For tests, in place of the internet that the assistant reads pages from. */
+  network?: Network;
 }
 
-export function createVelmoraSSH({ folder, locate = refuse }: VelmoraSSHOptions): VelmoraSSHEngine {
+export function createVelmoraSSH({ folder, locate = refuse, network }: VelmoraSSHOptions): VelmoraSSHEngine {
   const events = createEventChannels<VelmoraSSHEvents>();
   const screens = createScreens(events);
   const sessions = createSessions(events, screens);
   const sessionCalls = createSessionCalls(sessions, events);
+  const { endAgents, ...agentCalls } = createAgentCalls(sessions, events, network);
   return {
     ...sessionCalls,
     ...screens.calls,
+    ...agentCalls,
     ...createKeyCalls(),
     ...createBastionCalls(),
     ...createTmuxCalls(sessions),
@@ -77,10 +85,14 @@ export function createVelmoraSSH({ folder, locate = refuse }: VelmoraSSHOptions)
     ...createPortForwardCalls(sessions, events),
     listen: events.listen,
     async endSessions() {
+      endAgents();
       await sessionCalls.endSessions();
       screens.forgetAll();
     },
-    close: sessionCalls.endSessions,
+    async close() {
+      endAgents();
+      await sessionCalls.endSessions();
+    },
   };
 }
 

@@ -1,5 +1,5 @@
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
-import type { BastionConnection, SessionMarks } from '#contract/ssh/connection.ts';
+import type { BastionConnection, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { SessionEvents } from '#contract/ssh/session.ts';
 import type { Attempt } from '#modules/velmora-ssh/connection/attempt.ts';
 import { ConnectFailure, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
@@ -11,13 +11,23 @@ import { instanceAddress, serverOf } from './instance-address.ts';
 import { openInstanceTunnel } from './instance-tunnel.ts';
 import { fetchOneTimeLogin } from './one-time-login.ts';
 
-/** Connects to an asset: SSH to the instance's gateway, which leads on to the asset that the user name tells. */
-export async function openBastionSession(
+export function openBastionSession(
   config: BastionConnection & SessionMarks,
   attempt: Attempt,
   sessions: Sessions,
   events: EventChannels<SessionEvents>,
 ): Promise<Session> {
+  return openThroughBastion(config, attempt, (server, way) =>
+    openSSHSession({ ...config, ...server }, way, sessions, events),
+  );
+}
+
+/** Connects to an asset: SSH to the instance's gateway, which leads on to the asset that the user name tells. */
+export async function openThroughBastion<Opened>(
+  config: BastionConnection,
+  attempt: Attempt,
+  open: (server: SSHHostConnection, way: Attempt) => Promise<Opened>,
+): Promise<Opened> {
   const access = accessOf(config);
   const gateway = { ...config, ...plainServer };
   const isOneTime = !config.username;
@@ -33,7 +43,7 @@ export async function openBastionSession(
       }
     : attempt;
   try {
-    return await openSSHSession(server, way, sessions, events);
+    return await open(server, way);
   } catch (error) {
     // As it stands, the app would ask the user for a password that he can't know.
     if (isOneTime && error instanceof ConnectFailure && error.answer.code === 'ssh_auth_failed') {

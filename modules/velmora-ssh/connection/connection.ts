@@ -14,6 +14,10 @@ export interface Connection {
   readonly client: Client;
   /** The app's id of the server. */
   readonly hostId: string;
+  /** The name that the user knows the server by, else its address. */
+  readonly label: string;
+  /** Only a shell may be opened there: no commands, no files. */
+  readonly isRestricted: boolean;
   /** How the server names its software, as in "OpenSSH_9.2p1". */
   readonly serverVersion: string;
   /** Runs a command on a channel of its own. Waits while the server has none to spare. */
@@ -60,7 +64,7 @@ const silent: Loss = { message: 'The server no longer answers (ETIMEDOUT).' };
 function createConnection(clients: Client[], servers: SSHServer[]): Connection {
   const client = clients.at(-1) as Client;
   const target = servers.at(-1) as SSHServer;
-  const restricted = 'restrictedShell' in target && target.restrictedShell;
+  const restricted = 'restrictedShell' in target && target.restrictedShell === true;
   const slots = createChannelSlots();
   const listeners: ((loss: Loss) => void)[] = [];
   let open = true;
@@ -94,6 +98,8 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
   return {
     client,
     hostId: target.hostId,
+    label: 'notificationLabel' in target ? String(target.notificationLabel) : target.host,
+    isRestricted: restricted,
     serverVersion: serverVersion(client),
     openChannel,
     onLost(listener) {

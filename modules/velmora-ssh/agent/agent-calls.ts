@@ -1,0 +1,58 @@
+import { randomUUID } from 'node:crypto';
+import { failureWords } from '#contract/failure.ts';
+import type { AgentCalls, AgentChannel, AgentCommand, AgentStartRequest } from '#contract/ssh/agent.ts';
+import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
+import type { Sessions } from '#modules/velmora-ssh/session.ts';
+import { type AgentSession, createAgentSession } from './agent-session.ts';
+import { type Network, openNetwork } from './web/fetch-page.ts';
+
+export interface AgentFamily extends AgentCalls {
+  endAgents(): void;
+}
+
+export function createAgentCalls(
+  sessions: Sessions,
+  events: EventChannels<AgentChannel>,
+  network: Network = openNetwork,
+): AgentFamily {
+  const agents = new Map<string, AgentSession>();
+  const find = (id: string): AgentSession => {
+    const agent = agents.get(id);
+    if (!agent) throw new Error(`The assistant's ${failureWords.notConnected}`);
+    return agent;
+  };
+
+  return {
+    async startAI(text) {
+      const request: AgentStartRequest = JSON.parse(text);
+      const aiSessionId = randomUUID();
+      const agent = createAgentSession(aiSessionId, request, {
+        sessions,
+        network,
+        emit: (event) => events.emit('onAIEvent', { aiSessionId, eventJSON: JSON.stringify(event) }),
+      });
+      agents.set(aiSessionId, agent);
+      return aiSessionId;
+    },
+    async sendAI(aiSessionId, command) {
+      find(aiSessionId).send(JSON.parse(command) as AgentCommand);
+    },
+    async snapshotAI(aiSessionId) {
+      return JSON.stringify(find(aiSessionId).state().conversation);
+    },
+    async closeAI(aiSessionId) {
+      agents.get(aiSessionId)?.close();
+      agents.delete(aiSessionId);
+    },
+    async listAI() {
+      return JSON.stringify([...agents.values()].map((agent) => agent.describe()));
+    },
+    async takeOverAI(aiSessionId) {
+      return JSON.stringify(find(aiSessionId).state());
+    },
+    endAgents() {
+      for (const agent of agents.values()) agent.close();
+      agents.clear();
+    },
+  };
+}

@@ -1,0 +1,155 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import type { Answer, Script } from '#lab/model-service.ts';
+import { startLabAgent, uses } from './lab-agent.ts';
+
+async function startWith(script: Script) {
+  const agent = await startLabAgent(script);
+  onTestFinished(() => agent.close());
+  return agent;
+}
+const scope = { hosts: [] };
+const texts = ({ messages }: AIConversation) => messages.map(({ role, content }) => `${role}: ${content}`);
+const question = uses('ask_user_question', { question: 'Which?' });
+const slow: Answer = {
+  text: 'A long, long answer that nobody waits for.',
+  delayMs: 5,
+  breaks: { after: 5, how: 'stall' },
+};
+
+test('takes up one prompt after the other, as they stand when their turn comes', async () => {
+  const agent = await startWith([question, { text: 'One.' }, { text: 'Two.' }]);
+  const chat = await agent.start(scope);
+  chat.answer = null;
+  await Promise.all([chat.prompt('first'), chat.prompt('second'), chat.prompt('third')]);
+  await chat.send({ type: 'update_queued_message', clientMessageId: 'message-2', text: 'second, better' });
+  await chat.send({ type: 'delete_queued_message', clientMessageId: 'message-3' });
+  const gone = chat.send({ type: 'update_queued_message', clientMessageId: 'message-1', text: 'too late' });
+  await expect(gone).rejects.toThrow('no longer in the queue');
+  const conversation = await chat.idle();
+  const spoken = texts(conversation).filter((text) => !text.includes('undefined'));
+  expect(spoken).toEqual(['user: first', 'assistant: One.', 'user: second, better', 'assistant: Two.']);
+  expect(chat.events.map(({ type }) => type).filter((type) => !/assistant|usage|tool/.test(type))).toEqual([
+    ...['conversation_created', 'user_message', 'queued_message_updated', 'queued_message_deleted'],
+    ...['done', 'user_message', 'done', 'idle'],
+  ]);
+  const records = chat.events.flatMap((event) => (event.type === 'user_message' ? event.messageId : []));
+  expect(conversation.messages.filter(({ role }) => role === 'user').map(({ id }) => id)).toEqual(records);
+});
+
+test('goes back to an earlier message, and begins anew', async () => {
+  const agent = await startWith(() => ({ text: `Answer ${agent.service.requests.length}.` }));
+  const chat = await agent.start(scope);
+  await chat.say('first');
+  const { id: conversationId, messages } = await chat.say('second');
+  const edit = {
+    type: 'retry_from_message',
+    text: 'second again',
+    model: 'model-1',
+    clientMessageId: 'edit',
+  } as const;
+  await expect(chat.send({ ...edit, conversationId, messageId: 'nowhere' })).rejects.toThrow('no longer in');
+  const start = chat.events.length;
+  await chat.send({ ...edit, conversationId, messageId: messages[2]?.id ?? '' });
+  await expect.poll(() => chat.events.at(-1)?.type).toBe('idle');
+  expect(chat.events[start]).toMatchObject({
+    type: 'conversation_rewound',
+    conversation: { messages: { length: 2 } },
+  });
+  const { conversation } = await chat.state();
+  expect(texts(conversation)).toEqual([
+    'user: first',
+    'assistant: Answer 1.',
+    'user: second again',
+    'assistant: Answer 3.',
+  ]);
+
+  await chat.send({ type: 'reset' });
+  const fresh = await chat.say('hello');
+  expect(fresh.id).not.toBe(conversationId);
+  expect(texts(fresh)).toEqual(['user: hello', 'assistant: Answer 4.']);
+  expect(chat.events.filter(({ type }) => type === 'conversation_created')).toHaveLength(2);
+});
+
+test('is found and taken over by another page, in the middle of its work', async () => {
+  const agent = await startWith([{ text: 'Half', delayMs: 3, ...question }, { text: 'Whole.' }]);
+  const chat = await agent.start(scope);
+  await chat.prompt('first');
+  await chat.prompt('second');
+  chat.answer = null;
+  const [live] = JSON.parse(await agent.engine.listAI());
+  expect(live).toMatchObject({ aiSessionId: chat.id, scopeKind: 'global', busy: true });
+  const state = await chat.state();
+  expect(state.queuedPrompts).toEqual([{ clientMessageId: 'message-2', text: 'second' }]);
+  expect(state.conversation.messages.at(-1)?.id).toBe(state.streamingMessageId);
+});
+
+test.each(['cancel', 'reset', 'close'] as const)('ends at once with %s, wherever it is', async (how) => {
+  const points: [Answer[], ready: (event: string) => boolean][] = [
+    [[slow], (event) => event.includes('assistant_text')],
+    [[question], (event) => event.includes('awaiting_answer')],
+    [[{ status: 503, headers: { 'retry-after': '30' } }], (event) => event.includes('retrying')],
+    [[uses('web_fetch', { url: 'http://a.example/' })], (event) => event.includes('awaiting_approval')],
+  ];
+  for (const [answers, ready] of points) {
+    const agent = await startWith(() => answers.shift() ?? { text: 'Here.' });
+    const chat = await agent.start(scope);
+    chat.decide = () => null;
+    const { send } = chat;
+    const isReady = chat.seen((event) => ready(JSON.stringify(event)));
+    // The question stays open.
+    chat.answer = undefined;
+    await chat.prompt('Go');
+    await isReady;
+    const start = performance.now();
+    const heard = chat.events.length;
+    if (how === 'close') {
+      await agent.engine.closeAI(chat.id);
+      await expect(send({ type: 'cancel' })).rejects.toThrow('not connected');
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      expect(chat.events.length).toBe(heard);
+      continue;
+    }
+    await send({ type: how });
+    if (how === 'cancel') await expect.poll(() => chat.events.at(-1)?.type, { interval: 5 }).toBe('idle');
+    expect(performance.now() - start).toBeLessThan(200);
+    const { messages } = await chat.say('Still there?');
+    expect(messages.at(-1)?.content).toBe('Here.');
+    expect(chat.events.filter(({ type }) => type === 'error')).toEqual([]);
+  }
+});
+
+test('ends a turn that fails with the reason, and one that never ends with a question', async () => {
+  const agent = await startWith(({ text }) =>
+    text.includes('for ever')
+      ? uses('update_tasks', { tasks: [] })
+      : { status: 401, text: 'No such key: planted-api-key' },
+  );
+  const chat = await agent.start(scope, { settings: { maxIterations: 5 } });
+  const failed = await chat.say('Hi');
+  expect(failed.messages.at(-1)).toMatchObject({ role: 'error', content: 'HTTP 401: No such key: ***' });
+  expect(chat.events.slice(-2)).toMatchObject([
+    { type: 'error', message: 'HTTP 401: No such key: ***' },
+    { type: 'idle' },
+  ]);
+  const stopped = await chat.say('Work for ever');
+  expect(stopped.messages.at(-1)?.content).toContain('stopped after 5 steps');
+  expect(agent.service.requests).toHaveLength(6);
+});
+
+test('folds a conversation that grows too long by itself', async () => {
+  const words = 'word '.repeat(400);
+  const agent = await startWith(({ text }) => {
+    if (text.includes('You keep the memory')) return { text: 'So far: words.' };
+    return text.length > 20_000 ? { status: 400, text: 'maximum context length exceeded' } : { text: words };
+  });
+  for (const contextWindow of [5000, 0]) {
+    const chat = await agent.start(scope, { profile: { contextWindow } });
+    for (let count = 0; count < 12; count++) await chat.say(`More words, ${count}`);
+    const { conversation } = await chat.state();
+    expect(chat.events.filter(({ type }) => type === 'error')).toEqual([]);
+    expect(conversation.messages).toHaveLength(24);
+    expect(conversation.compaction?.summary).toBe('So far: words.');
+    expect(chat.executions()).toEqual([]);
+  }
+});

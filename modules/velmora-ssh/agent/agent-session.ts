@@ -1,0 +1,246 @@
+import type {
+  AgentCommand,
+  AgentProfile,
+  AgentSessionState,
+  AgentStartRequest,
+  AIGlobalHost,
+  LiveAgentSession,
+  Prompt,
+} from '#contract/ssh/agent.ts';
+import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
+import { createTools } from './agent-tools.ts';
+import { createApprovals } from './approval/approvals.ts';
+import { compactByUser } from './compact-by-user.ts';
+import { createConversation } from './conversation/conversation.ts';
+import { countTokens } from './conversation/count-tokens.ts';
+import { promptWords } from './conversation/prompt-words.ts';
+import { takeUpConversation } from './conversation/take-up-conversation.ts';
+import { createGlobalHosts } from './hosts/global-hosts.ts';
+import { createTerminalHosts } from './hosts/terminal-host.ts';
+import type { ToolDescription } from './model/protocol.ts';
+import { createProfiles } from './profiles.ts';
+import { runTurn } from './run-turn.ts';
+import { systemPrompt } from './system-prompt.ts';
+import { askUserQuestion } from './tools/ask-user-question.ts';
+import type { Network } from './web/fetch-page.ts';
+
+/** One chat of the assistant. It lives until it is closed, whether a page listens or not. */
+export interface AgentSession {
+  describe(): LiveAgentSession;
+  state(): AgentSessionState;
+  /** Resolves when the command is taken. */
+  send(command: AgentCommand): void;
+  close(): void;
+}
+
+export interface AgentSurroundings {
+  sessions: Sessions;
+  network: Network;
+  emit(event: AgentEvent): void;
+}
+
+const limitTexts = {
+  'en-US': (count: number) =>
+    `I have stopped after ${count} steps, the limit in the settings. Shall I go on?`,
+  'zh-CN': (count: number) => `已达到设置中的 ${count} 轮上限，我先停下来。要继续吗？`,
+};
+
+export function createAgentSession(
+  id: string,
+  request: AgentStartRequest,
+  { sessions, network, emit }: AgentSurroundings,
+): AgentSession {
+  const { settings } = request;
+  const terminal = request.scopeKind === 'terminal' ? sessions.find(request.terminalSessionId) : null;
+  const globalHosts = request.scopeKind === 'global' ? byId(request.globalHosts) : null;
+  const ended = new AbortController();
+  const hosts =
+    request.scopeKind === 'terminal'
+      ? createTerminalHosts(terminal as Session, request.scopeTargetId)
+      : createGlobalHosts(globalHosts ?? new Map());
+  const isRestricted = terminal?.connection?.isRestricted ?? false;
+  const access = terminal && !terminal.connection ? 'none' : isRestricted ? 'shell' : 'all';
+  const tools = createTools({ settings, globalHosts, access, network, ended: ended.signal });
+  const descriptions: ToolDescription[] = [...tools.values(), askUserQuestion].map(
+    ({ name, description, parameters }) => ({ name, description, parameters }),
+  );
+  const system = systemPrompt(request, isRestricted);
+  const fixed = { system: countTokens(system), tools: countTokens(JSON.stringify(descriptions)) };
+  const profiles = createProfiles(settings);
+
+  let approvals = createApprovals();
+  let conversation = createConversation(takeUpConversation(request));
+  let isAnnounced = request.initialConversation !== null;
+  let queue: Prompt[] = [];
+  let work: AbortController | null = null;
+  let streamingMessageId: string | undefined;
+
+  /** Work on an emptied conversation may end later, and must not be heard any more. */
+  const emitFor = (current: typeof conversation) => (event: AgentEvent) => {
+    if (conversation === current && !ended.signal.aborted) emit(event);
+  };
+
+  async function workOff(): Promise<void> {
+    if (work) return;
+    for (let prompt = queue.shift(); prompt; prompt = queue.shift()) {
+      const controller = new AbortController();
+      work = controller;
+      const tell = emitFor(conversation);
+      await takeUp(prompt, controller.signal).catch((error: Error) => {
+        if (controller.signal.aborted) return;
+        conversation.addError(error.message);
+        tell({ type: 'error', message: error.message });
+      });
+      // Reset or closed meanwhile: others go on from here.
+      if (work !== controller) return;
+      work = null;
+    }
+    emitFor(conversation)({ type: 'idle' });
+  }
+
+  async function takeUp(prompt: Prompt, signal: AbortSignal): Promise<void> {
+    const tell = emitFor(conversation);
+    const { record } = conversation;
+    if (!isAnnounced) tell({ type: 'conversation_created', conversationId: record.id });
+    isAnnounced = true;
+    const { text, clientMessageId, recentOutput } = prompt;
+    const modelContent = promptWords(text, recentOutput, globalHosts ?? new Map());
+    const message = conversation.addUser({
+      content: text,
+      clientMessageId,
+      ...(modelContent !== text && { modelContent }),
+    });
+    tell({ type: 'user_message', messageId: message.id, clientMessageId, text });
+
+    const profile = profiles.forChat(prompt.model, prompt.officialAccessToken);
+    record.agentModel = profile.model;
+    await runTurn({
+      conversation,
+      profile,
+      policy: prompt.commandPolicy ?? settings.confirmMode,
+      reviewer: profiles.reviewer(profile),
+      ...{ system, descriptions, fixed, tools, hosts, approvals, signal },
+      maxIterations: settings.maxIterations,
+      limitText: limitTexts[request.language](settings.maxIterations),
+      emit: tell,
+      stream: (streamed) => {
+        streamingMessageId = streamed?.id;
+      },
+    });
+  }
+
+  function describe(): LiveAgentSession {
+    return {
+      aiSessionId: id,
+      scopeKind: request.scopeKind,
+      ...(request.scopeTargetId && { scopeTargetId: request.scopeTargetId }),
+      ...(request.scopeKind === 'terminal' && { terminalSessionId: request.terminalSessionId }),
+      ...(isAnnounced && { conversationId: conversation.record.id }),
+      busy: work !== null,
+    };
+  }
+
+  const findQueued = (clientMessageId: string): Prompt => {
+    const prompt = queue.find((queued) => queued.clientMessageId === clientMessageId);
+    if (!prompt) throw new Error('This message is no longer in the queue.');
+    return prompt;
+  };
+
+  const commands: { [Type in AgentCommand['type']]: (command: AgentCommand & { type: Type }) => void } = {
+    prompt(prompt) {
+      queue.push(prompt);
+      workOff();
+    },
+    retry_from_message(prompt) {
+      const { record } = conversation;
+      const message = record.messages.find(
+        ({ id: known, role }) => role === 'user' && known === prompt.messageId,
+      );
+      if (work) throw new Error('The assistant is still at work.');
+      if (record.id !== prompt.conversationId || !message) {
+        throw new Error('This message is no longer in the conversation.');
+      }
+      conversation.cutBefore(message);
+      conversation.countAnew(fixed);
+      emitFor(conversation)({ type: 'conversation_rewound', conversation: record });
+      queue.unshift(prompt);
+      workOff();
+    },
+    update_queued_message({ clientMessageId, text }) {
+      findQueued(clientMessageId).text = text;
+      emitFor(conversation)({ type: 'queued_message_updated', clientMessageId, text });
+    },
+    delete_queued_message({ clientMessageId }) {
+      const prompt = findQueued(clientMessageId);
+      queue = queue.filter((queued) => queued !== prompt);
+      emitFor(conversation)({ type: 'queued_message_deleted', clientMessageId });
+    },
+    compact({ executionId, officialAccessToken }) {
+      const isFree = !work;
+      const controller = new AbortController();
+      if (isFree) work = controller;
+      const profile: AgentProfile = profiles.forChat(
+        conversation.record.agentModel ?? '',
+        officialAccessToken,
+      );
+      compactByUser(
+        conversation,
+        { executionId, profile, fixed, isFree },
+        controller.signal,
+        emitFor(conversation),
+      )
+        .catch(() => {})
+        .finally(() => {
+          if (work !== controller) return;
+          work = null;
+          // Messages may have come meanwhile.
+          if (queue.length) workOff();
+        });
+    },
+    cancel() {
+      if (work) work.abort(new Error('cancelled'));
+      else emitFor(conversation)({ type: 'idle' });
+    },
+    tool_decision({ executionId, decision, remember }) {
+      approvals.answer('decision', executionId, { approve: decision === 'approve', remember });
+    },
+    question_answer({ executionId, answer, cancelled }) {
+      approvals.answer('words', executionId, cancelled ? null : answer);
+    },
+    reset() {
+      queue = [];
+      work?.abort(new Error('cancelled'));
+      work = null;
+      streamingMessageId = undefined;
+      isAnnounced = false;
+      conversation = createConversation(takeUpConversation({ ...request, initialConversation: null }));
+      approvals = createApprovals();
+    },
+  };
+
+  return {
+    describe,
+    state: () => ({
+      ...describe(),
+      conversation: conversation.record,
+      queuedPrompts: queue.map(({ clientMessageId, text }) => ({ clientMessageId, text })),
+      ...(streamingMessageId && { streamingMessageId }),
+    }),
+    send(command) {
+      const take = Object.hasOwn(commands, command.type) && commands[command.type];
+      if (!take) throw new Error(`The assistant knows no command "${command.type}".`);
+      (take as (command: AgentCommand) => void)(command);
+    },
+    close() {
+      queue = [];
+      ended.abort(new Error('cancelled'));
+      work?.abort(new Error('cancelled'));
+      work = null;
+      hosts.close();
+    },
+  };
+}
+
+const byId = (hosts: AIGlobalHost[]): Map<string, AIGlobalHost> =>
+  new Map(hosts.map((host) => [host.id, host]));

@@ -1,0 +1,40 @@
+import type { AgentSettings, AIGlobalHost } from '#contract/ssh/agent.ts';
+import { createFileEdit } from './tools/file-edit.ts';
+import { createFileRead } from './tools/file-read.ts';
+import { createFileWrite } from './tools/file-write.ts';
+import { createSearchHosts } from './tools/search-hosts.ts';
+import { createShellIO } from './tools/shell-io.ts';
+import { createTerminalExecute } from './tools/terminal-execute.ts';
+import type { Tool } from './tools/tool.ts';
+import { updateTasks } from './tools/update-tasks.ts';
+import { createWebFetch } from './tools/web-fetch.ts';
+import type { Network } from './web/fetch-page.ts';
+
+export interface ToolScope {
+  settings: AgentSettings;
+  /** Null beside a terminal. */
+  globalHosts: ReadonlyMap<string, AIGlobalHost> | null;
+  access: 'all' | 'shell' | 'none';
+  network: Network;
+  ended: AbortSignal;
+}
+
+/** What the model can do in this session, beside asking the user. */
+export function createTools({ settings, globalHosts, access, network, ended }: ToolScope): Map<string, Tool> {
+  const isGlobal = globalHosts !== null;
+  const tools = [
+    ...(access === 'all'
+      ? [
+          createTerminalExecute(settings.commandTimeoutSecs, isGlobal),
+          createFileRead(isGlobal),
+          createFileWrite(isGlobal),
+          createFileEdit(isGlobal),
+        ]
+      : []),
+    ...(access !== 'none' ? [createShellIO(isGlobal, ended)] : []),
+    ...(globalHosts ? [createSearchHosts(globalHosts)] : []),
+    ...(settings.includeWebFetch ? [createWebFetch(network)] : []),
+    updateTasks,
+  ];
+  return new Map(tools.map((tool) => [tool.name, tool]));
+}

@@ -1,0 +1,118 @@
+import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
+import type { ApprovalReview } from '#contract/ssh/agent-tools.ts';
+import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import type { Step } from '#modules/velmora-ssh/agent/tools/tool.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { createLimit } from '#modules/velmora-ssh/sftp/limit.ts';
+import { decide } from './decide.ts';
+import { type Reviewer, reviewStep } from './review-step.ts';
+import { plainName, type UserWords } from './user-words.ts';
+
+/** Decides about the steps of one agent session, and waits for the user where it must. */
+export interface Approvals {
+  judge(wish: Wish, signal: AbortSignal): Promise<Verdict>;
+  /** One question at a time: another one must not slip under the user's finger. */
+  ask<Kind extends keyof Answers>(
+    kind: Kind,
+    executionId: string,
+    show: () => void,
+    signal: AbortSignal,
+  ): Promise<Answers[Kind]>;
+  /** Throws when nothing waits for it. */
+  answer<Kind extends keyof Answers>(kind: Kind, executionId: string, answer: Answers[Kind]): void;
+}
+
+/** What the user may be asked for. */
+export interface Answers {
+  decision: { approve: boolean; remember: boolean };
+  /** Null when he declines. */
+  words: string | null;
+}
+
+export interface Wish {
+  executionId: string;
+  tool: string;
+  step: Step;
+  /** Of the prompt; the host's own goes first. */
+  policy: ApprovalPolicy;
+  words: UserWords;
+  reviewer: Reviewer | null;
+  /** As the model gave it: what a review looks at. */
+  input: Record<string, unknown>;
+  report(state: 'reviewing' | 'awaiting_approval', review?: ApprovalReview): void;
+}
+
+export type Verdict = 'run' | 'rejected' | 'needs_revision';
+
+export function createApprovals(): Approvals {
+  const waiting = new Map<string, (answer: never) => void>();
+  const oneByOne = createLimit(1);
+  const remembered = new Map<AgentHost, Set<string>>();
+  const changedHosts = new Set<AgentHost>();
+
+  const approvals: Approvals = {
+    async judge(wish, signal) {
+      const { step, words, report } = wish;
+      const { host, risk } = step;
+      if (!risk) return 'run';
+      const command = 'command' in step.arguments ? String(step.arguments.command) : null;
+      if (command && host && remembered.get(host)?.has(command)) return 'run';
+      const decision = decide(host?.policy ?? wish.policy, risk, {
+        words,
+        isHostWanted: !host?.place || words.mention({ ...host, ...host.place }),
+        isHostChanged: host !== undefined && changedHosts.has(host),
+      });
+      const run = (): Verdict => {
+        if (host && !/^(reads|revertible)$/.test(risk.level)) {
+          changedHosts.add(host);
+          // What he has approved for good may do something else from now on.
+          remembered.delete(host);
+        }
+        return 'run';
+      };
+      if (decision === 'run') return run();
+
+      if (decision === 'review' && wish.reviewer) {
+        report('reviewing', { status: 'reviewing' });
+        const seen = { tool: wish.tool, ...(host && { host: plainName(host.name) }), input: wish.input };
+        const review = await reviewStep(wish.reviewer, words.texts, seen, signal);
+        report('reviewing', review);
+        if (review.status === 'approved') return run();
+        if (review.status === 'denied') return 'rejected';
+        if (review.status === 'revised') return 'needs_revision';
+      }
+      const { approve, remember } = await approvals.ask(
+        'decision',
+        wish.executionId,
+        () => report('awaiting_approval'),
+        signal,
+      );
+      if (approve && remember && command && host) {
+        remembered.set(host, (remembered.get(host) ?? new Set()).add(command));
+      }
+      return approve ? 'run' : 'rejected';
+    },
+    async ask(kind, executionId, show, signal) {
+      return oneByOne(async () => {
+        signal.throwIfAborted();
+        const { promise, resolve } = Promise.withResolvers<Answers[typeof kind]>();
+        const key = `${kind} ${executionId}`;
+        waiting.set(key, resolve);
+        show();
+        try {
+          return await unlessAborted(signal, promise);
+        } finally {
+          waiting.delete(key);
+        }
+      });
+    },
+    answer(kind, executionId, answer) {
+      const key = `${kind} ${executionId}`;
+      const resolve = waiting.get(key);
+      if (!resolve) throw new Error('This step no longer waits for an answer.');
+      waiting.delete(key);
+      resolve(answer as never);
+    },
+  };
+  return approvals;
+}

@@ -1,0 +1,135 @@
+import { chown, readFile, writeFile } from 'node:fs/promises';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import type { AIGlobalHost, ApprovalPolicy } from '#contract/ssh/agent.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import type { Answer, ModelRequest } from '#lab/model-service.ts';
+import { runs, startLabAgent, uses } from './lab-agent.ts';
+
+describe.runIf(labWorksHere)('approvals', () => {
+  let lab: Lab;
+  let port: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    port = await lab.start('sshd');
+  });
+  afterAll(() => lab?.close());
+
+  /** The acting model and the reviewer each have their own answers. */
+  async function startWith(answers: Answer[], verdicts: Answer[] = []) {
+    const script = ({ body }: ModelRequest) =>
+      (body.model === 'reviewer' ? verdicts.shift() : answers.shift()) ?? { text: 'Done.' };
+    const agent = await startLabAgent(script);
+    onTestFinished(() => agent.close());
+    return agent;
+  }
+  const verdict = (word: string): Answer => ({ text: `{"verdict": "${word}", "reason": "Because."}` });
+
+  test('asks for one step at a time, and remembers a command for its host and session only', async () => {
+    const agent = await startWith([
+      runs('touch a', 'touch b', 'touch c'),
+      runs('touch a'),
+      runs('touch a '),
+      ...Array(3).fill(runs('rm -r b')),
+    ]);
+    const terminal = await agent.openTerminal(port);
+    const chat = await agent.start({ terminal });
+    let open = 0;
+    chat.decide = ({ executionId }) => {
+      expect(++open).toBe(1);
+      setTimeout(() => {
+        open--;
+        chat.send({ type: 'tool_decision', executionId, decision: 'approve', remember: true });
+      }, 30);
+      return null;
+    };
+    await chat.say('Go');
+    const asked = 'awaiting_approval running succeeded';
+    expect(chat.runs()).toEqual({
+      'touch a': `${asked} running succeeded`,
+      'touch b': asked,
+      'rm -r b': 'awaiting_approval running succeeded running failed running failed',
+      'touch c': asked,
+      'touch a ': asked,
+    });
+    const executionId = chat.executions()[0]?.executionId ?? '';
+    const late = chat.send({ type: 'tool_decision', executionId, decision: 'approve', remember: false });
+    await expect(late).rejects.toThrow('no longer waits');
+  });
+
+  test('lets a second model decide where its mistake can be borne', async () => {
+    const agent = await startWith(
+      ['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) => runs(command)),
+      [...['approve', 'deny', 'revise', 'ask'].map(verdict), { text: 'Sure, go ahead!' }],
+    );
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
+    chat.decide = () => 'reject';
+    await chat.say('Make some files');
+    expect(chat.runs()).toEqual({
+      'touch 1': 'reviewing reviewing running succeeded',
+      'touch 2': 'reviewing reviewing rejected',
+      'touch 3': 'reviewing reviewing needs_revision',
+      'touch 4': 'reviewing reviewing awaiting_approval rejected',
+      'touch 5': 'reviewing reviewing awaiting_approval rejected',
+      'rm -rf 6': 'awaiting_approval rejected',
+    });
+    expect(chat.executions().map(({ approvalReview }) => approvalReview?.status)).toEqual([
+      ...['approved', 'denied', 'revised', 'needs_user', 'failed'],
+      undefined,
+    ]);
+    const seen = agent.service.requests.find(({ body }) => body.model === 'reviewer')?.text;
+    expect(seen).toContain('Make some files');
+    // The acting model could pass on through its reasons what a server told it.
+    expect(seen).not.toContain('To see.');
+  });
+
+  test('does what was approved, or asks again', async () => {
+    const path = `${lab.folder}/home/app.conf`;
+    const put = async (content: string) => {
+      await writeFile(path, content);
+      await chown(path, 4242, 4242);
+    };
+    await put('port=1\nname=a\n');
+    const agent = await startWith([
+      uses('file_edit', { path: 'app.conf', oldText: 'port=1', newText: 'port=2' }),
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    const shown: string[] = [];
+    chat.decide = ({ executionId, fileDiff }) => {
+      shown.push(fileDiff?.modifiedContent ?? '');
+      const approve = () =>
+        chat.send({ type: 'tool_decision', executionId, decision: 'approve', remember: false });
+      if (shown.length > 1) return 'approve';
+      put('port=1\nname=b\n').then(approve);
+      return null;
+    };
+    await chat.say('Go');
+    expect(shown).toEqual(['port=2\nname=a\n', 'port=2\nname=b\n']);
+    expect(await readFile(path, 'utf8')).toBe('port=2\nname=b\n');
+  });
+
+  test('follows the policy of the prompt, and before it that of the host', async () => {
+    const agent = await startWith([]);
+    const hosts: AIGlobalHost[] = [];
+    for (const aiCommandPolicy of ['default', 'always', 'auto'] as const)
+      hosts.push(
+        await agent.globalHost(port, {
+          id: aiCommandPolicy,
+          name: `is-${aiCommandPolicy}`,
+          aiCommandPolicy,
+        } as Partial<AIGlobalHost>),
+      );
+    const tries: [ApprovalPolicy, string, expected: string][] = [
+      ['balanced', 'default', 'running succeeded'],
+      ['always', 'default', 'awaiting_approval running succeeded'],
+      ['balanced', 'always', 'awaiting_approval running succeeded'],
+      ['always', 'auto', 'running succeeded'],
+    ];
+    for (const [policy, hostId, expected] of tries) {
+      const answer = uses('terminal_execute', { hostId, command: 'uptime' });
+      const again = await startWith([answer]);
+      const chat = await again.start({ hosts });
+      await chat.say('Go', policy);
+      expect(chat.runs(), `${policy} ${hostId}`).toEqual({ uptime: expected });
+    }
+  });
+});

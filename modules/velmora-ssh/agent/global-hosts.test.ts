@@ -1,0 +1,91 @@
+import { readFile } from 'node:fs/promises';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import type { AIGlobalHost } from '#contract/ssh/agent.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import type { Answer } from '#lab/model-service.ts';
+import { labHost } from '#modules/velmora-ssh/lab-session.ts';
+import { startLabAgent, uses } from './lab-agent.ts';
+
+describe.runIf(labWorksHere)('the assistant on all hosts', () => {
+  let lab: Lab;
+  let ports: string[];
+  beforeAll(async () => {
+    lab = await openLab();
+    ports = [await lab.start('sshd'), await lab.start('dropbear')];
+  });
+  afterAll(() => lab?.close());
+
+  const startWith = async (answers: Answer[]) => {
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    return agent;
+  };
+  /** With a managed key, straight through the gateway. */
+  const asset = async (host: AIGlobalHost) => ({
+    ...('connection' in host && host.connection),
+    ...{ authMethod: 'privateKey', password: null, passphrase: null },
+    privateKey: await readFile(`${lab.folder}/keys/ed25519`, 'utf8'),
+    zorvaneBaseUrl: 'https://127.0.0.1:1',
+    zorvaneProxyUrl: null,
+    zorvaneProxyToken: null,
+  });
+  const on = (hostId: string, command: string) => ({
+    name: 'terminal_execute',
+    arguments: { hostId, command },
+  });
+
+  test('connects to them as it needs them', async () => {
+    const answers: Answer[] = [];
+    const agent = await startWith(answers);
+    const [first, second] = await Promise.all(ports.map((port) => agent.globalHost(port)));
+    if (!first || !second) throw new Error('Two hosts are missing.');
+    const environment = { API_TOKEN: 'planted-token', LANG: 'C' };
+    const hosts = [
+      { ...first, environment },
+      { ...second, groupIds: ['group-1'], searchText: 'Rack/East' },
+      { ...first, id: 'new', connection: labHost(ports[0] as string) },
+      { ...first, id: 'broken', connection: undefined, connectionError: 'No credential.' },
+      {
+        ...first,
+        id: 'device',
+        restrictedShell: true,
+        connection: { ...labHost(0), ...('connection' in first && first.connection), restrictedShell: true },
+      },
+      { ...first, id: 'asset', source: 'zorvane', profileId: 'bastion', connection: await asset(first) },
+    ] as AIGlobalHost[];
+    answers.push(
+      uses('search_hosts', { keyword: 'east rack' }),
+      {
+        reasoning: '',
+        calls: [
+          ...[first.id, second.id].flatMap((id) => [on(id, 'id -u'), on(id, 'pwd')]),
+          ...['asset', 'new', 'broken', 'device', 'nowhere'].map((id) => on(id, 'id -u')),
+          { name: 'shell_io', arguments: { hostId: 'device', action: 'open' } },
+        ],
+      },
+      { reasoning: '', calls: [on(first.id, 'echo $API_TOKEN $LANG')] },
+    );
+    const chat = await agent.start({ hosts });
+    const mention = '[West](velmora://mention/group?source=local&id=group-1)';
+    await chat.say(`Look at ${mention}`);
+    const [found, ...ran] = chat.executions().map(({ state, result }) => `${state}: ${result?.output}`);
+    expect(found).toContain(`"total": 1`);
+    const outputs = ran.join('\n');
+    expect(outputs.match(/succeeded: 4242/g)).toHaveLength(3);
+    expect(outputs).toContain('SSH host key is unknown. Ask the user to connect');
+    expect(outputs).toContain("can't be reached: No credential.");
+    expect(outputs).toContain('takes no commands');
+    expect(outputs).toContain('no host with this id');
+    expect(outputs).toMatch(/succeeded: .*\$ /s);
+    expect(outputs).toContain('succeeded: $API_TOKEN C');
+    expect(agent.service.requests[0]?.text).toContain(`\\"hostId\\":\\"${second.id}\\"`);
+
+    // What was handed over to connect with stays where it is.
+    const all = JSON.stringify([
+      agent.service.requests.map(({ text }) => text),
+      chat.events,
+      await chat.state(),
+    ]);
+    expect(all).not.toMatch(/pw-1|planted-token|planted-api-key/);
+  });
+});

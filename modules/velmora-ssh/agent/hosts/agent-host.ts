@@ -1,0 +1,39 @@
+import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
+import type { BackspaceMode, TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import type { ServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
+
+/** A server that the assistant may work on. */
+export interface AgentHost {
+  readonly id: string;
+  readonly name: string;
+  readonly isRestricted: boolean;
+  /** The user's variables for commands there. Some of their values may be secrets. */
+  readonly environment: Record<string, string>;
+  /** The host's own policy wins over that of the prompt. */
+  readonly policy: ApprovalPolicy | null;
+  /** For finding out whether the user has mentioned it. Null where there is no other host to confuse it with. */
+  readonly place: { address: string; groupIds: string[] } | null;
+  /**
+   * Works on the host and keeps the connection for as long. The signal aborts with the one given, and when the
+   * server is lost.
+   */
+  use<Value>(
+    signal: AbortSignal,
+    work: (access: HostAccess, signal: AbortSignal) => Promise<Value>,
+  ): Promise<Value>;
+}
+
+export interface HostAccess {
+  connection: Connection;
+  files: ServerFiles;
+  encoding: TerminalEncoding;
+  backspaceMode: BackspaceMode;
+}
+
+/** The hosts of one agent session. */
+export interface AgentHosts {
+  /** The host that a call is about. Throws with a word for the model. */
+  find(named: { hostId: string | undefined; sessionId: string | undefined }): AgentHost;
+  close(): void;
+}

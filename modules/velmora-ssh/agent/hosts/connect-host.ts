@@ -1,0 +1,46 @@
+import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import type { LoginErrorCode } from '#contract/ssh/session.ts';
+import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
+import { openThroughBastion } from '#modules/velmora-ssh/bastion/bastion-session.ts';
+import type { Attempt } from '#modules/velmora-ssh/connection/attempt.ts';
+import { connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { openConnection } from '#modules/velmora-ssh/connection/connection.ts';
+import { createServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
+import type { HostAccess } from './agent-host.ts';
+
+/** Logs in without a user: a key that isn't known yet, or a question that nothing stored answers, is a failure. */
+export async function connectHost(config: SSHConnectionConfig, signal: AbortSignal): Promise<HostAccess> {
+  if (config.protocol === 'telnet') throw new ToolFailure('There are no tools for Telnet hosts.');
+  const attempt: Attempt = { signal, log() {}, ask: null, showBanner() {} };
+  const plain = 'zorvaneBaseUrl' in config ? null : config;
+  try {
+    const connection =
+      'zorvaneBaseUrl' in config
+        ? await openThroughBastion(config, attempt, (server, way) => openConnection([server], way))
+        : await openConnection([...(config.jumpHosts ?? []), config], attempt);
+    const encoding = plain?.encoding ?? 'utf-8';
+    return {
+      connection,
+      files: createServerFiles(connection, encoding, new Set()),
+      encoding,
+      backspaceMode: plain?.backspaceMode ?? 'default',
+    };
+  } catch (error) {
+    signal.throwIfAborted();
+    const { code, message, details } = connectError(error);
+    const needsUser = userWords[code as keyof typeof userWords];
+    const told = details && 'message' in details ? details.message : undefined;
+    throw new ToolFailure([message, needsUser ?? told].filter(Boolean).join(' '));
+  }
+}
+
+const once = 'Ask the user to connect to this host once in the terminal.';
+
+const userWords: Partial<Record<LoginErrorCode | 'ssh_host_key_unknown' | 'ssh_host_key_changed', string>> = {
+  ssh_host_key_unknown: once,
+  ssh_host_key_changed: 'Somebody may be posing as this host. Ask the user to look into it in the terminal.',
+  ssh_username_required: once,
+  ssh_password_required: once,
+  ssh_private_key_passphrase_required: once,
+  ssh_keyboard_interactive_required: once,
+};

@@ -1,0 +1,90 @@
+import type { AIGlobalHost } from '#contract/ssh/agent.ts';
+import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import type { AgentHost, AgentHosts, HostAccess } from './agent-host.ts';
+import { connectHost } from './connect-host.ts';
+
+/** A connection that nothing uses stays for what comes next. */
+const restMs = 60_000;
+
+/** Connects to the hosts of the library as they are needed. */
+export function createGlobalHosts(known: ReadonlyMap<string, AIGlobalHost>): AgentHosts {
+  const hosts = new Map<string, AgentHost & { close(): void }>();
+  return {
+    find({ hostId }) {
+      const found = hostId && (hosts.get(hostId) ?? known.get(hostId));
+      if (!found) throw new ToolFailure('There is no host with this id. Look for it with search_hosts.');
+      if ('use' in found) return found;
+      const host = createGlobalHost(found);
+      hosts.set(found.id, host);
+      return host;
+    },
+    close() {
+      for (const host of hosts.values()) host.close();
+    },
+  };
+}
+
+interface Line {
+  opening: Promise<HostAccess>;
+  lost: AbortController;
+  users: number;
+  resting?: NodeJS.Timeout;
+}
+
+function createGlobalHost(config: AIGlobalHost): AgentHost & { close(): void } {
+  const { id, name, address, groupIds, restrictedShell } = config;
+  const local = config.source === 'local' ? config : null;
+  let line: Line | null = null;
+
+  const hangUp = (ending: Line, reason: string) => {
+    clearTimeout(ending.resting);
+    if (line === ending) line = null;
+    ending.lost.abort(new ToolFailure(reason));
+    ending.opening.then(
+      ({ connection }) => connection.close(),
+      () => {},
+    );
+  };
+
+  function connect(): Line {
+    if (!('connection' in config))
+      throw new ToolFailure(`This host can't be reached: ${config.connectionError}`);
+    const lost = new AbortController();
+    const fresh: Line = { lost, users: 0, opening: connectHost(config.connection, lost.signal) };
+    fresh.opening.then(
+      ({ connection }) => connection.onLost(({ message }) => hangUp(fresh, message)),
+      () => hangUp(fresh, 'No connection.'),
+    );
+    return fresh;
+  }
+
+  return {
+    id,
+    name,
+    isRestricted: restrictedShell ?? false,
+    environment: local?.environment ?? {},
+    policy: local?.aiCommandPolicy === 'default' ? null : (local?.aiCommandPolicy ?? null),
+    place: { address, groupIds: groupIds ?? [] },
+    async use(signal, work) {
+      line ??= connect();
+      const used = line;
+      clearTimeout(used.resting);
+      used.users++;
+      try {
+        const either = AbortSignal.any([signal, used.lost.signal]);
+        const access = await unlessAborted(either, used.opening);
+        return await unlessAborted(either, work(access, either));
+      } finally {
+        used.users--;
+        if (!used.users) {
+          const idle = signal.aborted ? 0 : restMs;
+          used.resting = setTimeout(() => hangUp(used, 'The connection was not used.'), idle).unref();
+        }
+      }
+    },
+    close() {
+      if (line) hangUp(line, 'The chat was closed.');
+    },
+  };
+}

@@ -1,0 +1,260 @@
+// For tests: the assistant with a scripted model, on real servers, and a user who answers.
+
+import type {
+  AgentCommand,
+  AgentProfile,
+  AgentSessionState,
+  AgentSettings,
+  AgentStartRequest,
+  AIGlobalHost,
+  ApprovalPolicy,
+} from '#contract/ssh/agent.ts';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import { type Answer, type ModelService, type Script, startModelService } from '#lab/model-service.ts';
+import { type HostConfig, labHost } from '#modules/velmora-ssh/lab-session.ts';
+import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
+import type { Network } from './web/fetch-page.ts';
+
+export type APIType = AgentProfile['apiType'];
+
+export interface LabAgent {
+  service: ModelService;
+  engine: VelmoraSSHEngine;
+  /** Opens a terminal on a lab server and gives its session's id. */
+  openTerminal(port: string, changes?: Partial<HostConfig>): Promise<string>;
+  disconnect(sessionId: string): Promise<void>;
+  globalHost(port: string, changes?: Partial<AIGlobalHost>): Promise<AIGlobalHost>;
+  start(scope: Scope, options?: StartOptions): Promise<LabChat>;
+  close(): Promise<void>;
+}
+
+export type Scope = { terminal: string } | { hosts: AIGlobalHost[] };
+
+export interface StartOptions {
+  apiType?: APIType;
+  policy?: ApprovalPolicy;
+  settings?: Partial<AgentSettings>;
+  profile?: Partial<AgentProfile>;
+  conversation?: AIConversation;
+}
+
+export interface LabChat {
+  id: string;
+  events: AgentEvent[];
+  send(command: AgentCommand): Promise<void>;
+  /** Sends a prompt and gives the conversation once all is quiet. */
+  say(text: string, policy?: ApprovalPolicy): Promise<AIConversation>;
+  prompt(text: string, policy?: ApprovalPolicy): Promise<string>;
+  idle(): Promise<AIConversation>;
+  /** Answers every run that waits for approval from now on. */
+  decide: (run: ToolExecution) => 'approve' | 'reject' | 'remember' | null;
+  /** To the model's questions: null declines them, undefined leaves them open. */
+  answer: string | null | undefined;
+  /** The states that each run went through, by its command, path or name. */
+  runs(): Record<string, string>;
+  /** The latest state of all runs. */
+  executions(): ToolExecution[];
+  seen(look: (event: AgentEvent) => boolean): Promise<AgentEvent>;
+  state(): Promise<AgentSessionState>;
+}
+
+export async function startLabAgent(script: Script, network?: Network): Promise<LabAgent> {
+  const service = await startModelService(script);
+  const engine = createVelmoraSSH({ folder: '/nonexistent', ...(network && { network }) });
+  const keys = new Map<string, string>();
+
+  async function hostKey(port: string): Promise<string> {
+    const known = keys.get(port);
+    if (known) return known;
+    const result = await engine.connect(labHost(port));
+    if (result.ok || result.error.code !== 'ssh_host_key_unknown')
+      throw new Error('The server showed no key.');
+    keys.set(port, result.error.details.publicKey);
+    return result.error.details.publicKey;
+  }
+
+  return {
+    service,
+    engine,
+    async openTerminal(port, changes) {
+      const known = { knownHostPublicKey: await hostKey(port), notificationLabel: 'web-1' };
+      const result = await engine.connect(labHost(port, { ...known, ...changes }));
+      if (!result.ok) throw new Error(result.error.message);
+      return result.session.id;
+    },
+    disconnect: engine.disconnect,
+    async globalHost(port, changes) {
+      const connection = labHost(port, { knownHostPublicKey: await hostKey(port) });
+      const host = { id: `host-${port}`, name: `web-${port}`, address: '127.0.0.1', port: Number(port) };
+      const rest = { source: 'local', groupIds: [], restrictedShell: false, connection } as const;
+      return { ...host, ...rest, ...changes } as AIGlobalHost;
+    },
+    start: (scope, options) => startChat(scope, options ?? {}),
+    async close() {
+      await engine.close();
+      await service.close();
+    },
+  };
+
+  async function startChat(scope: Scope, options: StartOptions): Promise<LabChat> {
+    const request = startRequest(service.url, scope, options);
+    const id = await engine.startAI(JSON.stringify(request));
+    const log: AgentEvent[] = [];
+    const watchers = new Set<() => void>();
+    const send = (command: AgentCommand) => engine.sendAI(id, JSON.stringify(command));
+    let count = 0;
+
+    engine.listen('onAIEvent', ({ aiSessionId, eventJSON }) => {
+      if (aiSessionId !== id) return;
+      const event: AgentEvent = JSON.parse(eventJSON);
+      log.push(event);
+      if (event.type === 'tool_execution') respond(event.execution);
+      for (const watcher of watchers) watcher();
+    });
+    function respond(run: ToolExecution): void {
+      const { executionId, state } = run;
+      const { answer } = chat;
+      if (state === 'awaiting_answer' && answer !== undefined) {
+        send({ type: 'question_answer', executionId, answer: answer ?? '', cancelled: answer === null });
+      }
+      const decision = state === 'awaiting_approval' && chat.decide(run);
+      if (!decision) return;
+      const remember = decision === 'remember';
+      send({
+        type: 'tool_decision',
+        executionId,
+        decision: decision === 'reject' ? decision : 'approve',
+        remember,
+      });
+    }
+
+    const seenSince = async (start: number, look: (event: AgentEvent) => boolean): Promise<AgentEvent> => {
+      const { promise, resolve, reject } = Promise.withResolvers<AgentEvent>();
+      const check = () => {
+        const found = log.slice(start).find(look);
+        if (found) resolve(found);
+      };
+      const last = () => JSON.stringify(log.slice(-5)).slice(0, 3000);
+      const timer = setTimeout(() => reject(new Error(`Not seen. Last events: ${last()}`)), 25_000);
+      watchers.add(check);
+      check();
+      return promise.finally(() => {
+        clearTimeout(timer);
+        watchers.delete(check);
+      });
+    };
+    const idle = async (start = 0): Promise<AIConversation> => {
+      await seenSince(start, ({ type }) => type === 'idle');
+      return JSON.parse(await engine.snapshotAI(id));
+    };
+    const executions = () => {
+      const latest = new Map<string, ToolExecution>();
+      for (const event of log)
+        if (event.type === 'tool_execution') latest.set(event.execution.executionId, event.execution);
+      return [...latest.values()];
+    };
+
+    const chat: LabChat = {
+      id,
+      events: log,
+      send,
+      decide: () => 'approve',
+      answer: 'Yes',
+      idle: () => idle(),
+      executions,
+      seen: (look) => seenSince(0, look),
+      state: async () => JSON.parse(await engine.takeOverAI(id)),
+      async prompt(text, policy) {
+        const clientMessageId = `message-${++count}`;
+        const { model = 'model-1' } = options.profile ?? {};
+        await send({
+          type: 'prompt',
+          text,
+          model,
+          clientMessageId,
+          ...(policy && { commandPolicy: policy }),
+        });
+        return clientMessageId;
+      },
+      async say(text, policy) {
+        const start = log.length;
+        await chat.prompt(text, policy);
+        return idle(start);
+      },
+      runs() {
+        const states: Record<string, string> = {};
+        for (const event of log) {
+          if (event.type !== 'tool_execution') continue;
+          const { name, state, arguments: given = {} } = event.execution;
+          const { command, path, url, input } = given as Record<string, string>;
+          const key = command ?? path ?? url ?? input ?? name;
+          states[key] = states[key] ? `${states[key]} ${state}` : state;
+        }
+        return states;
+      },
+    };
+    return chat;
+  }
+}
+
+export function startRequest(url: string, scope: Scope, options: StartOptions): AgentStartRequest {
+  const { apiType = 'openai', policy = 'balanced', settings, conversation = null } = options;
+  const profile: AgentProfile = {
+    id: 'profile-1',
+    name: 'Lab',
+    presetId: 'openai',
+    apiType,
+    baseUrl: url + (apiType === 'anthropic' ? '' : '/v1'),
+    apiKey: 'planted-api-key',
+    model: 'model-1',
+    models: [],
+    customRequestBody: {},
+    contextWindow: 0,
+    maxOutputTokens: 4096,
+    maxRetries: 2,
+    userAgent: 'Velmora',
+    httpProxy: '',
+    ...options.profile,
+  };
+  const shared = {
+    language: 'en-US',
+    commandExecution: 'background',
+    initialConversation: conversation,
+  } as const;
+  return {
+    ...shared,
+    settings: {
+      enabled: true,
+      builtin: { activeProfileId: profile.id, profiles: [profile] },
+      maxIterations: 100,
+      confirmMode: policy,
+      approvalReviewProfileId: '',
+      approvalReviewModel: 'reviewer',
+      approvalReviewTimeoutSecs: 10,
+      commandTimeoutSecs: 5,
+      includeCommandSnippets: false,
+      includeWebFetch: true,
+      customSystemPrompt: '',
+      ...settings,
+    },
+    ...('terminal' in scope
+      ? { scopeKind: 'terminal', terminalSessionId: scope.terminal, scopeTargetId: 'host-1' }
+      : { scopeKind: 'global', scopeTargetId: 'default', globalHosts: scope.hosts }),
+  };
+}
+
+/** An answer that runs commands, one after the other or at once. */
+export const runs = (...commands: string[]): Answer => ({
+  reasoning: 'Hm.',
+  calls: commands.map((command) => ({
+    name: 'terminal_execute',
+    arguments: { command, explanation: 'To see.' },
+  })),
+});
+
+export const uses = (name: string, given: Record<string, unknown>): Answer => ({
+  reasoning: '',
+  calls: [{ name, arguments: given }],
+});

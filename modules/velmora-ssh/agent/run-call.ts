@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
+import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
+import type { ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tools.ts';
+import type { Approvals } from './approval/approvals.ts';
+import type { Reviewer } from './approval/review-step.ts';
+import type { UserWords } from './approval/user-words.ts';
+import type { AgentHosts } from './hosts/agent-host.ts';
+import { askUserQuestion, readQuestion } from './tools/ask-user-question.ts';
+import { clip } from './tools/clipped-text.ts';
+import { ChangedMeanwhile, type Outcome, type Step, type Tool, ToolFailure } from './tools/tool.ts';
+import { readToolInput, type ToolInput } from './tools/tool-input.ts';
+
+export interface CallContext {
+  tools: ReadonlyMap<string, Tool>;
+  hosts: AgentHosts;
+  approvals: Approvals;
+  policy: ApprovalPolicy;
+  words: UserWords;
+  reviewer: Reviewer | null;
+  signal: AbortSignal;
+  report(execution: ToolExecution): void;
+}
+
+/** A file that changes again and again is none to work on. */
+const mostTries = 3;
+
+/** Does what the model asks for, from the approval to the result. Failures are results, too. */
+export async function runCall(
+  call: ModelCall,
+  context: CallContext,
+  inTurn: (step: Step, run: () => Promise<void>) => Promise<void>,
+): Promise<void> {
+  const { signal } = context;
+  let execution = {
+    executionId: randomUUID(),
+    name: call.name || 'unknown',
+    state: 'running',
+    providerCallId: call.id,
+  } as ToolExecution;
+  const start = performance.now();
+  const report = (state: ToolExecutionState, changes: Partial<ToolExecution> = {}) => {
+    execution = { ...execution, ...changes, state } as ToolExecution;
+    context.report(execution);
+  };
+  const finish = (state: ToolExecutionState, { output, exitCode = 0 }: Outcome) => {
+    const durationMs = Math.round(performance.now() - start);
+    report(state, { result: { output: clip(output), exitCode, durationMs } });
+  };
+
+  async function askUser(input: ToolInput) {
+    const question = readQuestion(input);
+    const show = () => report('awaiting_answer', { arguments: question });
+    const answer = await context.approvals.ask('words', execution.executionId, show, signal);
+    if (answer === null) report('rejected');
+    else finish('succeeded', { output: JSON.stringify({ answer }) });
+  }
+
+  async function take(tool: Tool, input: ToolInput) {
+    for (let attempt = 1; attempt <= mostTries; attempt++) {
+      const step = await tool.prepare(input, context);
+      const { fileDiff } = step;
+      execution = { ...execution, arguments: step.arguments, ...(fileDiff && { fileDiff }) } as ToolExecution;
+      try {
+        await inTurn(step, () => approveAndRun(step));
+        return;
+      } catch (error) {
+        if (!(error instanceof ChangedMeanwhile)) throw error;
+      }
+    }
+    throw new ToolFailure('The file keeps changing.');
+  }
+
+  async function approveAndRun(step: Step) {
+    const hidden = hiddenCharacter(step);
+    if (hidden)
+      return finish('needs_revision', { output: `Write ${hidden} as an escape, where all can see it.` });
+    const { explanation, ...input } = JSON.parse(call.input || '{}');
+    const verdict = await context.approvals.judge(
+      {
+        ...context,
+        executionId: execution.executionId,
+        tool: call.name,
+        step,
+        input,
+        report: (state, review) => report(state, review && { approvalReview: review }),
+      },
+      signal,
+    );
+    if (verdict !== 'run') return report(verdict);
+    report('running');
+    const outcome = await step.run(signal);
+    finish(outcome.timedOut ? 'timed_out' : outcome.exitCode ? 'failed' : 'succeeded', outcome);
+  }
+
+  try {
+    signal.throwIfAborted();
+    const tool = context.tools.get(call.name);
+    const input = readToolInput(call.input);
+    if (call.name === askUserQuestion.name) await askUser(input);
+    else if (tool) await take(tool, input);
+    else throw new ToolFailure(`There is no tool "${call.name}".`);
+  } catch (error) {
+    if (signal.aborted) report('cancelled');
+    else finish('failed', { output: reasonOf(error), exitCode: 1 });
+  }
+}
+
+/** What decides about a step must be visible to whoever approves it. */
+function hiddenCharacter(step: Step): string | null {
+  const { command, path, url } = step.arguments as Record<string, string | undefined>;
+  const found = /(?![\n\t])[\p{Cc}\p{Cf}]|[\u115f\u1160\u3164\uffa0\u2028\u2029\u2800]/u.exec(
+    `${command}${path}${url}`,
+  );
+  return found && `U+${found[0].codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}`;
+}
+
+/** The server's own words and paths stand beside the message. */
+function reasonOf(error: unknown): string {
+  const { message, details } = error as Error & { details?: { message?: unknown } };
+  const more = typeof details?.message === 'string' ? `: ${details.message}` : '';
+  return `${message}${more}`;
+}

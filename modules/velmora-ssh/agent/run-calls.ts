@@ -1,0 +1,38 @@
+import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
+import { createLimit } from '#modules/velmora-ssh/sftp/limit.ts';
+import { type CallContext, runCall } from './run-call.ts';
+
+const mostHosts = 12;
+/** Servers allow a few channels on a connection. */
+const mostOnHost = 4;
+
+/**
+ * Runs the calls of one answer. Hosts are worked on side by side. On each one, steps that only read run together,
+ * and one that changes something has its turn after those before it and before those behind it.
+ */
+export async function runCalls(calls: ModelCall[], context: CallContext): Promise<void> {
+  const limit = createLimit(mostHosts);
+  const lanes = Map.groupBy(calls, hostOf);
+  await Promise.all([...lanes.values()].map((lane) => limit(() => runLane(lane, context))));
+}
+
+async function runLane(calls: ModelCall[], context: CallContext): Promise<void> {
+  const reading = new Set<Promise<void>>();
+  for (const call of calls) {
+    while (reading.size >= mostOnHost) await Promise.race(reading);
+    const started = Promise.withResolvers<void>();
+    const done = runCall(call, context, async ({ risk }, run) => {
+      if (!risk || risk.level === 'reads') started.resolve();
+      else await Promise.all([...reading].filter((other) => other !== done));
+      await run();
+    });
+    reading.add(done);
+    done.finally(() => reading.delete(done));
+    await Promise.race([started.promise, done]);
+  }
+  await Promise.all(reading);
+}
+
+function hostOf({ input }: ModelCall): string {
+  return /"hostId"\s*:\s*"([^"]*)"/.exec(input)?.[1] ?? '';
+}

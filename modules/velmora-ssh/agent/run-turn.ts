@@ -1,0 +1,151 @@
+import type { AgentProfile, ApprovalPolicy } from '#contract/ssh/agent.ts';
+import type { AssistantMessage, UserMessage } from '#contract/ssh/agent-conversation.ts';
+import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import { readUserWords } from './approval/user-words.ts';
+import type { Conversation, FixedTokens } from './conversation/conversation.ts';
+import { foldConversation, TooShortToFold } from './conversation/fold-conversation.ts';
+import { modelTurns } from './conversation/model-turns.ts';
+import { askModel } from './model/ask-model.ts';
+import { ModelError, withRetries } from './model/model-error.ts';
+import type { ModelAnswer, ToolDescription } from './model/protocol.ts';
+import type { CallContext } from './run-call.ts';
+import { runCalls } from './run-calls.ts';
+
+export interface TurnContext extends Pick<CallContext, 'tools' | 'hosts' | 'approvals' | 'reviewer'> {
+  conversation: Conversation;
+  profile: AgentProfile;
+  policy: ApprovalPolicy;
+  system: string;
+  descriptions: ToolDescription[];
+  fixed: FixedTokens;
+  maxIterations: number;
+  /** Said when the limit is reached. */
+  limitText: string;
+  signal: AbortSignal;
+  emit(event: AgentEvent): void;
+  /** The message that an answer streams into, or null when it is done. */
+  stream(message: AssistantMessage | null): void;
+}
+
+/** The share of the context window at which the conversation is folded. */
+const fullness = 0.8;
+const mostCuts = 3;
+
+/** Works on the last message of the conversation until the model has nothing more to do. */
+export async function runTurn(context: TurnContext): Promise<void> {
+  const { conversation, emit } = context;
+  const texts = conversation.record.messages.filter(
+    (message): message is UserMessage => message.role === 'user',
+  );
+  const words = readUserWords(texts.map(({ content = '' }) => content));
+  const report: CallContext['report'] = (execution) => {
+    conversation.putRun(execution);
+    emit({ type: 'tool_execution', execution });
+  };
+
+  let cuts = 0;
+  for (let round = 0; round < context.maxIterations; round++) {
+    const { contextWindow } = context.profile;
+    if (contextWindow && conversation.contextTokens() > contextWindow * fullness) await fold(context);
+    const answer = await askWithRetries(context);
+    if (answer.cutShort) {
+      // The next request asks the model to go on.
+      if (++cuts > mostCuts) throw new ModelError(outOfTokens(context.profile), false);
+    } else if (answer.calls.length) {
+      await runCalls(answer.calls, { ...context, words, report });
+    } else return emit({ type: 'done' });
+  }
+  const message = conversation.beginAnswer();
+  message.content = context.limitText;
+  emit({ type: 'assistant_text', delta: context.limitText });
+  emit({ type: 'done' });
+}
+
+async function fold({ conversation, profile, fixed, signal }: TurnContext): Promise<boolean> {
+  const { record } = conversation;
+  try {
+    await foldConversation(record, profile, profile.maxRetries, profile.contextWindow, signal);
+  } catch (error) {
+    if (error instanceof TooShortToFold) return false;
+    throw error;
+  }
+  conversation.countAnew(fixed);
+  return true;
+}
+
+async function askWithRetries(context: TurnContext): Promise<ModelAnswer> {
+  const { profile, signal, emit } = context;
+  const { maxRetries } = profile;
+  const retrying = (retryAttempt: number) => emit({ type: 'retrying', retryAttempt, maxRetries });
+  const ask = () => withRetries(maxRetries, signal, retrying, () => askOnce(context));
+  try {
+    return await ask();
+  } catch (error) {
+    // Only the service knows how much is too much when the profile doesn't say.
+    if (!isTooLong(error) || !(await fold(context))) throw error;
+    return ask();
+  }
+}
+
+const isTooLong = (error: unknown): boolean =>
+  error instanceof ModelError &&
+  (error.status === 400 || error.status === 413) &&
+  /context|too long|too many tokens|maximum.*tokens|token limit/i.test(error.message);
+
+async function askOnce(context: TurnContext): Promise<ModelAnswer> {
+  const { conversation, profile, system, descriptions, fixed, signal, emit, stream } = context;
+  const question = { system, tools: descriptions, turns: modelTurns(conversation.record) };
+  const message = conversation.beginAnswer();
+  stream(message);
+  try {
+    const answer = await askModel(
+      profile,
+      question,
+      (kind, delta) => {
+        if (kind === 'text') {
+          message.content = (message.content ?? '') + delta;
+          emit({ type: 'assistant_text', delta });
+        } else {
+          message.reasoningContent = (message.reasoningContent ?? '') + delta;
+          emit({ type: 'assistant_reasoning', delta });
+        }
+      },
+      signal,
+    );
+    if (answer.cutShort) {
+      conversation.breakOffAnswer(message);
+      if (!answer.text.trim()) throw new ModelError(outOfTokens(profile), false);
+    } else conversation.finishAnswer(message, answer);
+    conversation.countUsage(answer.usage, fixed);
+    emit(usageEvent(conversation));
+    return answer;
+  } catch (error) {
+    conversation.breakOffAnswer(message);
+    throw error;
+  } finally {
+    stream(null);
+  }
+}
+
+const outOfTokens = ({ apiType, maxOutputTokens }: AgentProfile): string =>
+  apiType === 'anthropic'
+    ? `The model used all ${maxOutputTokens} output tokens of the profile before it could answer. Allow more there.`
+    : 'The model ran out of output tokens before it could answer.';
+
+function usageEvent({ record }: Conversation): AgentEvent {
+  const { promptTokens = 0, completionTokens = 0, totalTokens = 0, context, cache } = record.usage ?? {};
+  return {
+    type: 'usage',
+    promptTokens,
+    completionTokens,
+    totalTokens,
+    ...(context?.estimated && { estimated: true }),
+    contextUsage: context ?? {
+      systemPromptTokens: 0,
+      toolDefinitionTokens: 0,
+      messageTokens: 0,
+      totalTokens: 0,
+    },
+    ...(cache && { cacheUsage: cache }),
+  };
+}

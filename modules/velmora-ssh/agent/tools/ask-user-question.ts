@@ -1,0 +1,30 @@
+import type { ToolArguments } from '#contract/ssh/agent-tools.ts';
+import type { ToolDescription } from '#modules/velmora-ssh/agent/model/protocol.ts';
+import type { ToolInput } from './tool-input.ts';
+
+/** Waits for the user instead of doing something, so it has no step. */
+export const askUserQuestion: ToolDescription = {
+  name: 'ask_user_question',
+  description:
+    'Asks the user, when only he can know or decide. Not for permission to do something: that is asked for by itself.',
+  parameters: {
+    type: 'object',
+    properties: {
+      question: { type: 'string' },
+      options: {
+        type: 'array',
+        items: { type: 'string' },
+        description: 'Answers to choose from, if there are some.',
+      },
+    },
+    required: ['question'],
+  },
+};
+
+export function readQuestion(input: ToolInput): ToolArguments['ask_user_question'] {
+  const list = input.value('options');
+  const options = Array.isArray(list)
+    ? list.filter((option) => typeof option === 'string' && option.trim())
+    : [];
+  return { question: input.text('question'), ...(options.length && { options: options.slice(0, 10) }) };
+}

@@ -1,0 +1,79 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { stripVTControlCharacters } from 'node:util';
+import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
+import { createTextDecoder, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
+import { createClippedText } from './clipped-text.ts';
+
+/** An interactive shell that the agent types into. */
+export interface DeviceShell {
+  /** Nothing has been typed but looks at the device's state. */
+  readonly hasOnlyLooked: boolean;
+  readonly ended: Promise<void>;
+  write(text: string): void;
+  /** What has come since the last answer, once the device is quiet. */
+  answer(signal: AbortSignal): Promise<string>;
+  close(): void;
+}
+
+/** A device has answered when it has said nothing for so long. */
+const quietMs = 400;
+const patienceMs = 5000;
+const size = { cols: 200, rows: 50 };
+
+/** The shell keeps the host's connection for as long as it is open, at the latest until `closing` aborts. */
+export async function openDeviceShell(
+  host: AgentHost,
+  closing: AbortSignal,
+  signal: AbortSignal,
+): Promise<DeviceShell> {
+  const opened = Promise.withResolvers<DeviceShell>();
+  const ended = host.use(closing, async ({ connection, encoding, backspaceMode }, either) => {
+    const shell = await openShell(connection, size, backspaceMode);
+    const decode = createTextDecoder(encoding);
+    let output = createClippedText();
+    let lastOutput = performance.now();
+    let hasOnlyLooked = true;
+    shell.line.read((bytes) => {
+      output.add(decode(bytes));
+      shell.line.taken(bytes.length);
+      lastOutput = performance.now();
+    });
+    const end = Promise.withResolvers<void>();
+    either.addEventListener('abort', shell.close);
+    shell.ended.then(end.resolve);
+    opened.resolve({
+      get hasOnlyLooked() {
+        return hasOnlyLooked;
+      },
+      ended: end.promise,
+      write(text) {
+        hasOnlyLooked &&= onlyLooks(text);
+        shell.line.write(encodeText(text, encoding));
+        lastOutput = performance.now();
+      },
+      async answer(waiting) {
+        const start = performance.now();
+        while (performance.now() - start < patienceMs && performance.now() - lastOutput < quietMs)
+          await wait(50, undefined, { signal: waiting });
+        const text = stripVTControlCharacters(output.toString()).replaceAll('\r\n', '\n');
+        output = createClippedText();
+        return shell.hasExited() ? `${text}\n[The shell has ended.]` : text;
+      },
+      close: shell.close,
+    });
+    await shell.ended;
+  });
+  ended.catch(opened.reject);
+  // Opened for nobody any more.
+  opened.promise.then((shell) => signal.aborted && shell.close()).catch(() => {});
+  return unlessAborted(signal, opened.promise);
+}
+
+/** Whole lines that show the state of a network device, and the keys that leaf through it. */
+export function onlyLooks(text: string): boolean {
+  const look =
+    /^(show|display) (version|clock|inventory|interfaces?|ip|ipv6|vlan|arp|mac|lldp|cdp|environment|processes|memory|cpu|device|route|ospf|bgp|stp|spanning-tree|power|fan|temperature|uptime)[\w ./:-]*[\r\n]+$/i;
+  return look.test(text) || /^[ q]$/.test(text);
+}

@@ -1,0 +1,50 @@
+import { riskOfChange, showChange } from './file-change.ts';
+import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
+import { readFile, textOf, writeOver } from './remote-file.ts';
+import { type Tool, ToolFailure } from './tool.ts';
+
+export function createFileEdit(isGlobal: boolean): Tool {
+  return {
+    name: 'file_edit',
+    description:
+      'Changes a text file on the server: puts newText in place of oldText, which has to stand there exactly once, with all its spaces and line breaks.',
+    parameters: {
+      type: 'object',
+      properties: {
+        ...hostParameters(isGlobal),
+        path: { type: 'string' },
+        oldText: { type: 'string' },
+        newText: { type: 'string' },
+        everywhere: { type: 'boolean', description: 'Replace it wherever it stands.' },
+      },
+      required: [...(isGlobal ? ['hostId'] : []), 'path', 'oldText', 'newText'],
+    },
+    async prepare(input, { hosts, signal }) {
+      const host = hosts.find(ofHost(input));
+      const [oldText, newText] = [input.text('oldText'), input.text('newText')];
+      const before = await readFile(host, input.text('path'), signal);
+      if (!before.content) throw new ToolFailure(`No such file: ${before.path}`);
+      const old = textOf(before.content);
+      if (old === null) throw new ToolFailure(`${before.path} is no text in UTF-8.`);
+      const parts = old.split(oldText);
+      if (!oldText || parts.length === 1)
+        throw new ToolFailure('The old text does not stand in the file like this.');
+      if (parts.length > 2 && !input.isTrue('everywhere')) {
+        throw new ToolFailure(
+          `The old text stands there ${parts.length - 1} times. Give more of what is around it.`,
+        );
+      }
+      const changed = parts.join(newText);
+      return {
+        arguments: { ...hostArguments(input, host), path: before.path },
+        host,
+        risk: riskOfChange(before, changed, true),
+        fileDiff: showChange(old, changed),
+        async run(either) {
+          await writeOver(host, before, changed, either);
+          return { output: `Changed: ${before.path}` };
+        },
+      };
+    },
+  };
+}

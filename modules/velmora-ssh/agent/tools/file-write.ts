@@ -1,0 +1,40 @@
+import { shownLimit } from './clipped-text.ts';
+import { riskOfChange } from './file-change.ts';
+import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
+import { readFile, textOf, writeOver } from './remote-file.ts';
+import { type Tool, ToolFailure } from './tool.ts';
+
+export function createFileWrite(isGlobal: boolean): Tool {
+  return {
+    name: 'file_write',
+    description: `Writes a whole text file on the server, new or in place of an old one. At most ${shownLimit} characters; for changes in a file there is file_edit.`,
+    parameters: {
+      type: 'object',
+      properties: { ...hostParameters(isGlobal), path: { type: 'string' }, content: { type: 'string' } },
+      required: [...(isGlobal ? ['hostId'] : []), 'path', 'content'],
+    },
+    async prepare(input, { hosts, signal }) {
+      const host = hosts.find(ofHost(input));
+      const content = input.text('content');
+      if (content.length > shownLimit) {
+        throw new ToolFailure(
+          `The content is longer than ${shownLimit} characters. Add the rest with file_edit.`,
+        );
+      }
+      const before = await readFile(host, input.text('path'), signal);
+      const old = before.content ? textOf(before.content) : '';
+      const isKept = old !== null && old.length <= shownLimit;
+      const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
+      return {
+        arguments: { ...hostArguments(input, host), path: before.path, content },
+        host,
+        risk: riskOfChange(before, content, isKept),
+        fileDiff: { originalContent, fileExisted: before.content !== null },
+        async run(either) {
+          await writeOver(host, before, content, either);
+          return { output: `Written: ${before.path}` };
+        },
+      };
+    },
+  };
+}

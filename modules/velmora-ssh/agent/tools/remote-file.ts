@@ -1,0 +1,74 @@
+import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
+import { readContent, writeContent } from '#modules/velmora-ssh/sftp/file-content.ts';
+import { replaceFile } from '#modules/velmora-ssh/sftp/replace-file.ts';
+import { ChangedMeanwhile, ToolFailure } from './tool.ts';
+
+/** A file as it was when the step was prepared. */
+export interface RemoteFile {
+  /** Where it really lies: a link must not hide from the user what he approves. */
+  path: string;
+  /** Null when there is none yet. */
+  content: Buffer | null;
+  /** Somebody may execute it. */
+  isProgram: boolean;
+}
+
+const fromHome = (path: string): string => path.replace(/^~(?=\/|$)/, '.');
+
+/** Where a path really leads to. */
+export function findFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<string> {
+  if (host.isRestricted)
+    throw new ToolFailure('This host gives no access to files. Use its shell with shell_io.');
+  if (!asked.trim() || asked.includes('\0')) throw new ToolFailure('The path is empty.');
+  return host.use(signal, async ({ files }) => {
+    const sftp = await files.browse();
+    return sftp.realPath(fromHome(asked)).catch(() => {
+      throw new ToolFailure(`No such file or folder: ${asked}`);
+    });
+  });
+}
+
+export async function readFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {
+  const path = await findFile(host, asked, signal);
+  return host.use(signal, async ({ files }) => {
+    const sftp = await files.browse();
+    const found = await sftp.lstat(path).catch(() => null);
+    // Some servers give back a link whose target is missing.
+    if (found && isLink(found)) throw new ToolFailure(`The link ${path} leads nowhere.`);
+    const isProgram = ((found?.mode ?? 0) & 0o111) !== 0;
+    return { path, content: found && (await readContent(sftp, path)), isProgram };
+  });
+}
+
+/** Writes over exactly the file that the user has seen. */
+export function writeOver(
+  host: AgentHost,
+  before: RemoteFile,
+  content: string,
+  signal: AbortSignal,
+): Promise<void> {
+  return host.use(signal, async ({ files }) => {
+    const now = await readFile(host, before.path, signal);
+    const isSame =
+      now.path === before.path &&
+      (now.content && before.content ? now.content.equals(before.content) : now.content === before.content);
+    if (!isSame) throw new ChangedMeanwhile();
+    const sftp = await files.browse();
+    await replaceFile(sftp, before.path, files.leftovers, async (file) => {
+      await writeContent(sftp, file, Buffer.from(content));
+      // It hasn't taken the place of the old one yet.
+      signal.throwIfAborted();
+    });
+  });
+}
+
+/** Null for what is no text in UTF-8. */
+export function textOf(content: Buffer): string | null {
+  if (content.includes(0)) return null;
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(content);
+  } catch {
+    return null;
+  }
+}

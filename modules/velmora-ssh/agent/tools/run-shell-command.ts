@@ -1,0 +1,108 @@
+import { StringDecoder } from 'node:string_decoder';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
+import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
+import { createClippedText } from './clipped-text.ts';
+import type { Outcome } from './tool.ts';
+
+/** What start-up files of the user's shell print comes before it. */
+const start = '\x1estart\n';
+/** A program that the command leaves running in the background may hold the channel open. */
+const lingerMs = 500;
+/** As `timeout` has it. */
+const timedOutCode = 124;
+const killedCode = 137;
+
+/**
+ * Runs a command as it stands: in bash where there is one, since models write for it, else in /bin/sh. It has no
+ * input and no terminal, and ends with the time limit or the signal.
+ */
+export async function runShellCommand(
+  connection: Connection,
+  command: string,
+  environment: Record<string, string>,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<Outcome> {
+  const output = createClippedText();
+  const channel = await connection.exec('exec /bin/sh');
+  const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
+  const cancel = () => reject(signal.reason);
+  const timer = setTimeout(() => {
+    resolve({ output: output.toString(), exitCode: timedOutCode, timedOut: true });
+  }, timeoutMs);
+
+  let exitCode: number | undefined;
+  const finish = () => resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
+  channel.on('exit', (code: number | null) => {
+    exitCode = code ?? killedCode;
+    setTimeout(finish, lingerMs).unref();
+  });
+  channel.on('close', () => {
+    if (exitCode === undefined) reject(new Error('The connection closed while the command ran.'));
+    else finish();
+  });
+  channel.on('error', reject);
+  collect(channel, output.add);
+  collect(channel.stderr, output.add);
+  signal.addEventListener('abort', cancel);
+  if (signal.aborted) cancel();
+  else channel.write(launcher(command, environment));
+  try {
+    return await promise;
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', cancel);
+    // Ends what still runs.
+    channel.close();
+  }
+}
+
+function launcher(command: string, environment: Record<string, string>): string {
+  const variables = Object.entries(environment)
+    .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
+    .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
+  return `set -- ${quoteForShell(command)}
+PATH=$PATH:${furtherFolders}
+${variables.join('')}${guard}`;
+}
+
+/**
+ * Runs $1 in a process group of its own. The end of the input, which stays open as long as somebody wants the
+ * command, ends that group: also where the server knows no signals, and when this machine is gone.
+ */
+const guard = `{
+exec 3<&0
+printf '\\036start\\n'; printf '\\036start\\n' >&2
+shell=$(command -v bash || command -v sh)
+$(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
+job=$!
+{
+trap '' TERM HUP
+read -r _ <&3
+kill -TERM -$job || kill -TERM -$$ || kill -TERM $job
+sleep 2
+kill -KILL -$job
+} >/dev/null 2>&1 &
+guard=$!
+wait $job 2>/dev/null
+code=$?
+kill -KILL $guard
+exit $code
+}
+`;
+
+function collect(stream: NodeJS.ReadableStream, add: (text: string) => void): void {
+  const decoder = new StringDecoder('utf8');
+  /** Null once the command has begun. */
+  let before: string | null = '';
+  stream.on('data', (bytes: Buffer) => {
+    const text = decoder.write(bytes);
+    if (before === null) return add(text);
+    before = (before + text).slice(-100_000);
+    const at = before.indexOf(start);
+    if (at < 0) return;
+    add(before.slice(at + start.length));
+    before = null;
+  });
+}

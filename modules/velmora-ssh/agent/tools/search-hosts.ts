@@ -1,0 +1,49 @@
+import type { AIGlobalHost } from '#contract/ssh/agent.ts';
+import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { explanation, explanationOf } from './host-arguments.ts';
+import type { Tool } from './tool.ts';
+
+const most = 50;
+
+export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Tool {
+  return {
+    name: 'search_hosts',
+    description: `Finds hosts of the user's library by words of their name, address, group or remark, or all hosts of a group. Gives at most ${most}; without arguments the first of all.`,
+    parameters: {
+      type: 'object',
+      properties: { keyword: { type: 'string' }, groupId: { type: 'string' }, explanation },
+    },
+    prepare(input) {
+      const keyword = input.optionalText('keyword')?.trim();
+      const groupId = input.optionalText('groupId')?.trim();
+      return {
+        arguments: { ...(keyword && { keyword }), ...(groupId && { groupId }), ...explanationOf(input) },
+        risk: risk('reads'),
+        run() {
+          const words = (keyword ?? '').toLowerCase().split(/\s+/).filter(Boolean);
+          const found = [...hosts.values()].filter(
+            (host) =>
+              (!groupId || host.groupIds?.includes(groupId)) &&
+              words.every((word) => searchable(host).includes(word)),
+          );
+          const shown = found.slice(0, most).map(describeHost);
+          return { output: JSON.stringify({ total: found.length, hosts: shown }, null, 1) };
+        },
+      };
+    },
+  };
+}
+
+const searchable = ({ id, name, address, searchText = '', remark = '' }: AIGlobalHost): string =>
+  `${id} ${name} ${address} ${searchText} ${remark}`.toLowerCase();
+
+/** Field by field: the record also holds logins. */
+export const describeHost = (host: AIGlobalHost) => ({
+  hostId: host.id,
+  name: host.name,
+  address: `${host.address}:${host.port}`,
+  ...(host.searchText && { group: host.searchText }),
+  ...(host.remark && { remark: host.remark }),
+  ...(host.restrictedShell && { access: 'shell_io only' }),
+  ...('connectionError' in host && host.connectionError && { unavailable: host.connectionError }),
+});

@@ -1,0 +1,82 @@
+import { type Risk, risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { type DeviceShell, onlyLooks, openDeviceShell } from './device-shell.ts';
+import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
+import { type Tool, ToolFailure } from './tool.ts';
+
+const longestInput = 16_000;
+
+/** Shells of the agent's own, one a host. They end with the agent session. */
+export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
+  const shells = new Map<AgentHost, DeviceShell>();
+
+  const openOn = async (host: AgentHost, signal: AbortSignal) => {
+    const shell = await openDeviceShell(host, ended, signal);
+    shells.set(host, shell);
+    shell.ended.finally(() => shells.get(host) === shell && shells.delete(host));
+    return shell;
+  };
+
+  return {
+    name: 'shell_io',
+    description:
+      'An interactive shell of your own on a server, for network devices and programs that ask questions. "open" it first, then "write" what you would type, with \\n or \\r for Enter; the answer is what the device says then. "read" gives what has come since. For plain commands on Linux use terminal_execute.',
+    parameters: {
+      type: 'object',
+      properties: {
+        ...hostParameters(isGlobal),
+        action: { type: 'string', enum: ['open', 'read', 'write', 'close'] },
+        input: { type: 'string', description: 'For "write": sent as it stands, control characters too.' },
+      },
+      required: [...(isGlobal ? ['hostId'] : []), 'action'],
+    },
+    prepare(input, { hosts }) {
+      const host = hosts.find(ofHost(input));
+      const action = input.text('action');
+      const shell = shells.get(host);
+      const known = { ...hostArguments(input, host), action };
+      const findShell = () => {
+        const open = shells.get(host);
+        if (!open) throw new ToolFailure('No shell is open on this host. Open one first.');
+        return open;
+      };
+      if (action === 'open') {
+        const run = async (signal: AbortSignal) => ({
+          output: await (shells.get(host) ?? (await openOn(host, signal))).answer(signal),
+        });
+        return { arguments: known, host, risk: risk('reads'), run };
+      }
+      if (action === 'read') {
+        const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });
+        return { arguments: known, host, risk: risk('reads'), run };
+      }
+      if (action === 'close') {
+        const run = () => {
+          shells.get(host)?.close();
+          return { output: 'Closed.' };
+        };
+        return { arguments: known, host, risk: risk('reads'), run };
+      }
+      if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
+      const text = input.text('input');
+      if (text.length > longestInput) throw new ToolFailure('The input is too long.');
+      return {
+        arguments: { ...known, input: text },
+        host,
+        risk: judgeInput(text, host, shell),
+        async run(signal) {
+          const open = findShell();
+          open.write(text);
+          return { output: await open.answer(signal) };
+        },
+      };
+    },
+  };
+}
+
+/**
+ * What a key does depends on what the device shows, which the rules can't know. Only looking at the state of a
+ * network device is free, in a shell where nothing else was typed.
+ */
+const judgeInput = (text: string, host: AgentHost, shell?: DeviceShell): Risk =>
+  risk(host.isRestricted && shell?.hasOnlyLooked && onlyLooks(text) ? 'reads' : 'grave');

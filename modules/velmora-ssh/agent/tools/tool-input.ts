@@ -1,0 +1,43 @@
+import { ToolFailure } from './tool.ts';
+
+/** The arguments of a call. They are a model's text: anything may be missing or of another kind. */
+export interface ToolInput {
+  text(name: string): string;
+  optionalText(name: string): string | undefined;
+  number(name: string): number | undefined;
+  isTrue(name: string): boolean;
+  value(name: string): unknown;
+}
+
+export function readToolInput(json: string): ToolInput {
+  const values = readObject(json);
+  const optionalText = (name: string) => {
+    const value = values[name];
+    if (typeof value === 'number') return String(value);
+    return typeof value === 'string' ? value : undefined;
+  };
+  return {
+    optionalText,
+    text(name) {
+      const value = optionalText(name);
+      if (value === undefined) throw new ToolFailure(`The argument "${name}" is missing.`);
+      return value;
+    },
+    number(name) {
+      const value = Number(values[name] ?? Number.NaN);
+      return Number.isFinite(value) ? value : undefined;
+    },
+    isTrue: (name) => values[name] === true || values[name] === 'true',
+    value: (name) => values[name],
+  };
+}
+
+function readObject(json: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(json || '{}');
+    if (value && typeof value === 'object' && !Array.isArray(value)) return value as Record<string, unknown>;
+  } catch {
+    // The same as any other value.
+  }
+  throw new ToolFailure('The arguments are not a JSON object.');
+}

@@ -1,0 +1,44 @@
+import type { ToolFileDiff } from '#contract/ssh/agent-tools.ts';
+import type { Risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import type { ToolDescription } from '#modules/velmora-ssh/agent/model/protocol.ts';
+import type { ToolInput } from './tool-input.ts';
+
+/** Something that the model can do. */
+export interface Tool extends ToolDescription {
+  /**
+   * Gets a step ready for approval, up to what the user has to see of it. Changes nothing yet. Throws a
+   * `ToolFailure` when it can't be done.
+   */
+  prepare(input: ToolInput, context: ToolContext): Promise<Step> | Step;
+}
+
+export interface ToolContext {
+  hosts: AgentHosts;
+  /** Aborts with the turn. */
+  signal: AbortSignal;
+}
+
+export interface Step {
+  /** As the user sees them, and exactly what will be done. */
+  arguments: object;
+  /** Where it is done, if on a server. */
+  host?: AgentHost;
+  /** Null: it touches nothing but the chat. */
+  risk: Risk | null;
+  fileDiff?: ToolFileDiff;
+  /** Throws `ChangedMeanwhile` when the step is no longer the one that was prepared. */
+  run(signal: AbortSignal): Promise<Outcome> | Outcome;
+}
+
+export interface Outcome {
+  output: string;
+  /** 0 when left out. */
+  exitCode?: number;
+  timedOut?: boolean;
+}
+
+/** A reason that the model can do something with. */
+export class ToolFailure extends Error {}
+
+export class ChangedMeanwhile extends Error {}

@@ -10,6 +10,7 @@ const benches = {
   library: () => import('./library.ts'),
   highlight: () => import('./highlight.ts'),
   sftp: () => import('./sftp.ts'),
+  assistant: () => import('./assistant.ts'),
 };
 
 const tolerance = 0.1;

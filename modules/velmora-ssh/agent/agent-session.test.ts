@@ -72,16 +72,29 @@ test('goes back to an earlier message, and begins anew', async () => {
 });
 
 test('is found and taken over by another page, in the middle of its work', async () => {
-  const agent = await startWith([{ text: 'Half', delayMs: 3, ...question }, { text: 'Whole.' }]);
+  const agent = await startWith([
+    { text: 'Half', delayMs: 3, ...question },
+    { text: 'Whole.' },
+    { text: 'Next.' },
+  ]);
   const chat = await agent.start(scope);
   await chat.prompt('first');
   await chat.prompt('second');
-  chat.answer = null;
+  chat.answer = undefined;
+  // The page is gone.
+  agent.engine.leaveSessions();
   const [live] = JSON.parse(await agent.engine.listAI());
   expect(live).toMatchObject({ aiSessionId: chat.id, scopeKind: 'global', busy: true });
   const state = await chat.state();
   expect(state.queuedPrompts).toEqual([{ clientMessageId: 'message-2', text: 'second' }]);
   expect(state.conversation.messages.at(-1)?.id).toBe(state.streamingMessageId);
+
+  // The question waits for whoever comes.
+  await chat.seen((event) => JSON.stringify(event).includes('awaiting_answer'));
+  const open = (await chat.state()).conversation.messages.at(-1);
+  expect(open).toMatchObject({ role: 'tool', toolExecution: { state: 'awaiting_answer' } });
+  await chat.send({ type: 'question_answer', executionId: open?.id ?? '', answer: 'This', cancelled: false });
+  expect(texts(await chat.idle()).at(-1)).toBe('assistant: Next.');
 });
 
 test.each(['cancel', 'reset', 'close'] as const)('ends at once with %s, wherever it is', async (how) => {

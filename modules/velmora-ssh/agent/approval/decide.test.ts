@@ -20,6 +20,14 @@ const verdict = (command: string, changes = {}) => {
 const verdicts: Record<string, string[]> = {
   'run run': [
     ...[
+      'journalctl -xeu nginx --no-pager',
+      'grep -rn timeout /var/log/nginx',
+      'wc -l *.py',
+      'node -v',
+      'nginx -T',
+    ],
+    ...['lsof -nP -iTCP -sTCP:LISTEN', 'top -bn1 | head -20', 'du -ah /var --max-depth=1 | sort -rh | head'],
+    ...[
       'ls',
       'ls -la /var/www',
       '/bin/ls -l',
@@ -123,6 +131,17 @@ const verdicts: Record<string, string[]> = {
     ],
     ...['echo hi | tee -a /srv/app/notes.txt', 'cd /srv/app && rm notes.txt'],
     // Secrets
+    ...[
+      'grep -r password /srv/app',
+      'grep -rn password',
+      'cat ~/../root/notes.txt',
+      'cat ../../etc/shadow',
+      'cd ~/.ssh && grep -r -e .',
+      'env',
+      'printenv API_KEY',
+      'docker inspect web',
+      'sudo grep -r x /etc',
+    ],
     ...['cat ~/.ssh/id_ed25519', 'cat /etc/shadow', 'cat /srv/app/.env', 'cat /srv/app/*', 'cat /etc/sh?dow'],
     ...[
       'cat /proc/self/environ',

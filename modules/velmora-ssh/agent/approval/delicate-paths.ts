@@ -5,8 +5,8 @@ export function resolvePath(folder: string, path: string): string {
   const start = path.startsWith('~') || path.startsWith('/') ? path : `${folder}/${path}`;
   const isHome = start.startsWith('~');
   const clean = posix.normalize(isHome ? `/~${start.slice(1)}` : start).replace(/(.)\/$/, '$1');
-  // Above the home directory are the homes of others.
-  if (isHome && !/^\/~(\/|$)/.test(clean)) return '/home';
+  // Above the home directory are the homes of others, with all that they hold.
+  if (isHome && !/^\/~(\/|$)/.test(clean)) return '/root';
   return isHome ? clean.slice(1) : clean;
 }
 

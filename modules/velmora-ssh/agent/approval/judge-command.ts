@@ -52,8 +52,10 @@ function judgeProgram(program: string, args: Word[], folder: string): Risk {
   }
   const changing = ownEntry(changingPrograms, program);
   if (changing) return changing(args, (word) => judgeWrite(word, folder)) ?? risk('grave');
-  if (args.length === 1 && args[0]?.text === '--version' && developerTools.has(program)) return risk('reads');
-  return reading && !developerTools.has(program) ? risk('grave') : judgeUnknown(program, args);
+  const isTool = developerTools.has(program);
+  if (isTool && args.length === 1 && /^(--version|-version|-v|-V)$/.test(args[0]?.text ?? ''))
+    return risk('reads');
+  return reading && !isTool ? risk('grave') : judgeUnknown(program, args);
 }
 
 const ownEntry = <Value>(table: Record<string, Value>, name: string): Value | undefined =>
@@ -77,7 +79,11 @@ function judgeReading(program: ReadingProgram, given: Word[], folder: string): R
     return operands === 'none' ? false : !operands || operands.test(text);
   });
   if (!isKnown || (only && !only(args.map(({ text }) => text)))) return null;
-  return combineRisks(shownFiles(program, args).map((file) => judgeRead(file, folder)));
+  const isDeep = args.some(({ text }) => program.searchesFolders?.test(text));
+  const files = shownFiles(program, args).map((file) => ({ ...file, isPattern: file.isPattern || isDeep }));
+  const shown = combineRisks(files.map((file) => judgeRead(file, folder)));
+  // Without a folder it takes all that is here.
+  return program.showsSecrets || (isDeep && !files.length) ? atLeast('risky', shown) : shown;
 }
 
 function joinValues(args: Word[], joins: RegExp): Word[] {

@@ -13,6 +13,10 @@ export interface ReadingProgram {
   showsFiles?: 'all' | 'after first';
   /** Options that may stand apart from their value. They are judged as one. */
   joins?: RegExp;
+  /** Options that make folders of the files, with all that is in them. */
+  searchesFolders?: RegExp;
+  /** What it shows is likely to hold secrets, wherever it comes from. */
+  showsSecrets?: true;
   /** For what no pattern can tell. */
   only?: (args: string[]) => boolean;
 }
@@ -47,6 +51,7 @@ const history: ReadingProgram = {
 
 const containerFamily: ProgramFamily = {
   subcommands: {
+    inspect: { ...containers, showsSecrets: true },
     ...{ ps: containers, images: containers, logs: containers, stats: containers, version: containers },
     ...{ info: containers, top: containers, port: containers, diff: containers, history: containers },
     'compose ps': containers,
@@ -68,7 +73,7 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   ...{ arch: looks, uname: looks, free: looks, lscpu: looks, lsblk: looks, lsmod: looks, lsusb: looks },
   ...{ tty: looks, true: looks, false: looks, echo: looks, basename: looks, dirname: looks },
   ...{ realpath: looks, readlink: looks, stat: looks, df: looks, sleep: looks, seq: looks, who: looks },
-  ...{ w: looks, last: looks, locale: looks, getconf: looks, cal: looks, which: looks, whereis: looks },
+  ...{ w: looks, locale: looks, getconf: looks, cal: looks, which: looks, whereis: looks },
   ...{ findmnt: looks, vmstat: looks, iostat: looks, mpstat: looks, pgrep: looks },
   pidof: looks,
   // bash runs commands in the name of a variable that stands behind "-v".
@@ -88,6 +93,11 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   type: { options: /^-[at]$/ },
   command: { only: ([first]) => first === '-v' || first === '-V' },
   mount: { operands: 'none' },
+  last: { options: /^-(\d+|[nixaFRw])$/, operands: /^\w+$/ },
+  who: { options: /^-[abdHlmpqrstTu]+$/, operands: 'none' },
+  lsb_release: { options: /^-[aidrcs]+$/, operands: 'none' },
+  env: { operands: 'none', showsSecrets: true },
+  printenv: { operands: /^\w+$/, showsSecrets: true },
   swapon: { options: /^(-s|--show)$/, operands: 'none' },
   crontab: { options: /^-l$/, operands: 'none' },
   ulimit: { options: /^-a$/, operands: 'none' },
@@ -99,7 +109,7 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   },
   journalctl: {
     options:
-      /^(-[xekrqafb]+|-[unptgSUob]|-n\d+|--(no-pager|no-hostname|disk-usage|list-boots|reverse|catalog|dmesg|boot)|--(unit|lines|priority|since|until|grep|output|boot|identifier)=.*|--(since|until|lines|unit|priority|grep))$/,
+      /^(-[xekrqafb]*[unptgSUo]?\d*|--(no-pager|no-hostname|disk-usage|list-boots|reverse|catalog|dmesg|boot)|--(unit|lines|priority|since|until|grep|output|boot|identifier)=.*|--(since|until|lines|unit|priority|grep))$/,
   },
   ps: { only: showsNoEnvironment },
   top: { options: /^(-[bcHi]+n?\d*|-n\d*|-[po])$/ },
@@ -120,7 +130,7 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   cat: content(/^-[nbsAETve]+$/),
   head: content(also(/^-[nc]?\d+$/, /^-[ncqv]$/, /^--(lines|bytes)=\d+$/)),
   tail: content(also(/^-[nc]?\+?\d+$/, /^-[ncqvfF]$/, /^--(lines|bytes)=\+?\d+$/)),
-  wc: content(/^-[lwcmL]+$/),
+  wc: { options: /^-[lwcmL]+$/ },
   nl: content(any),
   tac: content(any),
   rev: content(any),
@@ -203,7 +213,7 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
       'stash list': { options: /^$/, operands: 'none' },
     },
   },
-  nginx: { options: /^-[tvV]$/, operands: 'none' },
+  nginx: { options: /^-[tTvV]$/, operands: 'none' },
   apachectl: { options: /^-[tvSM]$/, operands: /^configtest$/ },
   apache2ctl: { options: /^-[tvSM]$/, operands: /^configtest$/ },
   openssl: {
@@ -264,10 +274,11 @@ function grepLike(): ReadingProgram {
   return {
     options: also(
       digits,
-      /^-[ivnclLoHhwxqsaEFGPz]*e?$/,
+      /^-[ivnclLoHhwxqsaEFGPzrR]*e?$/,
       /^-[ABCm]\d*$/,
-      /^--(color(=\w+)?|count|line-number|ignore-case|no-filename|with-filename|only-matching)$/,
+      /^--(color(=\w+)?|count|line-number|ignore-case|no-filename|with-filename|only-matching|(include|exclude|exclude-dir)=.+)$/,
     ),
+    searchesFolders: /^-\w*[rR]/,
     showsFiles: 'after first',
   };
 }

@@ -1,3 +1,5 @@
+import { createServer, request as send } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import type { AnswerEvent } from '#lab/model-answers.ts';
@@ -178,6 +180,26 @@ test.each(protocols)('lives with whatever comes over %s', async (apiType) => {
     }
   }
   expect(performance.now() - start).toBeLessThan(20_000);
+});
+
+test('goes through the proxy of the profile', async () => {
+  const { accessTo } = await startWith([{ text: 'Here.' }]);
+  const logins: (string | undefined)[] = [];
+  const proxy = createServer((request, response) => {
+    logins.push(request.headers['proxy-authorization']);
+    const { method, headers } = request;
+    const onward = send(request.url ?? '', { method, headers }, (answer) => {
+      response.writeHead(answer.statusCode ?? 502, answer.headers);
+      answer.pipe(response);
+    });
+    request.pipe(onward);
+  });
+  await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening));
+  onTestFinished(() => void proxy.close().closeAllConnections());
+  const httpProxy = `http://me:secret@127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const answer = await askModel(accessTo('openai', { httpProxy }), ask('Hi'), silent, never);
+  expect(answer.text).toBe('Here.');
+  expect(logins).toEqual([`Basic ${Buffer.from('me:secret').toString('base64')}`]);
 });
 
 test('cancels at once, and the service notices', async () => {

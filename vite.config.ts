@@ -9,6 +9,8 @@ export default defineConfig({
     cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
     // Nothing is inlined: the host allows no data addresses for scripts, and files are near.
     assetsInlineLimit: 0,
+    // The first page names its digest, which later style sheets would lack: another program on our port could send them.
+    cssCodeSplit: false,
     rolldownOptions: {
       output: {
         // Pieces that several screens use come in one file: thirty small ones would hold up the first screen.

@@ -51,8 +51,10 @@ for (const [what, workerSeesPages] of [
     const neighbour = await startNeighbour(Number(port), { workerSeesPages });
     await expect(page.getByText('Reconnecting…')).toBeVisible();
     await expect.poll(() => neighbour.heard.length).toBeGreaterThan(2);
-    // No greeting, no signature, no cookie: only the way to the link, with a nonce of its own each time.
-    for (const line of neighbour.heard) expect(line).toMatch(/^GET \/link\?run=[0-9a-f]+&nonce=\S+ /);
+    // No greeting, no signature, no cookie: only the way to the link, with a nonce of its own each time, and the names
+    // of screens that had not been loaded yet.
+    for (const line of neighbour.heard)
+      expect(line).toMatch(/^GET (\/link\?run=\w+&nonce=\S+|\/assets\/\S+\.js) /);
     expect(neighbour.heard.join()).not.toContain('cookie');
 
     const left = await context.newPage();

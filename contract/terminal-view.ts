@@ -112,6 +112,10 @@ export interface TerminalViewCommands {
   /** Reads the clipboard and hands its text to `onInput`. */
   paste(): Promise<void>;
   clearSelection(): Promise<void>;
+  /** Shows the newest lines, as typing does. */
+  scrollToBottom(): Promise<void>;
+  /** The cursor's line, up to the cursor. */
+  textBeforeCursor(): Promise<string>;
   /** Each modifier applies to the next typed key only. */
   setControlModifier(on: boolean): Promise<void>;
   setShiftModifier(on: boolean): Promise<void>;

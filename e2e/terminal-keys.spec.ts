@@ -61,8 +61,19 @@ test('a file is edited with letters from the keyboard and all other keys from th
 });
 
 test('saved password, snippet and theme come from the panels', async ({ page }) => {
-  await page.keyboard.type('read -s typed; echo typed=$typed\n');
-  await press(page, 'Terminal tools', 'Send saved password', 'Enter');
+  await press(page, 'Terminal tools', 'Send saved password');
+  await expect(page.getByText('It may stay readable')).toBeVisible();
+  await press(page, 'Cancel');
+  await page.keyboard.type('clear; read -sp "Password for $USER: " typed; echo typed=$typed; seq 200\n');
+  await expect(shownRows(page)).toHaveText('Password for tester: ');
+  await press(page, 'Send saved password', 'Enter');
+  await expect(shownRows(page)).toContainText('200');
+  // Every key leads back to what it does.
+  await page.keyboard.press('Shift+PageUp');
+  await expect(shownRows(page)).not.toContainText('200');
+  await press(page, 'Enter');
+  await expect(shownRows(page)).toContainText('200');
+  await page.keyboard.type('clear; echo typed=$typed\n');
   await expect(shownRows(page)).toContainText('typed=pw-1');
 
   await page.getByRole('tab', { name: 'Snippets' }).click();
@@ -87,6 +98,14 @@ test('saved password, snippet and theme come from the panels', async ({ page }) 
   await page.goBack();
   await expect(page.getByRole('tab')).toHaveCount(0);
   await expect(shownRows(page)).toBeVisible();
+});
+
+test('a phone on its side has room for all keys above its keyboard', async ({ page }) => {
+  test.skip(!isPhone(), 'A mouse needs no strip.');
+  await page.setViewportSize({ width: 740, height: 170 });
+  await expect(button(page, 'Escape')).toBeInViewport({ ratio: 1 });
+  await expect(shownRows(page)).toContainText('$');
+  await expect(button(page, 'Back')).toBeInViewport({ ratio: 1 });
 });
 
 test('terminals are switched and closed one by one', async ({ page }) => {

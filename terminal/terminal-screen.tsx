@@ -21,7 +21,7 @@ export function TerminalScreen() {
   const { connectionState } = session;
 
   return (
-    <Screen ref={page} style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}>
+    <Screen ref={page} className={styles.page} style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}>
       <div className={styles.terminal}>
         <TerminalSessionStack
           activeSessionId={session.sessionId}

@@ -3,6 +3,8 @@ import { causeChain, errorField, rawErrorMessage, reasonOf } from './error-field
 
 /** The first match counts, so the particular stands before the general. */
 const keysByText: [RegExp, TextKey][] = [
+  // Browsers call it this, and "permission denied" too.
+  [/\bNotAllowedError\b/, 'errors:browserRefused'],
   [/process identity changed/i, 'tools:processes.errors.changed'],
   [/process not found/i, 'tools:processes.errors.notFound'],
   [/EADDRINUSE|address already in use/i, 'errors:connection.portInUse'],

@@ -53,5 +53,8 @@ function summary(error: unknown): string {
   const code = errorField(error, 'code');
   if (code === toldByServer && rawErrorMessage(member(error, 'details'))) return '';
   const status = errorField(error, 'status') || errorField(error, 'statusCode');
-  return [code, status && `HTTP ${status}`, rawErrorMessage(error)].filter((part) => part !== '').join(': ');
+  // Errors of the browser have the code 0 when they have none.
+  return [code !== '0' && code, status && `HTTP ${status}`, rawErrorMessage(error)]
+    .filter(Boolean)
+    .join(': ');
 }

@@ -35,6 +35,14 @@ export function wordAt(terminal: Terminal, cell: CellIndex): [start: CellIndex, 
   return [start, end];
 }
 
+/** From the beginning of the line, which may lie some rows above. */
+export function textBeforeCursor({ buffer: { active } }: Terminal): string {
+  let row = active.baseY + active.cursorY;
+  let text = active.getLine(row)?.translateToString(false, 0, active.cursorX) ?? '';
+  while (active.getLine(row)?.isWrapped) text = (active.getLine(--row)?.translateToString() ?? '') + text;
+  return text;
+}
+
 /** Where a cell begins, in pixels of the page. */
 export function pointOf(terminal: Terminal, column: number, row: number): { x: number; y: number } {
   const { left, top, width, height } = screenBox(terminal);

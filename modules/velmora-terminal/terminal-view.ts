@@ -13,6 +13,7 @@ import { followCornerText } from './corner-text.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
 import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';
 import { followSoftKeyboard } from './soft-keyboard.ts';
+import { textBeforeCursor } from './terminal-cells.ts';
 import { drawWithGPU, prepareGPU } from './terminal-gpu.ts';
 import { TerminalPainting } from './terminal-painting.ts';
 import { TerminalTouch } from './terminal-touch.ts';
@@ -139,6 +140,14 @@ export class TerminalView implements TerminalViewCommands {
 
   async clearSelection(): Promise<void> {
     this.terminal.clearSelection();
+  }
+
+  async scrollToBottom(): Promise<void> {
+    this.terminal.scrollToBottom();
+  }
+
+  async textBeforeCursor(): Promise<string> {
+    return textBeforeCursor(this.terminal);
   }
 
   async setControlModifier(on: boolean): Promise<void> {

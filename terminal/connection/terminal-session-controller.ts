@@ -24,6 +24,9 @@ export interface TerminalSessionController {
   /** Leaves the screen and ends the session. */
   disconnect: () => void;
   openSFTP: () => void;
-  /** Types the saved password, without Return. False when there is none; rejects when it can't be read. */
-  sendPassword: () => Promise<boolean>;
+  /**
+   * Types the saved password, without Return, when `isWanted` still says so. False when there is none; rejects when it
+   * can't be read.
+   */
+  sendPassword: (isWanted: () => Promise<boolean>) => Promise<boolean>;
 }

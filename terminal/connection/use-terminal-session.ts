@@ -74,11 +74,11 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     openSFTP() {
       if (id && canOpenSFTP) navigation.push('/sftp', { sessionId: id });
     },
-    async sendPassword() {
+    async sendPassword(isWanted) {
       if (!host || !canWrite) return false;
       const { authType, password } = await resolveHostAuthentication(host);
       if (authType !== 'password' || !password) return false;
-      sendData(password);
+      if (await isWanted()) sendData(password);
       return true;
     },
   };

@@ -24,7 +24,7 @@ export function ToolPanelContent({ mode, session, interactions }: ToolPanelConte
           disabled={disabled}
           onSendPassword={() => {
             interactions.resetModifiers();
-            void sendSavedPassword(session);
+            void sendSavedPassword(session, interactions);
           }}
         />
       )}

@@ -21,6 +21,8 @@ const view = (name: string) => {
       focus: note('focus'),
       blur: note('blur'),
       paste: note('paste'),
+      scrollToBottom: async () => {},
+      textBeforeCursor: async () => '',
       setControlModifier: hold('Ctrl'),
       setMetaModifier: async () => {},
       setShiftModifier: async () => {},

@@ -14,7 +14,14 @@ import {
 
 type InputView = Pick<
   TerminalViewCommands,
-  'focus' | 'blur' | 'paste' | 'setControlModifier' | 'setMetaModifier' | 'setShiftModifier'
+  | 'focus'
+  | 'blur'
+  | 'paste'
+  | 'scrollToBottom'
+  | 'textBeforeCursor'
+  | 'setControlModifier'
+  | 'setMetaModifier'
+  | 'setShiftModifier'
 >;
 
 interface Surroundings {
@@ -95,9 +102,10 @@ export class TerminalInteractions {
     this.send(encodeKeyPress(value, this.state.modifiers, application));
   };
 
-  /** Sent as it stands. */
+  /** Sent as it stands. What it does can be seen, however far back one has scrolled. */
   send(text: string): void {
     this.resetModifiers();
+    void this.shownView?.scrollToBottom();
     if (text && this.shownId) this.surroundings.write(this.shownId, text);
   }
 
@@ -105,6 +113,12 @@ export class TerminalInteractions {
   async paste(): Promise<void> {
     this.resetModifiers();
     await this.shownView?.paste();
+  }
+
+  /** Of the shown terminal, which shows that line from now on. */
+  async textBeforeCursor(): Promise<string> {
+    await this.shownView?.scrollToBottom();
+    return (await this.shownView?.textBeforeCursor()) ?? '';
   }
 
   toggleModifier(name: keyof KeyModifiers): void {

@@ -1,0 +1,21 @@
+const words = [
+  'password',
+  'passphrase',
+  'passcode',
+  'passwort',
+  'kennwort',
+  'mot de passe',
+  'contraseña',
+  'senha',
+  'пароль',
+  '密码',
+  '密碼',
+  '口令',
+  'パスワード',
+  '암호',
+  '비밀번호',
+];
+const question = new RegExp(`(?:${words.join('|')})[^:：]*[:：]\\s*$`, 'i');
+
+/** Whether a program waits for a password in this line. Most ask in the language of the server. */
+export const asksForPassword = (textBeforeCursor: string): boolean => question.test(textBeforeCursor);

@@ -18,7 +18,13 @@ import { drawWithGPU, prepareGPU } from './terminal-gpu.ts';
 import { TerminalPainting } from './terminal-painting.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
-import { onUserInput, skipEmptySelections, writeAtOnce } from './xterm-internals.ts';
+import {
+  limitRepetitions,
+  onUserInput,
+  skipEmptySelections,
+  takeTurns,
+  writeAtOnce,
+} from './xterm-internals.ts';
 
 /** Changes of size within this time count as one, in milliseconds: a keyboard slides in over many frames. */
 const resizeDelay = 80;
@@ -30,6 +36,7 @@ export class TerminalView implements TerminalViewCommands {
   private readonly element = document.createElement('div');
   private readonly terminal: Terminal;
   private readonly painting: TerminalPainting;
+  private readonly beginTurn: () => void;
   private events: Partial<TerminalViewEvents>;
   private readonly end = new AbortController();
   private readonly modifiers: KeyModifiers = { control: false, alt: false, shift: false };
@@ -37,6 +44,7 @@ export class TerminalView implements TerminalViewCommands {
   private reportOpened = () => {};
   private ready = false;
   private replaying = false;
+  private replies = '';
   private applicationCursorKeys = false;
   private stopGPU: (() => void) | null = null;
   /** Of a pinch, until the owner has set another size. */
@@ -65,6 +73,8 @@ export class TerminalView implements TerminalViewCommands {
       linkHandler: { activate: openLink },
     });
     this.painting = new TerminalPainting(this.terminal);
+    limitRepetitions(this.terminal);
+    this.beginTurn = takeTurns(this.terminal);
     this.terminal.loadAddon(new WebLinksAddon(openLink));
     this.terminal.loadAddon(new Unicode11Addon());
     this.terminal.unicode.activeVersion = '11';
@@ -164,6 +174,7 @@ export class TerminalView implements TerminalViewCommands {
 
   private draw(text: string, drawn: () => void): void {
     this.painting.expect(text.length);
+    this.beginTurn();
     writeAtOnce(this.terminal);
     this.terminal.write(text, () => {
       this.reportCursorKeyMode();
@@ -278,12 +289,23 @@ export class TerminalView implements TerminalViewCommands {
     });
     this.terminal.onData((data) => {
       if (typed) this.handleInput(data);
-      else if (!this.replaying) this.events.onReply?.({ data });
+      else if (!this.replaying) this.reply(data);
       typed = false;
     });
     // The oldest way to report the mouse, in single bytes.
     this.terminal.onBinary((data) => this.handleInput(data));
     this.terminal.attachCustomKeyEventHandler((event) => !this.copies(event));
+  }
+
+  /** A program may ask thousands of times at once: the answers travel together. */
+  private reply(data: string): void {
+    if (!this.replies) {
+      queueMicrotask(() => {
+        this.events.onReply?.({ data: this.replies });
+        this.replies = '';
+      });
+    }
+    this.replies += data;
   }
 
   private handleInput(data: string): void {

@@ -3,10 +3,19 @@ import type { IDisposable, Terminal } from '@xterm/xterm';
 /** What xterm.js 6.0 knows but doesn't offer. The version is pinned, and the tests of the view fail without these. */
 interface Internals {
   coreService: { onUserInput(listener: () => void): IDisposable };
+  /** The first number may be changed before xterm.js reads it. */
+  registerCsiHandler(
+    id: { final: string },
+    handler: (sequence: { params: Int32Array }) => boolean,
+  ): IDisposable;
+  _inputHandler: { _parser: { _csiHandlers: SequenceHandlers; _escHandlers: SequenceHandlers } };
   _writeBuffer: { handleUserInput(): void };
   _selectionService: { refresh(isMouseSelection?: boolean): void };
   _renderService: { _handleIntersectionChange(entry: { isIntersecting: boolean }): void };
 }
+
+/** The last of a list is asked first, and may answer later. False: the others are to deal with it. */
+type SequenceHandlers = Record<number, (() => boolean | Promise<boolean>)[]>;
 
 const internals = (terminal: Terminal) => (terminal as unknown as { _core: Internals })._core;
 
@@ -38,4 +47,59 @@ export function skipEmptySelections(terminal: Terminal): void {
     if (isThere || isPainted) refresh(isMouseSelection);
     isPainted = isThere;
   };
+}
+
+/** Sequences that xterm.js repeats as often as they say: for lines, for tabs and for the last character. */
+const repeated = ['L', 'M', 'S', 'T', 'I', 'Z', 'b'];
+
+/**
+ * A file may ask for two thousand million new lines, which takes hours. What comes after a whole screen of them changes
+ * nothing.
+ */
+export function limitRepetitions(terminal: Terminal): void {
+  for (const final of repeated) {
+    internals(terminal).registerCsiHandler({ final }, ({ params }) => {
+      const { cols, rows } = terminal;
+      const limits: Record<string, number> = { I: cols, Z: cols, b: cols * rows };
+      params[0] = Math.min(params[0] ?? 0, limits[final] ?? rows);
+      return false;
+    });
+  }
+}
+
+/** In milliseconds. */
+const longestTurn = 8;
+/** Asking for the time takes longer than many a sequence. */
+const sequencesBetweenLooks = 8;
+
+/** "CSI m". */
+const colorSequence = 'm'.charCodeAt(0);
+/** Those that begin with "OSC", ask for colours or change them, and take long. */
+const colorCommands = [4, 10, 11, 12, 104, 110, 111, 112];
+
+/** Few bytes can keep a terminal busy for seconds. The page gets its turns between two sequences. Call the result before each write. */
+export function takeTurns(terminal: Terminal): () => void {
+  const { port1, port2 } = new MessageChannel();
+  let began = 0;
+  let sequences = 0;
+  const begin = () => {
+    began = performance.now();
+  };
+  const pause = () => {
+    if (++sequences % sequencesBetweenLooks || performance.now() - began < longestTurn) return false;
+    return new Promise<boolean>((resolve) => {
+      port1.onmessage = () => {
+        begin();
+        resolve(false);
+      };
+      port2.postMessage(null);
+    });
+  };
+  const { _csiHandlers, _escHandlers } = internals(terminal)._inputHandler._parser;
+  for (const handlers of [...Object.values(_csiHandlers), ...Object.values(_escHandlers)]) {
+    // Colours come with every word, and cost nothing.
+    if (handlers !== _csiHandlers[colorSequence]) handlers.push(pause);
+  }
+  for (const command of colorCommands) terminal.parser.registerOscHandler(command, pause);
+  return begin;
 }

@@ -17,5 +17,9 @@ const words = [
 ];
 const question = new RegExp(`(?:${words.join('|')})[^:：]*[:：]\\s*$`, 'i');
 
+/** No question is longer, and a line may be as long as the server likes. */
+const longestQuestion = 300;
+
 /** Whether a program waits for a password in this line. Most ask in the language of the server. */
-export const asksForPassword = (textBeforeCursor: string): boolean => question.test(textBeforeCursor);
+export const asksForPassword = (textBeforeCursor: string): boolean =>
+  question.test(textBeforeCursor.slice(-longestQuestion));

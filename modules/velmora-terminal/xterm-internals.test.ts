@@ -1,0 +1,50 @@
+import headless from '@xterm/headless';
+import type { Terminal } from '@xterm/xterm';
+import { beforeEach, expect, test } from 'vitest';
+import { limitRepetitions, takeTurns, writeAtOnce } from './xterm-internals.ts';
+
+let terminal: Terminal;
+beforeEach(() => {
+  // The same parser and buffer, without a page.
+  terminal = new headless.Terminal({ cols: 20, rows: 10, allowProposedApi: true }) as unknown as Terminal;
+});
+const write = (text: string) => new Promise<void>((drawn) => terminal.write(text, drawn));
+const rows = () =>
+  Array.from({ length: terminal.rows }, (_, row) =>
+    terminal.buffer.active.getLine(row)?.translateToString(true),
+  );
+
+test('no count in a sequence keeps the terminal busy', async () => {
+  limitRepetitions(terminal);
+  const finals = Array.from({ length: 63 }, (_, index) => String.fromCharCode(0x40 + index));
+  for (const prefix of ['', '?', '>']) {
+    for (const intermediate of ['', ' ', "'", '$', '"']) {
+      for (const final of finals) {
+        const began = performance.now();
+        await write(`\x1b[H-\x1b[${prefix}2000000;2000000${intermediate}${final}`);
+        expect
+          .soft(performance.now() - began, JSON.stringify(prefix + intermediate + final))
+          .toBeLessThan(300);
+      }
+    }
+  }
+});
+
+test('counts up to the screen keep their meaning', async () => {
+  limitRepetitions(terminal);
+  await write('one\r\ntwo\r\nthree\x1b[H\x1b[2M\x1b[1L\x1b[5b\x1b[2Ix\x1b[30b');
+  expect(rows().slice(0, 4)).toEqual([`${' '.repeat(16)}xxxx`, 'x'.repeat(20), 'xxxxxxx', '']);
+});
+
+test('a flood of costly sequences leaves the page its turns and arrives whole', async () => {
+  limitRepetitions(terminal);
+  const begin = takeTurns(terminal);
+  let turns = 0;
+  const counting = setInterval(() => turns++);
+  begin();
+  writeAtOnce(terminal);
+  await write(`${'\x1b[99L\x1b[99M\x1bM'.repeat(10_000)}\x1b[Hend`);
+  clearInterval(counting);
+  expect(turns).toBeGreaterThan(5);
+  expect(rows()[0]).toBe('end');
+});

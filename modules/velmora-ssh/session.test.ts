@@ -74,7 +74,7 @@ describe.skipIf(!labWorksHere)('a session', () => {
     ['a stopped server', 'sshd.b', () => stopProcesses(lab, 'sshd.b'), 'transport-error', /ETIMEDOUT/],
     ['a killed server', 'sshd.c', () => lab.stop('sshd.c'), 'transport-error', /ECONNRESET/],
   ])('ended by %s says so once, as the last event', async (_, server, end, closeReason, text) => {
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
     const id = await open(ports[server] as string, { sshKeepAlive: true });
     await shows(id, /\$ $/);
     await end(id);
@@ -89,7 +89,9 @@ describe.skipIf(!labWorksHere)('a session', () => {
     const own = events.filter(({ event }) => 'sessionId' in event && event.sessionId === id);
     expect(own.map(({ name }) => name).lastIndexOf('onClose')).toBe(own.length - 1);
     expect(own.filter(({ name }) => name === 'onClose')).toHaveLength(1);
-    expect(own).toContainEqual({ name: 'onLatency', event: expect.objectContaining({ level: 'good' }) });
+    const latencies = own.flatMap(({ event }) => ('level' in event ? event.level : []));
+    expect(latencies).toContain('good');
+    if (server === 'sshd.b') expect(latencies).toContain('poor');
     await expect(engine.write(id, 'x')).rejects.toThrow('session is not connected');
     await engine.disconnect(id);
   });

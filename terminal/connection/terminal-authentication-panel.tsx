@@ -1,4 +1,5 @@
 import { type CSSProperties, type FormEvent, type KeyboardEvent, useState } from 'react';
+import { codeWords } from '#contract/ssh/question-words.ts';
 import type { AuthenticationPrompt, ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { AppSheetScrollView } from '#ui/controls/app-sheet.tsx';
@@ -8,6 +9,7 @@ import { classNames } from '#ui/controls/class-names.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AskingServer } from './asking-server.tsx';
 import { LinkedText } from './linked-text.tsx';
 import { TerminalDebugLog } from './terminal-debug-log.tsx';
 import styles from './terminal-question.module.css';
@@ -37,6 +39,7 @@ export function TerminalAuthenticationPanel({
   const isComplete =
     prompt.type === 'keyboard-interactive' ||
     fields.every(({ secret }, index) => (secret ? answers[index] : answers[index]?.trim()));
+  const serverWords = wordsOf(prompt, session.banner);
   const firstEmpty = Math.max(
     0,
     fields.findIndex((field) => !field.initial),
@@ -53,13 +56,19 @@ export function TerminalAuthenticationPanel({
         <Text as="h2" className={styles.title}>
           {title}
         </Text>
+        <AskingServer {...prompt.authenticationTarget} username={prompt.username} />
         <Text as="p" className={styles.message}>
-          <LinkedText text={messageOf(prompt)} />
+          {prompt.message}
         </Text>
-        {session.banner && (
-          <Text as="p" variant="code" className={styles.banner}>
-            <LinkedText text={session.banner.trim()} />
-          </Text>
+        {serverWords && (
+          <div className={styles.words}>
+            <Text variant="caption" className={styles.speaker}>
+              {t('authentication.fromServer')}
+            </Text>
+            <Text as="p" variant="code">
+              <LinkedText text={serverWords} />
+            </Text>
+          </div>
         )}
         {prompt.retry && (
           <Text variant="caption" role="alert" className={classNames(styles.notice, styles.dangerNotice)}>
@@ -67,12 +76,13 @@ export function TerminalAuthenticationPanel({
           </Text>
         )}
         <GroupedSection>
-          {fields.map(({ name, label, secret, placeholder }, index) => (
+          {fields.map(({ name, label, secret, placeholder, autoComplete }, index) => (
             <InlineField
               key={name}
               ref={index === firstEmpty ? focus : undefined}
               label={label}
               secureTextEntry={secret}
+              autoComplete={autoComplete}
               placeholder={placeholder}
               value={answers[index] ?? ''}
               returnKeyType={index === fields.length - 1 ? 'go' : 'next'}
@@ -100,6 +110,8 @@ interface Field {
   name: string;
   label: string;
   secret: boolean;
+  /** What a password manager or the phone may fill in. */
+  autoComplete: 'username' | 'current-password' | 'one-time-code' | 'off';
   initial?: string;
   placeholder?: string;
 }
@@ -114,6 +126,7 @@ function useFields(prompt: AuthenticationPrompt): Field[] {
       name: `answer ${index}`,
       label: isLabel(question) ? question.trim() : information,
       secret: !echos[index],
+      autoComplete: codeWords.test(question) ? 'one-time-code' : echos[index] ? 'off' : 'current-password',
     }));
   }
   if (prompt.type === 'private-key-passphrase') {
@@ -122,13 +135,15 @@ function useFields(prompt: AuthenticationPrompt): Field[] {
         name: 'passphrase',
         label: t('authentication.passphrase'),
         secret: true,
+        autoComplete: 'off',
       },
     ];
   }
-  const username = {
+  const username: Field = {
     name: 'username',
     label: t('authentication.username'),
     secret: false,
+    autoComplete: 'username',
     initial: prompt.username,
     placeholder: t('authentication.usernameExample'),
   };
@@ -139,15 +154,22 @@ function useFields(prompt: AuthenticationPrompt): Field[] {
       name: 'password',
       label: t('authentication.password'),
       secret: true,
+      autoComplete: 'current-password',
     },
   ];
 }
 
-function messageOf(prompt: AuthenticationPrompt): string {
-  if (prompt.type !== 'keyboard-interactive') return prompt.message;
-  const { name, instruction, questions } = prompt.challenge;
-  const explanations = questions.filter((question) => !isLabel(question));
-  return [prompt.message, name, instruction, ...explanations].filter((text) => text.trim()).join('\n');
+/** All that the server itself has said. It may pretend to be the app, or another server. */
+function wordsOf(prompt: AuthenticationPrompt, banner: string | null): string {
+  const words = [banner ?? ''];
+  if (prompt.type === 'keyboard-interactive') {
+    const { name, instruction, questions } = prompt.challenge;
+    words.push(name, instruction, ...questions.filter((question) => !isLabel(question)));
+  }
+  return words
+    .map((text) => text.trim())
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** Some servers explain in the question where to log in, and with which code. */

@@ -7,6 +7,7 @@ import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AskingServer } from './asking-server.tsx';
 import styles from './terminal-question.module.css';
 
 interface TerminalHostKeyPanelProps {
@@ -29,6 +30,7 @@ export function TerminalHostKeyPanel({
   const { t } = useTranslation('terminal');
   const changed = hostKey.code === 'ssh_host_key_changed';
   const Icon = changed ? ShieldAlert : Fingerprint;
+  const isTarget = hostKey.host === session.host?.address && hostKey.port === session.host.port;
   // A failure stands in the record.
   const accept = () => sshSessionManager.acceptHostKey(session.id).catch(() => {});
 
@@ -38,6 +40,7 @@ export function TerminalHostKeyPanel({
         <Text as="h2" className={styles.title}>
           {title}
         </Text>
+        <AskingServer {...hostKey} username={isTarget ? session.host?.username : ''} />
         <div className={classNames(styles.notice, changed && styles.dangerNotice)}>
           <Icon size={26} strokeWidth={1.75} />
           <div>
@@ -47,7 +50,6 @@ export function TerminalHostKeyPanel({
             </Text>
           </div>
         </div>
-        <Text variant="code" className={styles.server}>{`${hostKey.host}:${hostKey.port}`}</Text>
         {hostKey.previousFingerprintSHA256 && (
           <FingerprintRow
             label={t('hostKey.previousFingerprint')}

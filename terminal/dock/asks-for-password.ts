@@ -1,22 +1,6 @@
-const words = [
-  'password',
-  'passphrase',
-  'passcode',
-  'passwort',
-  'kennwort',
-  'mot de passe',
-  'contraseña',
-  'senha',
-  'пароль',
-  '密码',
-  '密碼',
-  '口令',
-  'パスワード',
-  '암호',
-  '비밀번호',
-];
-const question = new RegExp(`(?:${words.join('|')})[^:：]*[:：]\\s*$`, 'i');
+import { passwordWords } from '#contract/ssh/question-words.ts';
 
+const question = new RegExp(`(?:${passwordWords.source})[^:：]*[:：]\\s*$`, 'i');
 /** No question is longer, and a line may be as long as the server likes. */
 const longestQuestion = 300;
 

@@ -27,6 +27,7 @@ export interface InlineFieldProps {
   returnKeyType?: InputProps['enterKeyHint'];
   autoCapitalize?: InputProps['autoCapitalize'];
   autoCorrect?: InputProps['autoCorrect'];
+  autoComplete?: InputProps['autoComplete'];
   onSubmitEditing?: () => void;
   /** A unit. */
   suffix?: string;
@@ -50,6 +51,7 @@ export function InlineField({
   returnKeyType = 'next',
   autoCapitalize,
   autoCorrect,
+  autoComplete = 'off',
   onSubmitEditing,
   suffix,
   ref,
@@ -91,6 +93,7 @@ export function InlineField({
           enterKeyHint={returnKeyType}
           autoCapitalize={autoCapitalize}
           autoCorrect={autoCorrect}
+          autoComplete={autoComplete}
           aria-labelledby={`${id}label`}
           aria-describedby={message ? `${id}message` : undefined}
           aria-required={required || undefined}

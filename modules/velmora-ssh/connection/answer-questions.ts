@@ -1,15 +1,11 @@
 import type { SSHServer } from '#contract/ssh/connection.ts';
+import { codeWords, passwordWords } from '#contract/ssh/question-words.ts';
 import type { Attempt, ServerQuestions } from './attempt.ts';
 import { loginFailure } from './connect-failure.ts';
 import type { Deadline } from './deadline.ts';
 import { oneTimePassword } from './one-time-password.ts';
 
 export type AnswerSource = 'password' | 'code' | 'user';
-
-const codeWords =
-  /verification code|one.?time|\botp\b|authenticat(or|ion code)|\btoken\b|passcode|two.?factor|\b2fa\b|\bmfa\b|验证码|驗證碼|动态|動態/i;
-const passwordWords =
-  /passw|passphrase|kennwort|mot de passe|contraseña|senha|парол|密码|密碼|口令|パスワード|비밀번호/i;
 
 /** Answers a server's questions with the stored password and the one-time password; the user gets the others. */
 export async function answerQuestions(

@@ -2,10 +2,12 @@ import type { Client } from 'ssh2';
 import { ping } from './ssh2-internals.ts';
 
 const interval = 5000;
+/** What has waited for an answer so long is told without one. */
+const noticeable = 1000;
 /** Unanswered for so many intervals, the server is gone. */
 const limit = 3;
 
-/** Asks the server for a sign of life every few seconds and reports how long it took, in milliseconds. */
+/** Asks the server for a sign of life every few seconds and reports how long it took or has taken so far, in milliseconds. */
 export function keepAlive(
   client: Client,
   onLatency: (milliseconds: number) => void,
@@ -13,6 +15,7 @@ export function keepAlive(
 ): () => void {
   let missed = 0;
   let waiting = false;
+  let late: NodeJS.Timeout | undefined;
   const ask = async () => {
     if (waiting) {
       // Counted in intervals, not by the clock: a laptop that slept must not find all its sessions dead.
@@ -24,7 +27,9 @@ export function keepAlive(
     }
     waiting = true;
     const sent = performance.now();
+    late = setInterval(() => onLatency(performance.now() - sent), noticeable);
     await ping(client);
+    clearInterval(late);
     waiting = false;
     missed = 0;
     if (!stopped) onLatency(performance.now() - sent);
@@ -33,6 +38,7 @@ export function keepAlive(
   const stop = () => {
     stopped = true;
     clearInterval(timer);
+    clearInterval(late);
   };
   const timer = setInterval(ask, interval);
   ask();

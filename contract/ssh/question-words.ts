@@ -1,0 +1,7 @@
+/** What programs and servers call a password when they ask for one, in the languages that they speak most. */
+export const passwordWords =
+  /passw|passphrase|kennwort|mot de passe|contraseña|senha|парол|密码|密碼|口令|パスワード|비밀번호/i;
+
+/** The same for a one-time password. */
+export const codeWords =
+  /verification code|one.?time|\botp\b|authenticat(or|ion code)|\btoken\b|passcode|two.?factor|\b2fa\b|\bmfa\b|验证码|驗證碼|动态|動態/i;

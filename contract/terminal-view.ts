@@ -112,8 +112,8 @@ export interface TerminalViewCommands {
   /** Reads the clipboard and hands its text to `onInput`. */
   paste(): Promise<void>;
   clearSelection(): Promise<void>;
-  /** Shows the newest lines, as typing does. */
-  scrollToBottom(): Promise<void>;
+  /** Shows the newest lines and whatever comes, as typing does. It ends a selection. */
+  followOutput(): Promise<void>;
   /** The cursor's line, up to the cursor. */
   textBeforeCursor(): Promise<string>;
   /** Each modifier applies to the next typed key only. */

@@ -83,6 +83,23 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
   }
 });
 
+test('on a Mac the Option key is Alt where the keyboard does not need it', async ({ page }) => {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'platform', { value: 'MacIntel' }));
+  await page.reload();
+  await expect(shownRows(page)).toContainText('$');
+  await showInput(page);
+  const keyboard = await page.context().newCDPSession(page);
+  for (const [text, code, windowsVirtualKeyCode] of [
+    ['∫', 'KeyB', 66],
+    ['@', 'KeyL', 76],
+  ] as const) {
+    const key = { key: text, code, windowsVirtualKeyCode, modifiers: 1 };
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text, ...key });
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  }
+  await expect(shownRows(page)).toHaveText('>^[b@');
+});
+
 test('programs get the answers that they may have, once', async ({ page }) => {
   // The window's title, the clipboard, and where the cursor is.
   await showInput(page, '\\033[21t\\033]52;c;?\\007\\033[6n');
@@ -99,6 +116,21 @@ test('the latency never hides output', async ({ page }) => {
   await expect(latency).toHaveCSS('opacity', '1', { timeout: 15_000 });
   await page.keyboard.type('clear; seq 1000 | paste -sd:\n');
   await expect(latency).toHaveCSS('opacity', '0');
+});
+
+test('text can be copied while output runs', async ({ page, hasTouch }) => {
+  test.skip(!hasTouch, 'No touch screen.');
+  const rows = shownRows(page);
+  await page.keyboard.type('clear; for i in $(seq 9999); do echo word$i; sleep 0.02; done\n');
+  await expect(rows).toContainText('word60');
+  const box = (await rows.boundingBox()) ?? { x: 0, y: 0 };
+  await touch(page, [{ from: { x: box.x + 20, y: box.y + 150 } }], { hold: 600 });
+  const shown = await rows.textContent();
+  await page.waitForTimeout(1000);
+  expect(await rows.textContent()).toBe(shown);
+  await page.getByRole('button', { name: 'Copy' }).click();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^word\d+$/);
+  await expect(rows).not.toHaveText(shown ?? '');
 });
 
 test('fingers select, scroll, move the cursor and zoom', async ({ page, hasTouch }) => {

@@ -3,12 +3,14 @@ import type { TerminalViewEvents } from '#contract/terminal-view.ts';
 import { arrowKey } from './arrow-key.ts';
 import { DirectionKeys } from './direction-keys.ts';
 import { FingerScrolling } from './finger-scrolling.ts';
+import type { Stillness } from './stillness.ts';
 import { followTouches, type TouchActions } from './touch-gestures.ts';
 import { TouchSelection } from './touch-selection.ts';
 
 interface Touched {
   events(): Partial<TerminalViewEvents>;
   isEditable(): boolean;
+  stillness: Stillness;
   /** How much larger than at the beginning of the pinch. */
   zoom(factor: number): void;
   endZoom(): void;
@@ -30,9 +32,10 @@ export class TerminalTouch implements TouchActions {
     this.terminal = terminal;
     this.touched = touched;
     this.scrolling = new FingerScrolling(terminal);
-    this.selection = new TouchSelection(terminal, view, (selection) =>
-      touched.events().onTouchSelection?.(selection),
-    );
+    this.selection = new TouchSelection(terminal, view, (selection) => {
+      if (!selection?.text) touched.stillness.end();
+      touched.events().onTouchSelection?.(selection);
+    });
     this.unlisten = followTouches(view, this);
   }
 
@@ -59,11 +62,15 @@ export class TerminalTouch implements TouchActions {
   hold(at: PointerEvent): void {
     navigator.vibrate?.(10);
     this.selection.hide();
+    this.touched.stillness.begin();
     this.selection.selectWord(at);
     if (!this.touched.isEditable()) return;
     this.keys = new DirectionKeys(
       at,
-      (direction) => this.terminal.input(arrowKey(this.terminal, direction)),
+      (direction) => {
+        this.touched.stillness.end();
+        this.terminal.input(arrowKey(this.terminal, direction));
+      },
       (gesture) => this.touched.events().onDirectionGesture?.(gesture),
     );
   }

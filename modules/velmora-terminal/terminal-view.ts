@@ -13,6 +13,7 @@ import { followCornerText } from './corner-text.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
 import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';
 import { followSoftKeyboard } from './soft-keyboard.ts';
+import { holdStillForMouse, Stillness } from './stillness.ts';
 import { textBeforeCursor } from './terminal-cells.ts';
 import { drawWithGPU, prepareGPU } from './terminal-gpu.ts';
 import { TerminalPainting } from './terminal-painting.ts';
@@ -45,6 +46,7 @@ export class TerminalView implements TerminalViewCommands {
   private ready = false;
   private replaying = false;
   private replies = '';
+  private readonly stillness = new Stillness();
   private applicationCursorKeys = false;
   private stopGPU: (() => void) | null = null;
   /** Of a pinch, until the owner has set another size. */
@@ -70,6 +72,8 @@ export class TerminalView implements TerminalViewCommands {
       allowProposedApi: true,
       // The server may not have the window's title typed into the shell. Clipboard reads need an addon that isn't here.
       windowOptions: {},
+      // Where a program gets the mouse.
+      macOptionClickForcesSelection: true,
       linkHandler: { activate: openLink },
     });
     this.painting = new TerminalPainting(this.terminal);
@@ -126,6 +130,7 @@ export class TerminalView implements TerminalViewCommands {
   }
 
   async clear(): Promise<void> {
+    this.stillness.end();
     this.terminal.reset();
   }
 
@@ -152,7 +157,8 @@ export class TerminalView implements TerminalViewCommands {
     this.terminal.clearSelection();
   }
 
-  async scrollToBottom(): Promise<void> {
+  async followOutput(): Promise<void> {
+    this.terminal.clearSelection();
     this.terminal.scrollToBottom();
   }
 
@@ -173,6 +179,7 @@ export class TerminalView implements TerminalViewCommands {
   }
 
   private draw(text: string, drawn: () => void): void {
+    if (this.stillness.delay(() => this.draw(text, drawn))) return;
     this.painting.expect(text.length);
     this.beginTurn();
     writeAtOnce(this.terminal);
@@ -192,6 +199,7 @@ export class TerminalView implements TerminalViewCommands {
     this.element.addEventListener('paste', (event) => this.handlePaste(event), { signal, capture: true });
     // Letters that were drawn before their font was there.
     document.fonts.addEventListener('loadingdone', () => this.terminal.clearTextureAtlas(), { signal });
+    holdStillForMouse(this.terminal, this.element, this.stillness);
     const touch = this.followFingers();
     signal.addEventListener('abort', () => touch.dispose());
     const { textarea } = this.terminal;
@@ -220,6 +228,7 @@ export class TerminalView implements TerminalViewCommands {
     this.painting.show(shown);
     this.terminal.options = { ...optionsOf(this.properties), fontSize: this.fontSize };
     if (this.terminal.textarea) this.terminal.textarea.readOnly = !editable;
+    if (!shown) this.stillness.end();
     if (shown) this.stopGPU ??= drawWithGPU(this.terminal, () => this.fit());
     else this.stopDrawingWithGPU();
     this.fit();
@@ -239,6 +248,7 @@ export class TerminalView implements TerminalViewCommands {
     return new TerminalTouch(this.terminal, this.element, {
       events: () => this.events,
       isEditable: () => this.properties.editable,
+      stillness: this.stillness,
       zoom: (factor) => {
         sizeBefore ??= this.fontSize;
         const { min, max } = terminalFontSize;
@@ -294,7 +304,11 @@ export class TerminalView implements TerminalViewCommands {
     });
     // The oldest way to report the mouse, in single bytes.
     this.terminal.onBinary((data) => this.handleInput(data));
-    this.terminal.attachCustomKeyEventHandler((event) => !this.copies(event));
+    this.terminal.attachCustomKeyEventHandler((event) => {
+      // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like or for an accent.
+      if (event.type === 'keydown') this.terminal.options.macOptionIsMeta = event.key > '\x7f';
+      return !this.copies(event);
+    });
   }
 
   /** A program may ask thousands of times at once: the answers travel together. */

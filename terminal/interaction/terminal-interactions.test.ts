@@ -21,7 +21,7 @@ const view = (name: string) => {
       focus: note('focus'),
       blur: note('blur'),
       paste: note('paste'),
-      scrollToBottom: async () => {},
+      followOutput: async () => {},
       textBeforeCursor: async () => '',
       setControlModifier: hold('Ctrl'),
       setMetaModifier: async () => {},

@@ -17,7 +17,7 @@ type InputView = Pick<
   | 'focus'
   | 'blur'
   | 'paste'
-  | 'scrollToBottom'
+  | 'followOutput'
   | 'textBeforeCursor'
   | 'setControlModifier'
   | 'setMetaModifier'
@@ -105,7 +105,7 @@ export class TerminalInteractions {
   /** Sent as it stands. What it does can be seen, however far back one has scrolled. */
   send(text: string): void {
     this.resetModifiers();
-    void this.shownView?.scrollToBottom();
+    void this.shownView?.followOutput();
     if (text && this.shownId) this.surroundings.write(this.shownId, text);
   }
 
@@ -117,7 +117,7 @@ export class TerminalInteractions {
 
   /** Of the shown terminal, which shows that line from now on. */
   async textBeforeCursor(): Promise<string> {
-    await this.shownView?.scrollToBottom();
+    await this.shownView?.followOutput();
     return (await this.shownView?.textBeforeCursor()) ?? '';
   }
 

@@ -1,7 +1,7 @@
 import type { RefObject } from 'react';
 import type { TerminalSelection } from '#contract/terminal-view.ts';
-import { reportError } from '#core/errors/report-error.ts';
 import { platform } from '#platform/platform.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { TerminalViewHandle } from './terminal-native-view.tsx';
 import styles from './terminal-selection-menu.module.css';
@@ -22,8 +22,8 @@ export function TerminalSelectionMenu({ selection, terminal, onClose }: Terminal
   const { text, x, top, bottom } = selection;
   // Below, it keeps clear of the handles. A selection that fills the screen has it in front.
   const y = top >= height ? top - height : `min(${bottom + 32}px, 100% - ${height}px)`;
-  const act = (action: () => Promise<unknown> | undefined) => () => {
-    void action()?.catch(reportError);
+  const act = (title: string, action: () => Promise<unknown> | undefined) => () => {
+    void action()?.catch((error) => showFailure(title, error));
     void terminal.current?.view.clearSelection();
     onClose();
   };
@@ -36,11 +36,19 @@ export function TerminalSelectionMenu({ selection, terminal, onClose }: Terminal
       onMouseDown={(event) => event.preventDefault()}
     >
       {text && (
-        <button type="button" className={styles.item} onClick={act(() => platform().clipboard.write(text))}>
+        <button
+          type="button"
+          className={styles.item}
+          onClick={act(common('actions.copy'), () => platform().clipboard.write(text))}
+        >
           {common('actions.copy')}
         </button>
       )}
-      <button type="button" className={styles.item} onClick={act(() => terminal.current?.view.paste())}>
+      <button
+        type="button"
+        className={styles.item}
+        onClick={act(t('terminalKeyboard.pasteToTerminal'), () => terminal.current?.view.paste())}
+      >
         {t('terminalKeyboard.paste')}
       </button>
     </div>

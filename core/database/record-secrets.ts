@@ -32,16 +32,17 @@ const sealed = 'sealed';
 
 type Columns<Field extends string> = Record<Field, string | null>;
 
-/** Rejects when one can't be read: a missing field always means "none". */
+/** Rejects when one of the wanted can't be read: a missing one always means "none". */
 export async function readSecrets<Field extends string>(
   handle: DatabaseHandle,
   table: SecretTable<Field>,
   id: string,
+  wanted: readonly Field[] = table.fields,
 ): Promise<Secrets<Field>> {
   const columns = await readColumns(handle, table, id);
   const secrets: Secrets<Field> = {};
   await Promise.all(
-    table.fields.map(async (field) => {
+    wanted.map(async (field) => {
       const secret =
         columns?.[field] === sealed
           ? await handle.secrets.read(secretName(table, id, field))

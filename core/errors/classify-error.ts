@@ -35,6 +35,7 @@ const keysByText: [RegExp, TextKey][] = [
     'errors:ssh.privateKeyInvalid',
   ],
   [/ssh_username_required|SSH username is required/i, 'errors:ssh.usernameRequired'],
+  [/ssh_key_required/i, 'errors:ssh.keyRequired'],
   [/ssh_password_required|SSH password is required/i, 'errors:ssh.passwordRequired'],
   [/ssh_keyboard_interactive_failed/i, 'errors:ssh.interactiveRetry'],
   [/ssh_keyboard_interactive_required/i, 'errors:ssh.interactiveRequired'],

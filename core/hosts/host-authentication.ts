@@ -7,7 +7,11 @@ import type { Host, HostAuthentication } from './host.ts';
 
 export async function resolveHostAuthentication(host: Host): Promise<HostAuthentication> {
   const database = await openVelmoraDatabase();
-  const { password, otpSecret } = await readSecrets(database, hostSecrets, host.id);
+  // Only what this login uses: one that can't be read, but isn't used any more, must not block it.
+  const { password, otpSecret } = await readSecrets(database, hostSecrets, host.id, [
+    ...(host.authMode === 'manual' ? (['password'] as const) : []),
+    ...(host.otpEnabled ? (['otpSecret'] as const) : []),
+  ]);
   const networkProxy =
     host.connectMode === 'proxy' ? await getNetworkProxyInternal(database, host.proxyId ?? '') : null;
   if (host.connectMode === 'proxy' && !networkProxy) throw new AppError('networkProxies:missing');
@@ -32,6 +36,7 @@ export async function resolveHostAuthentication(host: Host): Promise<HostAuthent
   const { authType } = credential;
   if (authType === 'localKey') throw new AppError('errors:ssh.localKeyUnavailable');
   if (authType === 'sshAgent') throw new AppError('errors:ssh.sshAgentUnavailable');
-  const secrets = await readSecrets(database, credentialSecrets, credential.id);
+  const used = authType === 'privateKey' ? (['privateKey', 'passphrase'] as const) : (['password'] as const);
+  const secrets = await readSecrets(database, credentialSecrets, credential.id, used);
   return { username: username || credential.username.trim(), authType, ...secrets, networkProxy, otpSecret };
 }

@@ -216,7 +216,7 @@ test('how a host is logged in to', async () => {
   await writeNetworkProxy(database, { ...proxy, createdAt: 1, updatedAt: 1 });
   const behindProxy = { connectMode: 'proxy', proxyId: 'p' } as const;
   const manual = await saveHost(
-    input({ username: ' root ', password: 'pw', otpSecret: 'seed', ...behindProxy }),
+    input({ username: ' root ', password: 'pw', otpEnabled: true, otpSecret: 'seed', ...behindProxy }),
   );
   expect(await resolveHostAuthentication(manual)).toEqual({
     username: 'root',
@@ -258,6 +258,9 @@ test('a host can be renamed while its password is unreadable, and keeps it', asy
   await expect(getHostSecrets('h')).rejects.toMatchObject({ code: 'secret_unreadable' });
   const renamed = await saveHost(input({ id: 'h' }));
   await expect(resolveHostAuthentication(renamed)).rejects.toMatchObject({ code: 'secret_unreadable' });
+  expect(await resolveHostAuthentication({ ...renamed, authMode: 'passwordless' })).toMatchObject({
+    password: '',
+  });
   await saveHost(input({ id: 'h', password: 'typed again' }));
   expect(await getHostSecrets('h')).toEqual({ password: 'typed again' });
 });

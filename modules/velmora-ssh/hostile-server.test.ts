@@ -1,5 +1,6 @@
 import type { ServerChannel } from 'ssh2';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { fuzzEngine } from './fuzz/fuzz-engine.ts';
 import { createLabEngine, labHost } from './lab-session.ts';
 import {
   type Script,
@@ -118,6 +119,12 @@ test('what a folder holds never lies outside of it', () =>
     const { entries } = JSON.parse(await engine.listSFTPDirectory(id, '/folder'));
     expect(entries).toMatchObject([{ name: 'fine', path: '/folder/fine' }]);
   }));
+
+test('whatever servers say, the host lives and forgets it', async () => {
+  const { sessions, uncaught } = await fuzzEngine({ seed: 1, milliseconds: 3000, atATime: 8 });
+  expect(uncaught).toEqual([]);
+  expect(sessions).toBeGreaterThan(5);
+});
 
 test('a server that pours out commands without end slows no other session', async () => {
   const answers: Buffer[] = [];

@@ -16,6 +16,7 @@ beforeAll(async () => {
   ports.sshd = await lab.start('sshd');
   ports.dropbear = await lab.start('dropbear');
   ports.both = await lab.start('sshd.b', { env: { LAB_AUTH: 'publickey,password' } });
+  ports.keys = await lab.start('sshd.d', { env: { LAB_AUTH: 'publickey' } });
   const env = { LAB_SSHD: 'KexAlgorithms=diffie-hellman-group-exchange-sha256' };
   ports.exchange = await lab.start('sshd.c', { env });
 });
@@ -76,6 +77,7 @@ describe.skipIf(!labWorksHere)('a failed connect is reported:', () => {
       'ssh_auth_failed',
       () => ({ password: '', passwordAuth: true }),
     ],
+    ['a server that takes only keys', 'ssh_key_required', () => ({ port: Number(ports.keys) })],
     ['no user name', 'ssh_username_required', () => ({ username: '' })],
     ['strange key', 'ssh_auth_failed', () => withKey(newKey())],
     ['no passphrase', 'ssh_private_key_passphrase_required', () => withKey(labKey('locked'))],
@@ -91,13 +93,14 @@ describe.skipIf(!labWorksHere)('a failed connect is reported:', () => {
     ['refused port of a name with two addresses', 'ECONNREFUSED', () => ({ host: 'localhost', port: 1 })],
     ['unknown name', 'ENOTFOUND', () => ({ host: 'nowhere.invalid' })],
   ])('%s', async (name, code, changes) => {
-    const port = ports.sshd as string;
-    const config = labHost(port, { knownHostPublicKey: await hostKey(port), ...changes() });
+    const { port = ports.sshd as string, ...others } = changes();
+    const knownHostPublicKey = Number(port) === 1 ? null : await hostKey(port);
+    const config = labHost(port, { knownHostPublicKey, ...others });
     config.connectionRequestId = '';
     const result = await engine.connect(config);
     if (result.ok) throw new Error('It connected.');
     expect(result.error.code).toBe(code);
-    if (code.startsWith('ssh_') && code !== 'ssh_connect_failed') {
+    if (code.startsWith('ssh_') && !['ssh_connect_failed', 'ssh_key_required'].includes(code)) {
       expect(result.error).toMatchObject({
         details: { hostId: config.hostId, host: config.host, port: config.port },
       });

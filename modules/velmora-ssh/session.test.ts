@@ -52,6 +52,9 @@ describe.skipIf(!labWorksHere)('a session', () => {
     const id = await open(port, { startupCommand: 'echo $((40+2))' });
     await shows(id, /^42/m);
     expect(output(id).match(/echo/g)).toHaveLength(1);
+    // Else Backspace would take a part of a character.
+    await engine.write(id, 'stty -a; echo "locale: $LANG"\n');
+    await shows(id, / iutf8[\s\S]*^locale: .*UTF-8/im);
     expect(await engine.detectOS(id)).toMatch(/^[A-Z][\w/ .()]+$/);
     await engine.disconnect(id);
   });

@@ -1,5 +1,5 @@
 import type { Failure } from '#contract/failure.ts';
-import type { BackspaceMode, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
+import type { SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { SessionEvents, SessionLatency } from '#contract/ssh/session.ts';
 import type { Attempt } from './connection/attempt.ts';
 import { plainFailure } from './connection/connect-failure.ts';
@@ -7,7 +7,7 @@ import { type Connection, openConnection } from './connection/connection.ts';
 import { startDeadline, unlessAborted } from './connection/deadline.ts';
 import type { EventChannels } from './event-channels.ts';
 import type { Session, Sessions } from './session.ts';
-import { openShell, type Shell } from './terminal/shell.ts';
+import { openShell, type Shell, type ShellOptions } from './terminal/shell.ts';
 import { typeStartupCommand } from './terminal/startup-command.ts';
 
 /**
@@ -38,7 +38,7 @@ export async function openSSHSession(
     shell.ended.then(() => session.end('remote-exit'));
     if (startupCommand?.trim()) typeStartupCommand(startupCommand, session, events);
   } else {
-    openShellOnDemand(session, connection, backspaceMode);
+    openShellOnDemand(session, connection, shellOptions(config));
   }
   connection.onLost((loss) => {
     if (shell?.hasExited()) session.end('remote-exit');
@@ -51,6 +51,13 @@ export async function openSSHSession(
   return session;
 }
 
+const shellOptions = (config: SSHHostConnection): ShellOptions => ({
+  cols: config.cols,
+  rows: config.rows,
+  backspaceMode: config.backspaceMode,
+  isUTF8: config.encoding === 'utf-8' && !config.restrictedShell,
+});
+
 async function openFirstShell(
   config: SSHHostConnection,
   connection: Connection,
@@ -59,7 +66,7 @@ async function openFirstShell(
   const deadline = startDeadline(config, config.timeoutSec);
   const signal = AbortSignal.any([attempt.signal, deadline.signal]);
   try {
-    return await unlessAborted(signal, openShell(connection, config, config.backspaceMode));
+    return await unlessAborted(signal, openShell(connection, shellOptions(config)));
   } catch (error) {
     connection.close();
     if (signal.aborted) throw error;
@@ -70,14 +77,14 @@ async function openFirstShell(
   }
 }
 
-function openShellOnDemand(session: Session, connection: Connection, backspaceMode: BackspaceMode): void {
+function openShellOnDemand(session: Session, connection: Connection, options: ShellOptions): void {
   const { terminal } = session;
   let opening: Promise<void> | null = null;
   let isResized = false;
   let isTypedInto = false;
 
   async function open() {
-    const shell = await openShell(connection, terminal.size(), backspaceMode);
+    const shell = await openShell(connection, { ...options, ...terminal.size() });
     terminal.connect(shell.line);
     shell.ended.then(() => {
       // A shell that ends by itself, as some servers for files have it, leaves the session as it was.

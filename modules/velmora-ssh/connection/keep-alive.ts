@@ -1,10 +1,10 @@
 import type { Client } from 'ssh2';
-import { ping } from './ssh2-internals.ts';
+import { onReceived, ping } from './ssh2-internals.ts';
 
 const interval = 5000;
 /** What has waited for an answer so long is told without one. */
 const noticeable = 1000;
-/** Unanswered for so many intervals, the server is gone. */
+/** Silent for so many intervals, the server is gone. */
 const limit = 3;
 
 /** Asks the server for a sign of life every few seconds and reports how long it took or has taken so far, in milliseconds. */
@@ -16,6 +16,10 @@ export function keepAlive(
   let missed = 0;
   let waiting = false;
   let late: NodeJS.Timeout | undefined;
+  // An answer may queue behind much else: anything that arrives is a sign of life.
+  onReceived(client, () => {
+    missed = 0;
+  });
   const ask = async () => {
     if (waiting) {
       // Counted in intervals, not by the clock: a laptop that slept must not find all its sessions dead.

@@ -81,6 +81,10 @@ export function createLogin(
       answeredBy.clear();
       dialogues = 0;
     }
+    // Asking for a password would never end.
+    if (server.authMethod === 'password' && accepted.includes('publickey') && !accepted.some(takesAnswers)) {
+      throw plainFailure('The server accepts no password, only keys.', { code: 'ssh_key_required' });
+    }
     const open = (type: AuthenticationType) => accepted.includes(type) && !tried.has(type);
 
     if (server.authMethod === 'privateKey' && open('publickey')) {
@@ -115,6 +119,8 @@ export function createLogin(
     return password;
   }
 }
+
+const takesAnswers = (type: AuthenticationType) => type === 'password' || type === 'keyboard-interactive';
 
 /** A key, a password and a code are three. */
 const mostSteps = 10;

@@ -1,9 +1,16 @@
 // What ssh2 1.17.0 has no public way for. The version is pinned; tests hold each of these.
 
 import { createSecretKey } from 'node:crypto';
+import { createRequire } from 'node:module';
 import type { Duplex } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Client, ClientChannel } from 'ssh2';
 import { exchangeInGroup, type GroupExchange, mostBits } from './group-exchange.ts';
+import type { Pace } from './pace.ts';
+
+/** Says that the terminal speaks UTF-8 (RFC 8160), which the library doesn't know. */
+const { TERMINAL_MODE } = createRequire(import.meta.url)('ssh2/lib/protocol/constants.js');
+TERMINAL_MODE.IUTF8 = 42;
 
 interface Internals {
   _protocol: {
@@ -58,6 +65,9 @@ export function sendTogether(client: Client): void {
   stream.cork();
   process.nextTick(() => stream.uncork());
 }
+
+/** Hears of all that arrives from the server. */
+export const onReceived = (client: Client, listener: () => void) => inside(client)._sock.on('data', listener);
 
 /** Resolves when the server has answered, with whatever answer. */
 export function ping(client: Client): Promise<void> {
@@ -189,6 +199,24 @@ export function exchangeQuickly(client: Client): void {
     },
   });
 }
+
+/**
+ * The library hands all that a channel is given to the system at once, where it would wait ahead of every keystroke.
+ * From now on what is written there goes out at this pace.
+ */
+export function paceInput(client: Client, channel: Duplex, pace: Pace): void {
+  const { _write: write } = channel;
+  channel._write = async (data: Buffer, encoding, done) => {
+    const leave = await pace.enter(data.length);
+    write.call(channel, data, encoding, done);
+    // Servers answer in order: all before it has arrived.
+    await Promise.race([ping(client), pause(longestAnswer, null, { ref: false })]);
+    leave();
+  };
+}
+
+/** Some servers never answer what they don't know. */
+const longestAnswer = 10_000;
 
 /** Ends what runs on a channel. The library sends no signal once all input has been sent. */
 export function terminate(client: Client, channel: ClientChannel): void {

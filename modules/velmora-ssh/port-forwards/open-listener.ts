@@ -2,7 +2,9 @@ import { createServer, type Server } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { createPace } from '#modules/velmora-ssh/connection/pace.ts';
 import { type Destination, reach } from '#modules/velmora-ssh/connection/reach.ts';
+import { paceInput } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { createHTTPProxy } from './http-proxy-server.ts';
 import { joinStreams } from './join-streams.ts';
 import { listenHere } from './listen-here.ts';
@@ -25,12 +27,20 @@ export interface ListenerOptions {
   connected(connection: Duplex): void;
 }
 
+/** Fills fast lines over long ways. */
+const mostUnderWay = 16 * 1024 * 1024;
+
 /** Each takes a file of this process, of which all sessions need some. */
 const mostFromServer = 256;
 
 export function openListener(connection: Connection, options: ListenerOptions): Promise<Listener> {
   const { config, listenHost, signal, connected } = options;
-  const openFromServer = (to: Destination) => reach(to, connection.client, signal);
+  const pace = createPace(mostUnderWay);
+  const openFromServer = async (to: Destination) => {
+    const way = await reach(to, connection.client, signal);
+    paceInput(connection.client, way, pace);
+    return way;
+  };
 
   if (config.mode === 'remote') {
     const target = { host: config.targetHost || '127.0.0.1', port: config.targetPort };
@@ -47,6 +57,7 @@ export function openListener(connection: Connection, options: ListenerOptions): 
       service.allowHalfOpen = true;
       try {
         const caller = accept();
+        paceInput(connection.client, caller, pace);
         connected(caller);
         joinStreams(caller, service);
       } catch {

@@ -10,7 +10,7 @@ import { connectThroughHTTPProxy } from '#modules/velmora-ssh/connection/http-pr
 import { connectThroughSOCKS5 } from '#modules/velmora-ssh/connection/socks5-proxy.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
-const { engine, open, events } = createLabEngine();
+const { engine, open, events, shows } = createLabEngine();
 
 describe.skipIf(!labWorksHere)('a port forward', () => {
   let lab: Lab;
@@ -233,4 +233,35 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
     }
     expect(events.filter(({ name }) => name === 'onClose')).toHaveLength(1);
   });
+
+  test('leaves room for a keystroke while a slow line is full of an upload', async () => {
+    const port = Number(await lab.start('sshd'));
+    const slow = await listen(createServer((caller) => slowDown(caller, call(port), 1_000_000)));
+    ids.slow = await open(slow);
+    await shows(ids.slow, /\$ $/);
+    const { listenPort } = await start(local(await serve((caller) => caller.resume())), 'slow');
+    const upload = call(listenPort);
+    upload.on('error', () => {}).write(Buffer.alloc(20_000_000));
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    const typed = performance.now();
+    await engine.write(ids.slow, 'echo $((40+2))\n');
+    await shows(ids.slow, /^42/m);
+    expect(performance.now() - typed).toBeLessThan(1500);
+    upload.destroy();
+    await engine.disconnect(ids.slow);
+  });
 });
+
+/** Carries so many bytes a second to the server, with the system's usual large buffers before it. */
+function slowDown(caller: Socket, server: Socket, rate: number): void {
+  const end = () => {
+    server.destroy();
+    caller.destroy();
+  };
+  server.on('error', end).on('close', end).pipe(caller);
+  caller.on('error', end).on('data', (bytes) => {
+    caller.pause();
+    server.write(bytes);
+    setTimeout(() => caller.resume(), (bytes.length / rate) * 1000);
+  });
+}

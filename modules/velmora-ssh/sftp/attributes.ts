@@ -48,5 +48,19 @@ const typeBits = 0o170000;
 const typeIs = (type: number) => (attributes: Attributes) => ((attributes.mode ?? 0) & typeBits) === type;
 
 export const isDirectory = typeIs(0o040000);
-export const isRegularFile = typeIs(0o100000);
 export const isLink = typeIs(0o120000);
+const isRegularFile = typeIs(0o100000);
+/** Some servers tell the permissions alone. */
+const isUntold = typeIs(0);
+
+/** Whether content can be read and written there, as far as the server tells. */
+export const isFile = (attributes: Attributes): boolean => isRegularFile(attributes) || isUntold(attributes);
+
+/** Fills in type and permissions from a line as "ls -l" prints it, where only that tells them. */
+export function completedFrom(line: string, attributes: Attributes): Attributes {
+  const [, letter = '', permissions = ''] = /^([dl-])([rwxsStT-]{9})/.exec(line) ?? [];
+  if (!letter || !isUntold(attributes)) return attributes;
+  const type = { d: 0o040000, l: 0o120000 }[letter] ?? 0o100000;
+  const told = Number.parseInt(permissions.replace(/[-ST]/g, '0').replace(/[^0]/g, '1'), 2);
+  return { ...attributes, mode: type | (attributes.mode ?? told) };
+}

@@ -1,5 +1,5 @@
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import type { Pace } from './pace.ts';
+import type { Pace } from '#modules/velmora-ssh/connection/pace.ts';
 import type { OpenFile } from './sftp-client.ts';
 
 export interface BlockOptions {

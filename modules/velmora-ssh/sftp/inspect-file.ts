@@ -1,4 +1,4 @@
-import { isDirectory, isRegularFile } from './attributes.ts';
+import { isDirectory, isFile } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
@@ -6,7 +6,7 @@ import type { SFTPClient } from './sftp-client.ts';
 export async function inspectFile(sftp: SFTPClient, path: string): Promise<{ size: number }> {
   const attributes = await explained(sftp, path, sftp.stat(path));
   if (isDirectory(attributes)) throw fileFailure('EISDIR', path);
-  if (attributes.mode !== undefined && !isRegularFile(attributes)) {
+  if (!isFile(attributes)) {
     throw Object.assign(new Error('Only regular files can be read.'), { details: { message: path } });
   }
   return { size: attributes.size ?? 0 };

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
-import { type Attributes, isDirectory, isLink, isRegularFile } from './attributes.ts';
+import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
@@ -19,7 +19,7 @@ export async function replaceFile(
   const path = await explained(sftp, asked, sftp.realPath(asked));
   const old = await sftp.lstat(path).catch(() => null);
   if (old && isDirectory(old)) throw fileFailure('EISDIR', path);
-  if (old && !isRegularFile(old) && !isLink(old)) {
+  if (old && !isFile(old) && !isLink(old)) {
     throw Object.assign(new Error('Only regular files can be written.'), { details: { message: path } });
   }
 

@@ -1,8 +1,8 @@
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { type Attributes, attributeFields, readAttributes } from './attributes.ts';
+import { createPace, type Pace } from '#modules/velmora-ssh/connection/pace.ts';
+import { type Attributes, attributeFields, completedFrom, readAttributes } from './attributes.ts';
 import { createFileNames } from './file-names.ts';
-import { createPace, type Pace } from './pace.ts';
 import { damagedAnswer, type Fields } from './packet.ts';
 import { endOfFile, openSFTPChannel, StatusError } from './sftp-channel.ts';
 
@@ -115,8 +115,8 @@ export async function openSFTPClient(
     const entries: DirectoryEntry[] = [];
     for (let count = fields.uint32(); count > 0; count--) {
       const name = names.decode(fields.bytes());
-      fields.bytes(); // a line as "ls -l" prints it
-      entries.push({ name, attributes: readAttributes(fields) });
+      const line = fields.bytes().toString('latin1', 0, 10);
+      entries.push({ name, attributes: completedFrom(line, readAttributes(fields)) });
     }
     return entries;
   }

@@ -19,25 +19,35 @@ export interface Shell {
   close(): void;
 }
 
+export interface ShellOptions extends TerminalSize {
+  backspaceMode: BackspaceMode;
+  /**
+   * Tells the server so. Else Backspace takes a part of a character where no locale is set; a locale of the server's
+   * own goes before ours. Switches and the like may hang up at a word that they don't know.
+   */
+  isUTF8: boolean;
+  /** Runs in the shell's place. */
+  command?: string;
+}
+
 /** Opens the user's shell, or runs a command in its place. */
 export async function openShell(
   connection: Connection,
-  size: TerminalSize,
-  backspaceMode: BackspaceMode,
-  command?: string,
+  { cols, rows, backspaceMode, isUTF8, command }: ShellOptions,
 ): Promise<Shell> {
   const terminal: PseudoTtyOptions = {
-    cols: size.cols,
-    rows: size.rows,
+    cols,
+    rows,
     term: 'xterm-256color',
     // The server's own line editing must take the same key for backspace.
-    modes: { VERASE: backspaceMode === 'ctrl_h' ? 8 : 127 },
+    modes: { VERASE: backspaceMode === 'ctrl_h' ? 8 : 127, ...(isUTF8 && { IUTF8: 1 }) },
   };
+  const env = isUTF8 ? { LANG: 'C.UTF-8' } : {};
   let grant: (bytes: number) => void = () => {};
   const open = async (pty: PseudoTtyOptions | false) => {
     const { client } = connection;
     const opened = await openWithWindow(client, shellWindow, (done) =>
-      command ? client.exec(command, { pty }, done) : client.shell(pty, done),
+      command ? client.exec(command, { pty, env }, done) : client.shell(pty, { env }, done),
     );
     grant = opened.grant;
     return opened.channel;

@@ -28,7 +28,12 @@ export function createTmuxTerminal({ terminal }: Session, connection: Connection
       return change;
     },
     async open(tmuxSessionId) {
-      const program = await openShell(connection, terminal.size(), 'default', attach(tmuxSessionId));
+      const program = await openShell(connection, {
+        ...terminal.size(),
+        backspaceMode: 'default',
+        isUTF8: true,
+        command: attach(tmuxSessionId),
+      });
       const line = await untilDrawn(program.line, program.ended).catch((error) => {
         program.close();
         throw error;

@@ -9,6 +9,8 @@ export interface Bastion {
   label: string;
   /** Of its SSH gateway. */
   port: number;
+  /** False until the instance has let this app in: then it has no assets to offer. */
+  isConnected: boolean;
   loadAssets(): Promise<BastionAssetNode[]>;
   /** The asset as if it were a saved host. */
   assetHost(asset: ZorvaneAsset): Host;

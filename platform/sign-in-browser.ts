@@ -8,13 +8,14 @@ export function createSignInBrowser(
 ): SignInBrowser {
   return {
     returnAddress: device.signInReturnAddress,
-    async open(url, redirectUri, state) {
+    async open(url, redirectUri, state, signal) {
+      if (signal?.aborted) return { type: 'dismiss' };
       const returned = listenForReturn(connection, redirectUri, state);
       await connection.call('browser', 'expectReturn', [state]);
       const done = new AbortController();
       const givenUp = device.openSignInPage(url, done.signal).then((): SignInResult => ({ type: 'cancel' }));
       try {
-        return await Promise.race([returned.result, givenUp]);
+        return await Promise.race([returned.result, givenUp, dismissedBy(signal)]);
       } finally {
         done.abort();
         returned.unlisten();
@@ -23,6 +24,11 @@ export function createSignInBrowser(
     },
   };
 }
+
+const dismissedBy = (signal: AbortSignal | undefined) =>
+  new Promise<SignInResult>((resolve) => {
+    signal?.addEventListener('abort', () => resolve({ type: 'dismiss' }), { once: true });
+  });
 
 function listenForReturn(connection: HostConnection, redirectUri: string, state: string) {
   const { promise, resolve } = Promise.withResolvers<SignInResult>();

@@ -5,15 +5,16 @@ import { buildZorvaneSSHConnection, zorvaneAssetHost } from './bastion/zorvane-c
 import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
-/** The session's host as it is saved now, and the way there. */
+/** The session's host as it is saved now, and the way there. The signal ends an approval that the user is asked for. */
 export async function findSessionServer(
   session: ManagedSSHSession,
+  signal?: AbortSignal,
 ): Promise<{ host: Host; config: SSHConnectionConfig }> {
   const { zorvaneTarget } = session;
   if (zorvaneTarget) {
     const { profileId, asset } = zorvaneTarget;
     requireAllowed(zorvaneAssetHost(profileId, asset), session);
-    return buildZorvaneSSHConnection(profileId, asset, session);
+    return buildZorvaneSSHConnection(profileId, asset, session, signal);
   }
   const host = await getHost(session.hostId);
   if (!host) throw new Error('Host was not found.');

@@ -37,6 +37,8 @@ export class SessionConnector {
   private readonly logins = new Map<string, SessionLogin>();
   /** Session id to its newest attempt. What an older one still brings is dropped. */
   private readonly attempts = new Map<string, string>();
+  /** Session id to what ends the question whether a bastion may let the user in. */
+  private readonly approvals = new Map<string, AbortController>();
   private attemptCount = 0;
 
   constructor(client: NativeSSHClient, store: SessionStore, outputs: SessionOutputs) {
@@ -58,6 +60,7 @@ export class SessionConnector {
     const attempt = `${id}:${++this.attemptCount}`;
     this.attempts.set(id, attempt);
     const isCurrent = () => this.attempts.get(id) === attempt;
+    const approval = this.newApproval(id);
 
     // Before anything is waited for: whoever opens the session must not take it for an ended one.
     this.store.update(id, { ...noConnection, status: 'connecting', target: { kind: 'shell' } });
@@ -65,7 +68,7 @@ export class SessionConnector {
     try {
       await this.endNative(before);
       const [{ host, config: saved }, { scrollback }] = await Promise.all([
-        findSessionServer(before),
+        findSessionServer(before, approval),
         getTerminalPreferences(),
       ]);
       const session = this.store.get(id);
@@ -94,7 +97,17 @@ export class SessionConnector {
   /** Ends connection or attempt; the record is the caller's. */
   async disconnect(session: ManagedSSHSession): Promise<void> {
     this.attempts.delete(session.id);
+    this.approvals.get(session.id)?.abort();
+    this.approvals.delete(session.id);
     await this.endNative(session);
+  }
+
+  /** An older attempt's would keep the browser from those that come after. */
+  private newApproval(id: string): AbortSignal {
+    this.approvals.get(id)?.abort();
+    const approval = new AbortController();
+    this.approvals.set(id, approval);
+    return approval.signal;
   }
 
   /** What the user typed for this session. */

@@ -3,9 +3,9 @@ import type { Unlisten } from '#contract/listen.ts';
 export interface SignInBrowser {
   /**
    * Opens the page and waits until it leads to the redirect address with this state. Rejects when the page can't be
-   * opened.
+   * opened. The signal ends the waiting with "dismiss".
    */
-  open(url: string, redirectUri: string, state: string): Promise<SignInResult>;
+  open(url: string, redirectUri: string, state: string, signal?: AbortSignal): Promise<SignInResult>;
   /** Stands for the "velmoraapp://" address throughout a sign-in, token exchange and snapshot check included. */
   returnAddress(route: 'authorize' | 'zorvane-authorize'): string;
 }

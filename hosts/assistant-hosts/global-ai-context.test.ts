@@ -7,7 +7,11 @@ import { saveHost } from '#core/hosts/host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { type Bastion, installBastions } from '#hosts/bastion.ts';
-import { loadGlobalAIContext, loadLocalAIMentionTargets } from './global-ai-context.ts';
+import {
+  loadGlobalAIContext,
+  loadLocalAIMentionTargets,
+  loadZorvaneAIMentionTargets,
+} from './global-ai-context.ts';
 
 let data: TestDatabase;
 
@@ -70,6 +74,7 @@ test('assets of an instance join them, and its failure only adds a warning', asy
     id: 'p',
     label: 'Office',
     port: 2022,
+    isConnected: true,
     loadAssets: async () => [folder, empty, asset('loose')],
     assetHost: ({ id, title }) => ({ id: `zorvane:p:${id}`, name: title }) as Host,
     buildConnections: async (assets) => assets.map(({ id }) => ({ zorvaneAssetId: id }) as BastionConnection),
@@ -89,7 +94,12 @@ test('assets of an instance join them, and its failure only adds a warning', asy
     connection: { zorvaneAssetId: 'db' },
   });
 
-  installBastions(async () => ({ ...bastion, loadAssets: () => Promise.reject(new Error('down')) }));
+  const failing = { ...bastion, loadAssets: () => Promise.reject(new Error('down')) };
+  installBastions(async () => ({ ...failing, isConnected: false }));
+  expect(await loadGlobalAIContext()).toMatchObject({ warnings: [] });
+  expect(await loadZorvaneAIMentionTargets()).toEqual([]);
+
+  installBastions(async () => failing);
   const without = await loadGlobalAIContext();
   expect(without.warnings).toEqual([expect.stringMatching(/^Zorvane：/)]);
   expect(without.globalHosts.every(({ source }) => source === 'local')).toBe(true);

@@ -52,10 +52,10 @@ export async function loadLocalAIMentionTargets(): Promise<AIMentionTarget[]> {
   return localMentionTargets(hosts.filter(hostSupportsAI), hostGroups);
 }
 
-/** Empty without an instance. */
+/** Empty without a connected instance. */
 export async function loadZorvaneAIMentionTargets(): Promise<AIMentionTarget[]> {
   const bastion = await activeBastion();
-  return bastion ? bastionMentions(await bastion.loadAssets(), bastion).targets : [];
+  return bastion?.isConnected ? bastionMentions(await bastion.loadAssets(), bastion).targets : [];
 }
 
 /** So many at a time: thousands of hosts must not hold up what terminals send meanwhile. */
@@ -118,7 +118,7 @@ function groupMemberships(
 
 async function loadBastionContext(options: ContextOptions): Promise<SourceContext> {
   const bastion = await activeBastion();
-  if (!bastion) return { targets: [], globalHosts: [] };
+  if (!bastion?.isConnected) return { targets: [], globalHosts: [] };
   const { targets, assets } = bastionMentions(await bastion.loadAssets(), bastion);
   const connections = await bastion.buildConnections(assets.map(({ asset }) => asset)).then(
     (configs) => (index: number) => ({ connection: configs[index] as SSHConnectionConfig }),

@@ -1,5 +1,5 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
-import { loadZorvaneSSHAssets, type ZorvaneAsset } from './zorvane-assets.ts';
+import { isConnected, loadZorvaneSSHAssets, type ZorvaneAsset } from './zorvane-assets.ts';
 import { buildZorvaneSSHConnections, zorvaneAssetHost } from './zorvane-connections.ts';
 import { getActiveZorvaneProfile, getZorvaneProfileLabel } from './zorvane-profile.ts';
 import { getZorvaneSettings } from './zorvane-settings.ts';
@@ -19,6 +19,7 @@ export const activeBastionFinder = (openSession: OpenAssetSession) => async () =
     id,
     label: getZorvaneProfileLabel(profile),
     port: profile.sshPort,
+    isConnected: isConnected(profile),
     loadAssets: () => loadZorvaneSSHAssets(profile),
     assetHost: (asset: ZorvaneAsset) => zorvaneAssetHost(id, asset),
     openSession: (asset: ZorvaneAsset, options: { purpose: SessionPurpose }) =>

@@ -8,15 +8,20 @@ import {
 } from './zorvane-authorizations.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
-/** Has the user approve the access where the instance wants that. Rejects when they don't. */
+/** Has the user approve the access where the instance wants that. Rejects when they don't, or when the signal fires. */
 export async function authorizeZorvaneAsset(
   profile: ZorvaneProfile,
   assetId: string,
   protocol: 'ssh',
+  signal?: AbortSignal,
 ): Promise<void> {
   const status = await requestZorvaneJSON(profile, 'GET /api/portal/access-authorizations/status');
   if (!status?.required || status.authorized) return;
-  await runZorvaneAuthorization('asset', (request) => approve(profile, assetId, protocol, request));
+  await runZorvaneAuthorization('asset', (request) => {
+    // Given up while another approval was open.
+    if (signal?.aborted) throw new AppError('errors:zorvane.authCancelled');
+    return approve(profile, assetId, protocol, request, signal);
+  });
 }
 
 async function approve(
@@ -24,13 +29,14 @@ async function approve(
   assetId: string,
   protocol: 'ssh',
   request: ZorvaneAuthorizationRequest,
+  signal?: AbortSignal,
 ): Promise<void> {
   const { state, redirectURI: callback } = request;
   const answer = await requestZorvaneJSON(profile, 'POST /api/portal/access-authorizations', {
     body: { assetId, protocol, callback, state },
   });
   const page = approvalPage(readTrimmedText(answer?.authorizeUrl), profile.baseUrl);
-  const returned = await authorizeInBrowser(page, request);
+  const returned = await authorizeInBrowser(page, request, signal);
   if (returned.get('status') !== 'success') throw new AppError('errors:zorvane.assetAuthIncomplete');
 }
 

@@ -58,8 +58,13 @@ export function findZorvaneSSHAsset(
   return null;
 }
 
-/** Without these two there is nobody to ask. */
-export function requireAccess({ baseUrl, apiToken }: ZorvaneProfile): void {
+/** Whether the instance has let this app in. */
+export const isConnected = ({ baseUrl, apiToken, isLocked }: ZorvaneProfile): boolean =>
+  baseUrl !== '' && (apiToken.trim() !== '' || isLocked === true);
+
+/** Without address and token there is nobody to ask. */
+export function requireAccess({ baseUrl, apiToken, isLocked }: ZorvaneProfile): void {
+  if (isLocked && !apiToken.trim()) throw new AppError('errors:secretUnreadable');
   if (!baseUrl || !apiToken.trim()) throw new AppError('errors:zorvane.tokenMissing');
 }
 

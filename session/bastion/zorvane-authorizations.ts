@@ -51,9 +51,10 @@ export function consumeZorvaneAuthorization(state: string): ZorvaneAuthorization
 export async function authorizeInBrowser(
   page: string,
   { state, redirectURI }: ZorvaneAuthorizationRequest,
+  signal?: AbortSignal,
 ): Promise<URLSearchParams> {
   const result = await platform()
-    .signInBrowser.open(page, redirectURI, state)
+    .signInBrowser.open(page, redirectURI, state, signal)
     .catch((cause) => {
       throw new AppError('errors:zorvane.authPageFailed', {}, { cause });
     });

@@ -33,7 +33,7 @@ let instance: LabInstance;
 /** What the instance says, by method and path. */
 let answers: { [Request in keyof BastionAnswers]?: unknown };
 /** What the user does on a page that the app opens: the parameters of the way back, or null to close it. */
-let visit: (page: URL) => Record<string, string> | null;
+let visit: (page: URL) => Record<string, string> | null | 'stay';
 
 const answer: RequestListener = ({ method, url = '' }, response) => {
   const request = `${method} ${url.replace('/bastion', '').replace(/\?.*/, '')}` as keyof BastionAnswers;
@@ -62,6 +62,7 @@ beforeAll(async () => {
   const openSignInPage = (address: string, done: AbortSignal) => {
     const parameters = visit(new URL(address));
     if (!parameters) return Promise.resolve();
+    if (parameters === 'stay') return new Promise<void>(() => {});
     core.acceptSignInReturn(new URL(`velmoraapp://zorvane-authorize?${new URLSearchParams(parameters)}`));
     return new Promise<void>((closed) => done.addEventListener('abort', () => closed()));
   };
@@ -155,6 +156,23 @@ describe('an access that wants approval', () => {
     const state = stateOf();
     expect(consumeZorvaneAuthorization(` ${state} `)).toMatchObject({ kind: 'asset', state });
     expect(consumeZorvaneAuthorization(state)).toBeNull();
+  });
+
+  test('that is given up makes way for the next one', async () => {
+    const opened = Promise.withResolvers<void>();
+    visit = () => {
+      opened.resolve();
+      return 'stay';
+    };
+    const giveUp = new AbortController();
+    const asset = await shop();
+    const first = buildZorvaneSSHConnection('p', asset, initialTerminalSize, giveUp.signal);
+    await opened.promise;
+    const next = connect();
+    visit = () => ({ state: stateOf(), status: 'success' });
+    giveUp.abort();
+    await expect(first).rejects.toThrow('errors:zorvane.authCancelled');
+    await next;
   });
 
   test('does without it where nobody can be asked', async () => {

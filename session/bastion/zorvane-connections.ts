@@ -48,11 +48,18 @@ export async function buildZorvaneSSHConnection(
   profileId: string,
   asset: ZorvaneAsset,
   size: TerminalSize,
+  signal?: AbortSignal,
 ): Promise<ZorvaneSSHConnection> {
-  const options = { allowInteractiveAuthorization: true };
+  const options = { allowInteractiveAuthorization: true, signal };
   const [connection] = await buildZorvaneSSHConnections(profileId, [asset], size, options);
   if (!connection) throw new AppError('errors:zorvane.assetMissing');
   return connection;
+}
+
+interface AuthorizationOptions {
+  allowInteractiveAuthorization?: boolean;
+  /** Nobody wants the connection any more. */
+  signal?: AbortSignal | undefined;
 }
 
 /** In the order of the assets. */
@@ -60,7 +67,7 @@ export async function buildZorvaneSSHConnections(
   profileId: string,
   assets: readonly ZorvaneAsset[],
   { cols, rows }: TerminalSize = initialTerminalSize,
-  { allowInteractiveAuthorization = false } = {},
+  { allowInteractiveAuthorization = false, signal }: AuthorizationOptions = {},
 ): Promise<ZorvaneSSHConnection[]> {
   const { profiles } = await getZorvaneSettings();
   const profile = profiles.find(({ id }) => id === profileId);
@@ -74,7 +81,7 @@ export async function buildZorvaneSSHConnections(
   const connections: ZorvaneSSHConnection[] = [];
   for (const asset of assets) {
     if (!managedKey && allowInteractiveAuthorization) {
-      await authorizeZorvaneAsset(profile, asset.id, 'ssh');
+      await authorizeZorvaneAsset(profile, asset.id, 'ssh', signal);
     }
     const host = { ...zorvaneAssetHost(profileId, asset), ...(managedKey && { credentialId }) };
     const config: BastionConnection = {

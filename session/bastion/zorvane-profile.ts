@@ -49,6 +49,8 @@ export interface ZorvaneProfile {
   upstreamProxyPassword: string;
   /** Their values are secrets. */
   customHeaders: HTTPHeader[];
+  /** The secrets can't be read at the moment. Here they are empty; saving them so leaves the stored ones alone. */
+  isLocked?: true;
 }
 
 const isTrue = (value: unknown): boolean => value === true;
@@ -57,7 +59,12 @@ const portOr = (usual: number) => (value: unknown) =>
 const readHeader = recordReader<HTTPHeader>({ name: readTrimmedText, value: readText });
 
 /** A complete profile out of anything. */
-export const normalizeZorvaneProfile = recordReader<ZorvaneProfile>({
+export const normalizeZorvaneProfile = (value: unknown): ZorvaneProfile => ({
+  ...readProfile(value),
+  ...(isPlainRecord(value) && value.isLocked === true && { isLocked: true }),
+});
+
+const readProfile = recordReader<Omit<ZorvaneProfile, 'isLocked'>>({
   id: readTrimmedText,
   name: readTrimmedText,
   baseUrl: (value) => readTrimmedText(value).replace(/\/+$/, ''),

@@ -13,14 +13,22 @@ const secretFields = [
   'upstreamProxyPassword',
 ] as const;
 
-/** Rejects when they can't be read. Those that an earlier version has stored in clear are newer than sealed ones. */
+/**
+ * A profile whose secrets can't be read goes to `onUnreadable`. Those that an earlier version has stored in clear are
+ * newer than sealed ones.
+ */
 export async function fillInZorvaneSecrets(
   handle: DatabaseHandle,
   settings: ZorvaneSettings,
+  onUnreadable: (profile: ZorvaneProfile, error: unknown) => ZorvaneProfile,
 ): Promise<ZorvaneSettings> {
   const profiles = settings.profiles.map(async (profile) => {
-    const sealed = await handle.secrets.read(secretName(profile.id));
-    return sealed ? withSecrets(profile, JSON.parse(sealed)) : profile;
+    try {
+      const sealed = await handle.secrets.read(secretName(profile.id));
+      return sealed ? withSecrets(profile, JSON.parse(sealed)) : profile;
+    } catch (error) {
+      return onUnreadable(profile, error);
+    }
   });
   return { ...settings, profiles: await Promise.all(profiles) };
 }
@@ -31,9 +39,9 @@ export async function sealZorvaneSecrets(
   settings: ZorvaneSettings,
 ): Promise<ZorvaneSettings> {
   await Promise.all(
-    settings.profiles.map((profile) =>
-      handle.secrets.write(secretName(profile.id), JSON.stringify(secretsOf(profile))),
-    ),
+    settings.profiles
+      .filter((profile) => !profile.isLocked || hasSecrets(profile))
+      .map((profile) => handle.secrets.write(secretName(profile.id), JSON.stringify(secretsOf(profile)))),
   );
   return withoutZorvaneSecrets(settings);
 }
@@ -43,7 +51,7 @@ export const deleteZorvaneSecrets = (handle: DatabaseHandle, profileId: string):
 
 export const withoutZorvaneSecrets = (settings: ZorvaneSettings): ZorvaneSettings => ({
   ...settings,
-  profiles: settings.profiles.map((profile) => ({
+  profiles: settings.profiles.map(({ isLocked: _, ...profile }) => ({
     ...profile,
     ...Object.fromEntries(secretFields.map((field) => [field, ''])),
     customHeaders: profile.customHeaders.map(({ name }) => ({ name, value: '' })),
@@ -65,6 +73,9 @@ const secretsOf = ({
   upstreamProxyPassword,
   customHeaders,
 });
+
+const hasSecrets = (profile: ZorvaneProfile): boolean =>
+  secretFields.some((field) => profile[field]) || profile.customHeaders.some(({ value }) => value);
 
 function withSecrets(profile: ZorvaneProfile, sealed: ProfileSecrets): ZorvaneProfile {
   const inClear = secretFields.filter((field) => profile[field]);

@@ -4,7 +4,8 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { getZorvaneProfileLabel, normalizeZorvaneProfile } from './zorvane-profile.ts';
+import { requireAccess } from './zorvane-assets.ts';
+import { getZorvaneProfileLabel, normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
 import {
   getZorvaneSettings,
   hydrateZorvaneInSettings,
@@ -43,6 +44,25 @@ test('instances come back with their secrets, which the record itself never hold
   const record = await stored();
   await setJSONValue(database, 'settings_shared', { ...record, zorvane: { profiles: [{ id: 'a' }] } });
   expect((await getZorvaneSettings()).profiles[0]?.apiToken).toBe('');
+});
+
+test('secrets that can not be read concern their instance only, and outlive a save', async () => {
+  await saveZorvaneSettings({ activeProfileId: 'a', profiles: [profile('a'), profile('b')] });
+  const sealed = await database.all('SELECT * FROM secrets');
+  await database.run("UPDATE secrets SET sealed = 'sealed:v1:damaged' WHERE name = 'zorvane/a'");
+  const settings = await getZorvaneSettings();
+  const [locked, open] = settings.profiles as [ZorvaneProfile, ZorvaneProfile];
+  expect(locked).toMatchObject({ apiToken: '', isLocked: true });
+  expect(open).toEqual(profile('b'));
+  expect(() => requireAccess(locked)).toThrow('errors:secretUnreadable');
+  await expect(hydrateZorvaneInSettings(database, await stored())).rejects.toThrow();
+
+  await saveZorvaneSettings({ ...settings, profiles: [{ ...locked, name: 'renamed' }, open] });
+  expect(JSON.stringify(await stored())).not.toContain('isLocked');
+  for (const { name, sealed: text } of sealed as { name: string; sealed: string }[]) {
+    await database.run('UPDATE secrets SET sealed = ? WHERE name = ?', [text, name]);
+  }
+  expect((await getZorvaneSettings()).profiles[0]).toEqual(profile('a', { name: 'renamed' }));
 });
 
 test('secrets that an earlier version left in clear are moved, unnoticed by sync', async () => {

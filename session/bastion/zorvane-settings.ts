@@ -20,13 +20,20 @@ import {
 
 type SharedSettings = Record<string, unknown>;
 
-/** With their secrets. Rejects when one can't be read. */
+/** With their secrets. An instance whose secrets can't be read is marked; the others work. */
 export const getZorvaneSettings = (): Promise<ZorvaneSettings> => withLocalDataAccess(readSettings);
 
 async function readSettings(): Promise<ZorvaneSettings> {
   const database = await openVelmoraDatabase();
   const shared = await readSharedSettings(database);
-  const settings = await fillInZorvaneSecrets(database, normalizeZorvaneSettings(shared.zorvane));
+  const settings = await fillInZorvaneSecrets(
+    database,
+    normalizeZorvaneSettings(shared.zorvane),
+    (profile, error) => {
+      reportError(error);
+      return { ...profile, isLocked: true };
+    },
+  );
   const isCurrent = JSON.stringify(shared.zorvane) === JSON.stringify(withoutZorvaneSecrets(settings));
   if (shared.zorvane !== undefined && !isCurrent) {
     // While they can't be sealed they stay readable, and the next call tries again.
@@ -53,7 +60,10 @@ export async function hydrateZorvaneInSettings(
   if (!isPlainRecord(stored.zorvane)) return stored;
   return {
     ...stored,
-    zorvane: await fillInZorvaneSecrets(handle, normalizeZorvaneSettings(stored.zorvane)),
+    // Other devices would take missing ones for removed.
+    zorvane: await fillInZorvaneSecrets(handle, normalizeZorvaneSettings(stored.zorvane), (_, error) => {
+      throw error;
+    }),
   };
 }
 

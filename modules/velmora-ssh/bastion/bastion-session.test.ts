@@ -127,8 +127,10 @@ describe.skipIf(!labWorksHere)('an asset behind an instance', () => {
   });
 
   test('a broken tunnel lets the app reconnect', async () => {
-    const result = await engine.connect(await asset());
+    // Without a sign of life of its own, as with a restricted shell.
+    const result = await engine.connect(await asset({ sshKeepAlive: false }));
     if (!result.ok) throw new Error(result.error.message);
+    await shows(result.session.id, /\$ $/);
     instance.cutTunnels();
     expect(await closed(result.session.id)).toMatchObject({ closeReason: 'transport-error' });
   });

@@ -20,7 +20,8 @@ export async function openInstanceTunnel(access: BastionAccess, signal: AbortSig
   });
   // Made at once: the gateway's greeting may arrive together with the consent.
   const stream = createWebSocketStream(webSocket);
-  stream.on('error', () => {});
+  // The other side's end alone leaves the stream half open, and nobody would hear of it.
+  stream.on('error', () => {}).on('end', () => stream.destroy());
 
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   webSocket

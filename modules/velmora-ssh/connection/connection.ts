@@ -81,7 +81,10 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
     for (const each of clients) each.destroy();
   };
   for (const each of clients) {
-    each.on('error', (error) => lose(lossBy(error))).on('close', () => lose(hungUp));
+    each
+      .on('error', (error) => lose(lossBy(error)))
+      .on('end', () => lose(hungUp))
+      .on('close', () => lose(hungUp));
   }
 
   async function openChannel(start: () => Promise<ClientChannel>) {

@@ -36,6 +36,13 @@ describe.runIf(labWorksHere)('tmux on a real server', () => {
     await manager.exitTmuxSession(id);
     expect(target()).toEqual({ kind: 'shell' });
     await manager.attachTmuxSession(id, await find('play'));
+    await manager.write(id, '\x02d');
+    await vi.waitFor(() => expect(target()).toEqual({ kind: 'shell' }), 10_000);
+    await manager.write(id, 'tmux attach -t play\n');
+    await vi.waitFor(async () => {
+      await manager.listTmuxSessions(id, { force: true });
+      expect(target()).toEqual({ kind: 'tmux', remoteSessionName: 'play' });
+    }, 10_000);
     await manager.killTmuxSession(id, await find('play'));
     expect(target()).toEqual({ kind: 'shell' });
   });

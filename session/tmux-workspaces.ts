@@ -1,7 +1,7 @@
 import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '#contract/ssh/tmux.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
-import { sshTools } from './native-client/ssh-tools.ts';
+import { sshTools, subscribeTmuxLeft } from './native-client/ssh-tools.ts';
 import type { SessionStore } from './session-store.ts';
 
 type NamedTmuxSession = Pick<TmuxSession, 'id' | 'name'>;
@@ -16,12 +16,34 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
   /** By native session, as each terminal has its own place in the list. */
   const lists = new Map<string, { hostId: string; list: Promise<TmuxSessionList>; receivedAt?: number }>();
 
+  let isListening = false;
+
   sessions.follow(({ now, before }) => {
+    // Not before the first connection: the platform may come later than this.
+    if (now?.nativeSessionId && !isListening) {
+      isListening = true;
+      subscribeTmuxLeft(({ sessionId: nativeId }) => leave(nativeId));
+    }
     if (!before?.nativeSessionId || before.nativeSessionId === now?.nativeSessionId) return;
     lists.delete(before.nativeSessionId);
     // The other terminals would still see this one attached.
     if (before.target.kind === 'tmux') invalidateTmuxSessions(before.hostId);
   });
+
+  function leave(nativeId: string): void {
+    const session = sessions.list().find(({ nativeSessionId }) => nativeSessionId === nativeId);
+    if (session?.target.kind !== 'tmux') return;
+    sessions.update(session.id, { target: shell });
+    invalidateTmuxSessions(session.hostId);
+  }
+
+  /** Users also attach and detach by typing. */
+  function followList({ id, target }: ManagedSSHSession, { currentSession }: TmuxSessionList): void {
+    const shown = target.kind === 'tmux' ? target.remoteSessionName : undefined;
+    if (currentSession === shown) return;
+    const now: SessionTarget = currentSession ? { kind: 'tmux', remoteSessionName: currentSession } : shell;
+    sessions.update(id, { target: now });
+  }
 
   function invalidateTmuxSessions(hostId: string): void {
     for (const [nativeId, cached] of lists) if (cached.hostId === hostId) lists.delete(nativeId);
@@ -77,6 +99,9 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
       try {
         const list = await asked.list;
         asked.receivedAt = Date.now();
+        const shown = sessions.get(sessionId);
+        // One that was asked for before a change doesn't know of it.
+        if (shown && lists.get(nativeId) === asked) followList(shown, list);
         return list;
       } catch (error) {
         if (lists.get(nativeId) === asked) lists.delete(nativeId);

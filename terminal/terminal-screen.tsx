@@ -5,6 +5,7 @@ import { confirmExternalLink } from '#ui/external-pages/confirm-external-link.ts
 import { useIsFocused, useParameters } from '#ui/navigation/screen.tsx';
 import { TerminalConnectionOverlay } from './connection/terminal-connection-overlay.tsx';
 import { useTerminalSession } from './connection/use-terminal-session.ts';
+import { DockOverlays } from './dock/dock-overlays.tsx';
 import { TerminalDock } from './dock/terminal-dock.tsx';
 import { useTerminalInteractions } from './interaction/use-terminal-interactions.ts';
 import { TerminalSessionStack } from './surface/terminal-session-stack.tsx';
@@ -14,8 +15,9 @@ import { useResolvedTerminalTheme } from './use-terminal-theme.ts';
 
 /** One session at a time, in the colours of the terminal. All of them go on running when the screen is left. */
 export function TerminalScreen() {
-  const session = useTerminalSession(useParameters<'/terminal'>());
-  const interactions = useTerminalInteractions(session);
+  const parameters = useParameters<'/terminal'>();
+  const session = useTerminalSession(parameters);
+  const interactions = useTerminalInteractions(session, parameters.mode);
   const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
   const { connectionState } = session;
@@ -36,6 +38,7 @@ export function TerminalScreen() {
       {(connectionState === 'connected' || connectionState === 'disconnected') && (
         <TerminalDock session={session} interactions={interactions} />
       )}
+      <DockOverlays session={session} interactions={interactions} />
     </Screen>
   );
 }

@@ -10,7 +10,7 @@ import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { ActionSheet, type ActionSheetAction } from '#ui/controls/action-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { canOpen, navigation } from '#ui/navigation/navigation.ts';
-import { canOpenTmux, openNew, openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
+import { openNew, openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
 import { type HostTarget, protocolLabel, targetTerminalProtocol } from './host-target.ts';
 import { terminalSessionsOf } from './terminal-sessions.ts';
 
@@ -55,13 +55,12 @@ export function HostActionSheet({ target, sessions, onClose }: HostActionSheetPr
         icon: SquareTerminal,
         onPress: () => openNew(to),
       },
-      isSSH &&
-        canOpenTmux && {
-          key: 'tmux',
-          label: t('actions.tmux'),
-          icon: Layers,
-          onPress: () => openTmux(to),
-        },
+      isSSH && {
+        key: 'tmux',
+        label: t('actions.tmux'),
+        icon: Layers,
+        onPress: () => openTmux(to),
+      },
       isSSH &&
         canOpen('/sftp') && {
           key: 'sftp',

@@ -10,7 +10,7 @@ import { canOpen } from '#ui/navigation/navigation.ts';
 import { editHost } from './host-action-sheet.tsx';
 import styles from './host-detail-pane.module.css';
 import type { HostListItem } from './host-list-model.ts';
-import { canOpenTmux, openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
+import { openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
 import { type HostTarget, protocolLabel, targetTerminalProtocol } from './host-target.ts';
 import { isActive, terminalSessionsOf } from './terminal-sessions.ts';
 
@@ -68,7 +68,7 @@ export function HostDetailPane({ item, sessions, onMore }: HostDetailPaneProps) 
             onClick={() => openSFTP(target)}
           />
         )}
-        {isSSH && canOpenTmux && (
+        {isSSH && (
           <Button
             variant="secondary"
             icon={Layers}

@@ -18,9 +18,6 @@ export function openNew(target: HostTarget): void {
   if (targetTerminalProtocol(target)) showTerminal(openSession(target));
 }
 
-/** The terminal has no panel for tmux yet: nothing leads there. */
-export const canOpenTmux: boolean = false;
-
 /** The tmux sessions of the server, beside a terminal that is connected. */
 export function openTmux(target: HostTarget): void {
   const hostId = target.host.id;

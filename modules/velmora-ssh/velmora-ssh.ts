@@ -75,7 +75,7 @@ export function createVelmoraSSH({ folder, locate = refuse, network }: VelmoraSS
     ...agentCalls,
     ...createKeyCalls(),
     ...createBastionCalls(),
-    ...createTmuxCalls(sessions),
+    ...createTmuxCalls(sessions, events),
     ...createProcessCalls(sessions),
     ...createSystemdCalls(sessions),
     ...createDockerCalls(sessions),

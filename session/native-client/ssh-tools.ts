@@ -76,6 +76,9 @@ export const subscribePortForwards = (listener: (forward: PortForwardRuntime) =>
     listener(parsePortForwardInfo(payloadJSON)),
   ) ?? nothingToEnd;
 
+export const subscribeTmuxLeft = (listener: (left: { sessionId: string }) => void): Unlisten =>
+  findVelmoraNativeModule()?.listen('onTmuxLeft', listener) ?? nothingToEnd;
+
 export const subscribeSFTPTransfers = (listener: (progress: SFTPTransferProgress) => void): Unlisten =>
   findVelmoraNativeModule()?.listen('onSFTPTransferProgress', listener) ?? nothingToEnd;
 

@@ -1,44 +1,47 @@
-import { ChevronLeft, FolderOpen, LayoutGrid } from 'lucide-react';
-import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
-import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import { ChevronLeft, LayoutGrid } from 'lucide-react';
 import { ToolbarButton } from '#terminal/keys/toolbar-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import type { DockToolProps } from './dock-tools.tsx';
 import styles from './dock-top-bar.module.css';
+import { offeredTools, openTool } from './offered-tools.ts';
 import { SessionChips } from './session-chips.tsx';
 
-interface DockTopBarProps {
-  session: TerminalSessionController;
-  interactions: TerminalInteractions;
+interface DockTopBarProps extends DockToolProps {
   /** Whether a panel shows below. */
   isOpen: boolean;
 }
 
 /** The way out, the open terminals and what else can be done with the shown one. */
-export function DockTopBar({ session, interactions, isOpen }: DockTopBarProps) {
+export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
   const { t } = useTranslation('terminalDock');
-  const hasFiles = session.supportsSSHTools && !session.host?.restrictedShell && canOpen('/sftp');
-  const leaveFor = (open: () => void) => () => {
-    interactions.dismissKeyboard();
-    open();
-  };
+  const { session, interactions } = of;
+  const tools = offeredTools(session).filter(({ isInTopBar }) => isInTopBar);
   return (
     <div className={styles.bar}>
-      <ToolbarButton icon={ChevronLeft} accessibilityLabel={t('back')} onPress={leaveFor(navigation.back)} />
-      <SessionChips session={session} interactions={interactions} />
-      {hasFiles && (
+      <ToolbarButton
+        icon={ChevronLeft}
+        accessibilityLabel={t('back')}
+        onPress={() => {
+          interactions.dismissKeyboard();
+          navigation.back();
+        }}
+      />
+      <SessionChips {...of} />
+      {tools.map((tool) => (
         <ToolbarButton
-          icon={FolderOpen}
-          accessibilityLabel={t('sftp')}
-          disabled={!session.canOpenSFTP}
-          onPress={leaveFor(session.openSFTP)}
+          key={tool.id}
+          icon={tool.icon}
+          accessibilityLabel={t(tool.label)}
+          disabled={tool.isEnabled?.(session) === false}
+          onPress={() => openTool(tool, of)}
         />
-      )}
+      ))}
       <ToolbarButton
         icon={LayoutGrid}
         accessibilityLabel={t('tools')}
         expanded={isOpen}
-        onPress={() => interactions.setMode(isOpen ? 'closed' : 'keys')}
+        onPress={() => interactions.showPanel(isOpen ? null : 'keys')}
       />
     </div>
   );

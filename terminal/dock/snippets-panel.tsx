@@ -7,24 +7,18 @@ import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import type { DockToolProps } from './dock-tools.tsx';
 import styles from './snippets-panel.module.css';
 import { useBastionSnippets } from './use-bastion-snippets.ts';
-
-interface SnippetsPanelProps {
-  /** Of the bastion that the session goes through. */
-  profileId: string | undefined;
-  disabled: boolean;
-  onSend: (text: string) => void;
-}
 
 const listSnippetsAndGroups = () => Promise.all([listSnippets(), listSnippetGroups()]);
 
 /** Saved commands: a tap runs one in the terminal, or only types it, as the snippet says. */
-export function SnippetsPanel({ profileId, disabled, onSend }: SnippetsPanelProps) {
+export function SnippetsPanel({ session, interactions }: DockToolProps) {
   const { t } = useTranslation('terminal');
   const { t: commonText } = useTranslation('common');
   const { data, error, retry } = useLibraryData(listSnippetsAndGroups);
-  const bastionSnippets = useBastionSnippets(profileId);
+  const bastionSnippets = useBastionSnippets(session.managedSession?.zorvaneTarget?.profileId);
   if (!data) {
     return error ? (
       <EmptyState
@@ -36,6 +30,8 @@ export function SnippetsPanel({ profileId, disabled, onSend }: SnippetsPanelProp
       />
     ) : null;
   }
+  const onSend = (text: string) => interactions.send(text);
+  const disabled = !session.canWrite;
   const sections = snippetSections(...data, '', t('snippets.ungrouped'));
   if (sections.length === 0 && bastionSnippets.length === 0) {
     return (
@@ -60,8 +56,10 @@ export function SnippetsPanel({ profileId, disabled, onSend }: SnippetsPanelProp
   );
 }
 
-interface SnippetGroupProps extends Omit<SnippetsPanelProps, 'profileId'> {
+interface SnippetGroupProps {
   title: string;
+  disabled: boolean;
+  onSend: (text: string) => void;
   snippets: readonly (Pick<Snippet, 'id' | 'name' | 'content'> & Partial<Pick<Snippet, 'manualExecute'>>)[];
 }
 

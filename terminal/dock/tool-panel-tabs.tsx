@@ -1,42 +1,37 @@
-import { Braces, Grid2x2, Palette } from 'lucide-react';
-import type { DockPanel } from '#terminal/interaction/terminal-interaction-state.ts';
-import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
 import { KeyboardToggleButton } from '#terminal/keys/keyboard-toggle-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import type { DockPanel, DockToolProps } from './dock-tools.tsx';
+import { offeredTools, openTool } from './offered-tools.ts';
 import styles from './tool-panel-tabs.module.css';
 
-interface ToolPanelTabsProps {
-  mode: DockPanel;
-  interactions: TerminalInteractions;
+interface ToolPanelTabsProps extends DockToolProps {
+  panel: DockPanel;
 }
 
-const tabs = [
-  { mode: 'keys', label: 'customKeys', icon: Grid2x2 },
-  { mode: 'snippets', label: 'snippets', icon: Braces },
-  { mode: 'themes', label: 'themes', icon: Palette },
-] as const;
-
-export function ToolPanelTabs({ mode, interactions }: ToolPanelTabsProps) {
+export function ToolPanelTabs({ panel, ...of }: ToolPanelTabsProps) {
   const { t } = useTranslation('terminalDock');
+  const tabs = offeredTools(of.session).filter(({ isInTopBar }) => !isInTopBar);
   return (
     <div className={styles.row}>
       <div role="tablist" className={styles.tabs}>
-        {tabs.map(({ mode: panel, label, icon: TabIcon }) => (
+        {tabs.map((tool) => (
           <button
-            key={panel}
+            key={tool.id}
             type="button"
             role="tab"
             className={styles.tab}
-            aria-label={t(label)}
-            aria-selected={panel === mode}
-            onClick={() => interactions.setMode(panel)}
+            aria-label={t(tool.label)}
+            aria-selected={tool.id === panel.id}
+            aria-haspopup={'Overlay' in tool ? 'dialog' : undefined}
+            disabled={tool.isEnabled?.(of.session) === false}
+            onClick={() => openTool(tool, of)}
           >
-            <TabIcon size={18} />
+            <tool.icon size={18} />
           </button>
         ))}
       </div>
       <div className={styles.keyboard}>
-        <KeyboardToggleButton interactions={interactions} />
+        <KeyboardToggleButton interactions={of.interactions} />
       </div>
     </div>
   );

@@ -1,13 +1,12 @@
 import type { KeyModifiers } from '#modules/velmora-terminal/key-encoding.ts';
 
-/** The open panel of the dock. Closed, it shows the key strip. */
-export type DockMode = 'closed' | DockPanel;
-export type DockPanel = 'keys' | 'snippets' | 'themes';
-
 export interface TerminalInteractionState {
-  dockMode: DockMode;
+  /** The tool that the dock shows; null: the key strip. */
+  panel: string | null;
   /** Opens once the on-screen keyboard has gone: there is no room for both. */
-  pendingDockMode: DockMode | null;
+  pendingPanel: string | null;
+  /** The tool that lies over the terminal. */
+  overlay: string | null;
   keyboardVisible: boolean;
   /** Held for the next key, from whichever keyboard. */
   modifiers: KeyModifiers;
@@ -16,15 +15,17 @@ export interface TerminalInteractionState {
 type TerminalInteractionAction =
   | { type: 'reset' }
   | { type: 'keyboard'; visible: boolean }
-  | { type: 'dock'; mode: DockMode; waitForKeyboard: boolean }
+  | { type: 'panel'; panel: string | null; waitForKeyboard: boolean }
   | { type: 'cancel-pending' }
+  | { type: 'overlay'; overlay: string | null }
   | { type: 'modifiers'; modifiers: KeyModifiers };
 
 export const noModifiers: KeyModifiers = { control: false, alt: false, shift: false };
 
 export const createTerminalInteractionState = (): TerminalInteractionState => ({
-  dockMode: 'closed',
-  pendingDockMode: null,
+  panel: null,
+  pendingPanel: null,
+  overlay: null,
   keyboardVisible: false,
   modifiers: noModifiers,
 });
@@ -38,19 +39,21 @@ export function terminalInteractionReducer(
       return { ...createTerminalInteractionState(), keyboardVisible: state.keyboardVisible };
     case 'keyboard':
       return action.visible
-        ? { ...state, keyboardVisible: true, dockMode: 'closed' }
+        ? { ...state, keyboardVisible: true, panel: null }
         : {
             ...state,
             keyboardVisible: false,
-            dockMode: state.pendingDockMode ?? state.dockMode,
-            pendingDockMode: null,
+            panel: state.pendingPanel ?? state.panel,
+            pendingPanel: null,
           };
-    case 'dock':
-      return action.waitForKeyboard && action.mode !== 'closed'
-        ? { ...state, pendingDockMode: action.mode }
-        : { ...state, dockMode: action.mode, pendingDockMode: null };
+    case 'panel':
+      return action.waitForKeyboard && action.panel
+        ? { ...state, pendingPanel: action.panel }
+        : { ...state, panel: action.panel, pendingPanel: null };
     case 'cancel-pending':
-      return { ...state, pendingDockMode: null };
+      return { ...state, pendingPanel: null };
+    case 'overlay':
+      return { ...state, overlay: action.overlay };
     case 'modifiers':
       return { ...state, modifiers: action.modifiers };
   }

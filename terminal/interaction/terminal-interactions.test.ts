@@ -6,6 +6,7 @@ import { TerminalInteractions } from './terminal-interactions.ts';
 const frame = createObserved<KeyboardFrame | null>(null);
 const keyboardUp = { top: 500, height: 344 };
 let done: string[] = [];
+let isForTerminal = true;
 let interactions: TerminalInteractions;
 
 /** Tells what it is asked for. */
@@ -32,10 +33,12 @@ const view = (name: string) => {
 
 beforeEach(() => {
   done = [];
+  isForTerminal = true;
   frame.set(null);
   interactions = new TerminalInteractions({
     keyboard: { frame, dismiss: () => done.push('keyboard away') },
     haptics: { keyTap() {} },
+    isKeyboardForTerminal: () => isForTerminal,
     hasOnScreenKeyboard: () => true,
     write: (id, text) => done.push(`${id} < ${text}`),
   });
@@ -47,18 +50,36 @@ beforeEach(() => {
 
 test('keyboard and panel take turns', () => {
   frame.set(keyboardUp);
-  interactions.setMode('keys');
-  expect(interactions.get().dockMode).toBe('closed');
+  interactions.showPanel('keys');
+  expect(interactions.get().panel).toBe(null);
   expect(done).toEqual(['one: blur', 'keyboard away']);
   frame.set(null);
-  expect(interactions.get().dockMode).toBe('keys');
+  expect(interactions.get().panel).toBe('keys');
   frame.set(keyboardUp);
-  expect(interactions.get().dockMode).toBe('closed');
+  expect(interactions.get().panel).toBe(null);
 
-  interactions.setMode('themes');
+  interactions.showPanel('themes');
   interactions.dismissKeyboard();
   frame.set(null);
-  expect(interactions.get().dockMode).toBe('closed');
+  expect(interactions.get().panel).toBe(null);
+});
+
+test('a panel stays open for the keyboard of its own questions', () => {
+  interactions.showPanel('tmux');
+  isForTerminal = false;
+  frame.set(keyboardUp);
+  expect(interactions.get()).toMatchObject({ panel: 'tmux', keyboardVisible: false });
+});
+
+test('a command of a tool runs in the terminal that it was asked for, and in no other', () => {
+  interactions.openOverlay('docker');
+  interactions.runCommand('two', 'reboot');
+  interactions.runCommand('one', ' ');
+  expect(interactions.get().overlay).toBe('docker');
+  interactions.runCommand('one', 'top');
+  interactions.runCommand('one', 'typed only', false);
+  expect(interactions.get().overlay).toBe(null);
+  expect(done.filter((each) => each.includes('<'))).toEqual(['one < top\r', 'one < typed only']);
 });
 
 test('a modifier holds for one key of any keyboard, and only in the terminal that shows', () => {
@@ -84,9 +105,9 @@ test('the keyboard comes by itself once for each session that is shown', () => {
   interactions.focusByItself(true);
   interactions.focusByItself(true);
   interactions.showSession('two');
-  interactions.setMode('snippets');
+  interactions.showPanel('snippets');
   interactions.focusByItself(true);
-  interactions.setMode('closed');
+  interactions.showPanel(null);
   interactions.focusByItself(true);
   expect(done.filter((each) => each.endsWith('focus'))).toEqual(['one: focus', 'two: focus']);
 });

@@ -6,7 +6,6 @@ import type { KeyModifiers } from '#modules/velmora-terminal/key-encoding.ts';
 import { encodeKeyPress } from '#terminal/keys/encode-key-press.ts';
 import {
   createTerminalInteractionState,
-  type DockMode,
   noModifiers,
   type TerminalInteractionState,
   terminalInteractionReducer,
@@ -27,6 +26,8 @@ type InputView = Pick<
 interface Surroundings {
   keyboard: Keyboard;
   haptics: Haptics;
+  /** False while it belongs to a field of a layer above the screen. */
+  isKeyboardForTerminal: () => boolean;
   /** False where focus raises no keyboard: there the terminal may always have it. */
   hasOnScreenKeyboard: () => boolean;
   write: (sessionId: string, text: string) => void;
@@ -59,17 +60,19 @@ export class TerminalInteractions {
     }
   };
 
-  showSession(sessionId: string | null): void {
+  /** The dock closes, or opens where the way to the session has led. */
+  showSession(sessionId: string | null, panel: string | null = null): void {
     if (sessionId === this.shownId) return;
     this.resetModifiers();
     this.shownId = sessionId;
     this.focusedId = null;
     this.dispatch({ type: 'reset' });
+    if (panel) this.showPanel(panel);
   }
 
   /** The shown session connects, or is connected, and nothing covers its screen. */
   focusByItself(isConnected: boolean): void {
-    if (this.state.dockMode !== 'closed' || this.state.pendingDockMode) return;
+    if (this.state.panel || this.state.pendingPanel) return;
     if (isConnected && this.surroundings.hasOnScreenKeyboard()) {
       if (this.focusedId === this.shownId) return;
       this.focusedId = this.shownId;
@@ -79,8 +82,9 @@ export class TerminalInteractions {
 
   followKeyboard(): Unlisten {
     const { frame } = this.surroundings.keyboard;
-    const update = () => this.dispatch({ type: 'keyboard', visible: frame.get() !== null });
-    if (this.state.keyboardVisible !== (frame.get() !== null)) update();
+    const isVisible = () => frame.get() !== null && this.surroundings.isKeyboardForTerminal();
+    const update = () => this.dispatch({ type: 'keyboard', visible: isVisible() });
+    if (this.state.keyboardVisible !== isVisible()) update();
     return frame.listen(update);
   }
 
@@ -109,6 +113,14 @@ export class TerminalInteractions {
     if (text && this.shownId) this.surroundings.write(this.shownId, text);
   }
 
+  /** For a tool: closes it and shows the command in the terminal, unless that has become another one. */
+  runCommand(sessionId: string, command: string, isRunAtOnce = true): void {
+    if (sessionId !== this.shownId || !command.trim()) return;
+    this.closeOverlay();
+    this.send(isRunAtOnce ? `${command}\r` : command);
+    this.focusTerminal();
+  }
+
   /** Rejects when the browser doesn't hand out the clipboard. */
   async paste(): Promise<void> {
     this.resetModifiers();
@@ -130,15 +142,24 @@ export class TerminalInteractions {
     if (this.state.modifiers !== noModifiers) this.setModifiers(noModifiers);
   }
 
-  setMode(mode: DockMode): void {
+  showPanel(panel: string | null): void {
     const { keyboardVisible } = this.state;
-    this.dispatch({ type: 'dock', mode, waitForKeyboard: keyboardVisible });
+    this.dispatch({ type: 'panel', panel, waitForKeyboard: keyboardVisible });
     // A keyboard of the device's own goes on typing while a panel is open.
-    if (mode !== 'closed' && keyboardVisible) this.lowerKeyboard();
+    if (panel && keyboardVisible) this.lowerKeyboard();
+  }
+
+  openOverlay(overlay: string): void {
+    this.dismissKeyboard();
+    this.dispatch({ type: 'overlay', overlay });
+  }
+
+  closeOverlay(): void {
+    this.dispatch({ type: 'overlay', overlay: null });
   }
 
   focusTerminal(): void {
-    this.setMode('closed');
+    this.showPanel(null);
     void this.shownView?.focus();
   }
 

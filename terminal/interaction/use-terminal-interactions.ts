@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { platform } from '#platform/platform.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
@@ -6,21 +6,24 @@ import { useFocusEffect, useIsFocused } from '#ui/navigation/screen.tsx';
 import { TerminalInteractions } from './terminal-interactions.ts';
 
 /** One for the terminal screen, whichever session it shows. */
-export function useTerminalInteractions({
-  sessionId,
-  connectionState,
-}: Pick<TerminalSessionController, 'sessionId' | 'connectionState'>): TerminalInteractions {
+export function useTerminalInteractions(
+  { sessionId, connectionState }: Pick<TerminalSessionController, 'sessionId' | 'connectionState'>,
+  mode: string | undefined,
+): TerminalInteractions {
   const [interactions] = useState(() => {
     const { keyboard, haptics } = platform();
     return new TerminalInteractions({
       keyboard,
       haptics,
       hasOnScreenKeyboard: () => matchMedia('(pointer: coarse)').matches,
+      isKeyboardForTerminal: () => !document.activeElement?.closest('[role=dialog], [role=alertdialog]'),
       // A connection that breaks says so by itself.
       write: (id, text) => void sshSessionManager.write(id, text).catch(() => {}),
     });
   });
-  useLayoutEffect(() => interactions.showSession(sessionId), [interactions, sessionId]);
+  const show = useEffectEvent(() => interactions.showSession(sessionId, mode === 'tmux' ? mode : null));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the mode is how a session begins.
+  useLayoutEffect(() => show(), [sessionId]);
   useFocusEffect(() => interactions.followKeyboard());
 
   // While it connects too: a sheet that asks for the login gives the focus back to where it was before.

@@ -1,5 +1,6 @@
 import { ClipboardPaste, KeyRound } from 'lucide-react';
-import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
+import type { DockToolProps } from '#terminal/dock/dock-tools.tsx';
+import { sendSavedPassword } from '#terminal/dock/send-saved-password.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -7,17 +8,16 @@ import styles from './custom-keys-panel.module.css';
 import { TerminalKey } from './terminal-key.tsx';
 import { arrowKeys, commonKeys, keySections, type TerminalKeyItem } from './terminal-key-catalog.ts';
 
-interface CustomKeysPanelProps {
-  interactions: TerminalInteractions;
-  disabled: boolean;
-  onSendPassword: () => void;
-}
-
 /** Every key that a terminal knows and a phone's keyboard may not have. */
-export function CustomKeysPanel({ interactions, disabled, onSendPassword }: CustomKeysPanelProps) {
+export function CustomKeysPanel({ session, interactions }: DockToolProps) {
   const { t } = useTranslation('tools');
+  const disabled = !session.canWrite;
   const paste = () => {
     interactions.paste().catch((error) => showFailure(t('terminalKeyboard.pasteToTerminal'), error));
+  };
+  const sendPassword = () => {
+    interactions.resetModifiers();
+    void sendSavedPassword(session, interactions);
   };
   const drawKey = (item: TerminalKeyItem) => (
     <TerminalKey key={item.accessibilityLabel} {...{ item, interactions, disabled }} />
@@ -37,7 +37,7 @@ export function CustomKeysPanel({ interactions, disabled, onSendPassword }: Cust
           label={t('terminalKeyboard.password')}
           accessibilityLabel={t('terminalKeyboard.sendPassword')}
           disabled={disabled}
-          onPress={onSendPassword}
+          onPress={sendPassword}
         />
       </div>
       <div className={styles.main}>

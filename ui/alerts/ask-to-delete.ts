@@ -1,5 +1,5 @@
 import { i18n } from '#core/localization/i18n.ts';
-import { platform } from '#platform/platform.ts';
+import { confirm } from './confirm.ts';
 import { showFailure } from './show-failure.ts';
 
 interface Deletion {
@@ -11,16 +11,7 @@ interface Deletion {
 }
 
 export async function askToDelete({ title, message, failureTitle, run }: Deletion): Promise<void> {
-  const choice = await platform().alerts.show({
-    title,
-    message,
-    buttons: [
-      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
-      { id: 'delete', label: i18n.t('common:actions.delete'), role: 'destructive' },
-    ],
-    dismissible: true,
-  });
-  if (choice !== 'delete') return;
+  if (!(await confirm({ title, message, confirmLabel: i18n.t('common:actions.delete') }))) return;
   try {
     await run();
   } catch (error) {

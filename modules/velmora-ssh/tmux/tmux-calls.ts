@@ -1,17 +1,21 @@
 import { failureWords } from '#contract/failure.ts';
-import { type TmuxCalls, tmuxSessionName } from '#contract/ssh/tmux.ts';
+import { type TmuxCalls, type TmuxEvents, tmuxSessionName } from '#contract/ssh/tmux.ts';
+import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { clientsHere, listTmuxSessions } from './list-tmux-sessions.ts';
 import { createTmuxTerminal, type TmuxTerminal } from './tmux-terminal.ts';
 
-export function createTmuxCalls(sessions: Sessions): TmuxCalls {
+export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEvents>): TmuxCalls {
   const terminals = new WeakMap<Session, TmuxTerminal>();
 
   function terminalOf(sessionId: string): TmuxTerminal {
     const session = sessions.find(sessionId);
     const terminal =
-      terminals.get(session) ?? createTmuxTerminal(session, sessions.findConnection(sessionId));
+      terminals.get(session) ??
+      createTmuxTerminal(session, sessions.findConnection(sessionId), () =>
+        events.emit('onTmuxLeft', { sessionId }),
+      );
     terminals.set(session, terminal);
     return terminal;
   }

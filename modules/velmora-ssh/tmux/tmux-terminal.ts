@@ -15,7 +15,11 @@ export interface TmuxTerminal {
   close(): void;
 }
 
-export function createTmuxTerminal({ terminal }: Session, connection: Connection): TmuxTerminal {
+export function createTmuxTerminal(
+  { terminal }: Session,
+  connection: Connection,
+  onLeft: () => void,
+): TmuxTerminal {
   let last = Promise.resolve();
   let closeCurrent: (() => void) | null = null;
 
@@ -45,6 +49,7 @@ export function createTmuxTerminal({ terminal }: Session, connection: Connection
         closeCurrent = null;
         uncover();
         program.close();
+        onLeft();
       };
       closeCurrent = finish;
       program.ended.then(finish);

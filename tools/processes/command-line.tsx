@@ -1,0 +1,35 @@
+import { Copy } from 'lucide-react';
+import { Button } from '#ui/controls/button.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './command-line.module.css';
+
+interface CommandLineProps {
+  /** May be empty: the system's own processes have none. */
+  command: string;
+  onCopy: (command: string) => void;
+}
+
+export function CommandLine({ command, onCopy }: CommandLineProps) {
+  const { t } = useTranslation('tools');
+  return (
+    <section>
+      <header className={styles.header}>
+        <Text as="h2" className={styles.title}>
+          {t('processes.detail.command')}
+        </Text>
+        <Button
+          variant="ghost"
+          size="sm"
+          icon={Copy}
+          label={t('processes.actions.copyCommand')}
+          disabled={!command}
+          onClick={() => onCopy(command)}
+        />
+      </header>
+      <Text as="pre" variant="code" className={styles.command}>
+        {command || '—'}
+      </Text>
+    </section>
+  );
+}

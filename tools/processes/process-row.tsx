@@ -1,0 +1,31 @@
+import type { ProcessSummary } from '#contract/ssh/processes.ts';
+import { localeFormat } from '#core/localization/locale-format.ts';
+import { StatusDot } from '#tools/panel/status-dot.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import styles from './process-row.module.css';
+import { formatPercent, processTone } from './process-texts.ts';
+
+interface ProcessRowProps {
+  process: ProcessSummary;
+  /** What the list is sorted by. */
+  sort: 'memory' | 'cpu';
+  onPress: () => void;
+}
+
+export const ProcessRow = ({ process, sort, onPress }: ProcessRowProps) => {
+  const { name, pid, user, state, startedAt, elapsed, memoryBytes, memoryPercent, cpuPercent } = process;
+  return (
+    <button type="button" className={styles.row} aria-label={`${name}, PID ${pid}`} onClick={onPress}>
+      <StatusDot tone={processTone(state)} />
+      <span className={styles.name}>{name}</span>
+      <span className={styles.pid}>PID {pid}</span>
+      <span className={styles.origin}>{`${user} · ${startedAt || elapsed || '—'}`}</span>
+      <span className={classNames(styles.memory, sort === 'memory' && styles.sorted)}>
+        {`${localeFormat.formatFileSize(memoryBytes)} · ${formatPercent(memoryPercent)}`}
+      </span>
+      <span className={classNames(styles.cpu, sort === 'cpu' && styles.sorted)}>
+        {`CPU ${formatPercent(cpuPercent)}`}
+      </span>
+    </button>
+  );
+};

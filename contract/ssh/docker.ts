@@ -1,7 +1,8 @@
 import type { JSONText } from '#contract/json-text.ts';
 
 export interface DockerCalls {
-  getDockerOverview(sessionId: string): Promise<JSONText<DockerOverview>>;
+  /** A poll costs the server two commands at most: it sees what containers do, and what else is new when some come or go. */
+  getDockerOverview(sessionId: string, isPoll?: boolean): Promise<JSONText<DockerOverview>>;
   dockerContainerAction(sessionId: string, containerId: string, action: DockerAction): Promise<void>;
   /** An empty service means the whole project; only that can be removed, and its volumes stay. */
   dockerComposeAction(

@@ -1,9 +1,10 @@
-import { Braces, FolderOpen, Grid2x2, Layers, ListFilter, Palette } from 'lucide-react';
+import { Braces, FolderOpen, Grid2x2, Layers, ListFilter, Palette, ServerCog } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
 import type { TextPath } from '#core/localization/text-key.ts';
 import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
 import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
 import { CustomKeysPanel } from '#terminal/keys/custom-keys-panel.tsx';
+import { DockerIcon } from '#tools/docker/docker-icon.tsx';
 import type { Icon } from '#ui/controls/icon.ts';
 import { canOpen } from '#ui/navigation/navigation.ts';
 import { SnippetsPanel } from './snippets-panel.tsx';
@@ -83,6 +84,23 @@ export const dockTools: readonly DockTool[] = [
     Panel: lazy(async () => ({
       default: (await import('#tools/processes/processes-panel.tsx')).ProcessesPanel,
     })),
+  },
+  {
+    id: 'docker',
+    label: 'docker',
+    icon: DockerIcon,
+    isOffered: hasServerTools,
+    Overlay: lazy(async () => ({
+      default: (await import('#tools/docker/docker-manager.tsx')).DockerManager,
+    })),
+  },
+  {
+    id: 'systemd',
+    label: 'systemd',
+    icon: ServerCog,
+    isTall: true,
+    isOffered: hasServerTools,
+    Panel: lazy(async () => ({ default: (await import('#tools/systemd/systemd-panel.tsx')).SystemdPanel })),
   },
   { id: 'themes', label: 'themes', icon: Palette, Panel: ThemesPanel },
 ];

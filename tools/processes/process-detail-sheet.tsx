@@ -61,7 +61,11 @@ function OpenProcess({
     read: () => sshSessionManager.getProcessDetail(sessionId, pid, identity),
     pause: () => null,
   });
-  const { isBusy, failure, run } = useServerAction(t('processes.errors.permissionDenied'));
+  const { isBusy, failure, run, isOpen } = useServerAction({
+    visible,
+    title: name,
+    deniedText: t('processes.errors.permissionDenied'),
+  });
   const { user, state } = detail ?? process;
   const canSignal = pid > 1 && state !== 'zombie';
 
@@ -73,7 +77,7 @@ function OpenProcess({
         toast.success(
           t(kind === 'TERM' ? 'processes.messages.terminateSent' : 'processes.messages.killSent'),
         );
-        onClose();
+        if (isOpen()) onClose();
         onChanged();
       },
     );
@@ -123,7 +127,6 @@ function OpenProcess({
       visible={visible}
       title={name || t('processes.detail.title')}
       closeLabel={t('processes.actions.close')}
-      busy={isBusy}
       action={menu}
       onClose={onClose}
       onClosed={onClosed}

@@ -6,15 +6,15 @@ import type { Refusal } from './use-server-action.ts';
 
 interface ToolFailureProps {
   failure: Refusal;
-  runLabel: string;
-  onRun: (command: string) => void;
+  runLabel?: string;
+  onRun?: (command: string) => void;
 }
 
 /** Why something wasn't done, and how the user can do it all the same. */
 export const ToolFailure = ({ failure: { reason, command }, runLabel, onRun }: ToolFailureProps) => (
   <div className={styles.box} role="alert">
     <Text className={styles.reason}>{reason}</Text>
-    {command && (
+    {command && runLabel && onRun && (
       <>
         <Text as="code" variant="code" className={styles.command}>
           {command}

@@ -10,8 +10,6 @@ interface ToolSheetProps {
   title: string;
   subtitle?: string | undefined;
   closeLabel?: string;
-  /** Something is being done on the server: the sheet stays until it is known how that went. */
-  busy?: boolean;
   /** At the end of the header. */
   action?: ReactNode;
   onClose: () => void;
@@ -26,7 +24,6 @@ export function ToolSheet({
   title,
   subtitle,
   closeLabel,
-  busy = false,
   action,
   onClose,
   onClosed,
@@ -36,7 +33,6 @@ export function ToolSheet({
     <AppPageSheet
       visible={visible}
       accessibilityLabel={title}
-      dismissible={!busy}
       keyboardAware={false}
       frameStyle={terminalColors(useResolvedTerminalTheme())}
       onClose={onClose}
@@ -49,7 +45,6 @@ export function ToolSheet({
         title={title}
         subtitle={subtitle}
         backAccessibilityLabel={closeLabel}
-        backDisabled={busy}
         onBack={onClose}
         action={action}
       />

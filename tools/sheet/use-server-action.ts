@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { showMessage } from '#ui/alerts/show-message.ts';
 
 export interface Refusal {
   /** In the user's words. */
@@ -10,14 +11,39 @@ export interface Refusal {
   command?: string | undefined;
 }
 
-/** Does one thing at a time on a server. `deniedText` is for what the user has no right to. */
-export function useServerAction(deniedText: string) {
+interface ActionSheet {
+  visible: boolean;
+  /** What is acted on. */
+  title: string;
+  /** For what the user has no right to. */
+  deniedText: string;
+}
+
+/**
+ * Does one thing at a time on a server. That may take minutes, so the sheet can be closed meanwhile; a failure then comes
+ * to the user in an alert.
+ */
+export function useServerAction({ visible, title, deniedText }: ActionSheet) {
   const [isBusy, setIsBusy] = useState(false);
   const [failure, setFailure] = useState<Refusal | null>(null);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = visible;
+    return () => {
+      isShown.current = false;
+    };
+  }, [visible]);
+
+  const fail = (refusal: Refusal) => {
+    if (isShown.current) setFailure(refusal);
+    else void showMessage(title, refusal.reason);
+  };
   return {
     isBusy,
     failure,
     clearFailure: () => setFailure(null),
+    /** Asked after something that took a while. */
+    isOpen: () => isShown.current,
 
     /** `andThen` still belongs to the action. */
     async run(work: () => Promise<ServerToolActionResult>, andThen: () => unknown): Promise<void> {
@@ -27,9 +53,9 @@ export function useServerAction(deniedText: string) {
       try {
         const result = await work();
         if (result.success) await andThen();
-        else setFailure({ reason: refusalText(result, deniedText), command: result.terminalCommand?.trim() });
+        else fail({ reason: refusalText(result, deniedText), command: result.terminalCommand?.trim() });
       } catch (error) {
-        setFailure({ reason: translateError(error) });
+        fail({ reason: translateError(error) });
       } finally {
         setIsBusy(false);
       }
@@ -39,6 +65,5 @@ export function useServerAction(deniedText: string) {
 
 function refusalText(result: ServerToolActionResult & { success: false }, deniedText: string): string {
   if (result.code === 'sudo_password_required') return i18n.t('tools:systemd.sudoDescription');
-  if (result.code === 'permission_denied') return deniedText;
-  return translateError(result);
+  return result.code === 'permission_denied' ? deniedText : translateError(result);
 }

@@ -59,7 +59,7 @@ interface SectionTopProps {
 }
 
 const SectionTop = ({ section, isFolded, onToggle }: SectionTopProps) => (
-  <div className={classNames(styles.top, isFolded && styles.folded)}>
+  <div className={classNames(styles.top, (isFolded || section.items.length === 0) && styles.folded)}>
     <SectionHeader
       title={section.title}
       detail={String(section.count ?? section.items.length)}

@@ -1,16 +1,26 @@
 import type { DockerCalls } from '#contract/ssh/docker.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeComposeProject } from './change-compose-project.ts';
-import { readDockerOverview } from './docker-overview.ts';
+import { dockerOverview, readContainersAgain, readDocker } from './docker-overview.ts';
 import { runDocker } from './run-docker.ts';
 
 export function createDockerCalls(sessions: Sessions): DockerCalls {
+  /** What each server said when it was asked last. */
+  const looks = new WeakMap<Connection, CommandResult>();
   const docker = (sessionId: string, script: string, ...args: string[]) =>
     runDocker(sessions.findConnection(sessionId), script, args);
 
   return {
-    async getDockerOverview(sessionId) {
-      return JSON.stringify(await readDockerOverview(sessions.findConnection(sessionId)));
+    async getDockerOverview(sessionId, isPoll = false) {
+      const connection = sessions.findConnection(sessionId);
+      const last = looks.get(connection);
+      const look =
+        (isPoll && last?.exitCode === 0 && (await readContainersAgain(connection, last))) ||
+        (await readDocker(connection));
+      looks.set(connection, look);
+      return JSON.stringify(dockerOverview(look));
     },
     async dockerContainerAction(sessionId, containerId, action) {
       await docker(

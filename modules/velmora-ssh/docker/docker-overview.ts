@@ -11,9 +11,35 @@ import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { composeProjects, type Labels } from './compose-projects.ts';
 
-export async function readDockerOverview(connection: Connection): Promise<DockerOverview> {
-  return dockerOverview(await runScript(connection, script));
+/** All that Docker knows, asked with some ten commands. */
+export const readDocker = (connection: Connection): Promise<CommandResult> => runScript(connection, script);
+
+/**
+ * The same with the containers as they are now, for one command; for a second one when some have changed. Null when it
+ * takes more: containers have come or gone, or Docker no longer answers.
+ */
+export async function readContainersAgain(
+  connection: Connection,
+  before: CommandResult,
+): Promise<CommandResult | null> {
+  const { stdout: listed, exitCode } = await runScript(connection, listing);
+  if (exitCode !== 0) return null;
+  const sections = before.stdout.split('\0');
+  const kinds = new Map(readRows<ListedContainer>(sections[2]).map(({ id, status }) => [id, kindOf(status)]));
+  const containers = readRows<ListedContainer>(listed);
+  if (containers.length !== kinds.size || containers.some(({ id }) => !kinds.has(id))) return null;
+  const changed = containers.filter(({ id, status }) => kinds.get(id) !== kindOf(status)).map(({ id }) => id);
+  sections[2] = listed;
+  if (changed.length > 0) {
+    const inspected = await runScript(connection, `docker container inspect ${detailRows} -- "$@"`, changed);
+    // The later row of a container counts.
+    sections[3] = `${sections[3]}\n${inspected.stdout}`;
+  }
+  return { ...before, stdout: sections.join('\0') };
 }
+
+/** "Up 3 minutes (healthy)" without its time. */
+const kindOf = (status: string) => status.replace(/^(\w+)[^(]*/, '$1 ');
 
 export function dockerOverview({ stdout, stderr, exitCode }: CommandResult): DockerOverview {
   const [version = '', compose = '', listed, inspected, images, volumes, unusedVolumes = '', networks] =
@@ -89,13 +115,15 @@ const networkRows = rows({
   internal: '.Internal',
 });
 
+const listing = `docker ps --all --no-trunc ${containerRows}`;
+
 const notInstalled = 127;
 
 const script = `
 command -v docker >/dev/null || exit ${notInstalled}
 docker version --format '{{json .}}' || exit 1
 printf '\\0%s\\0' "$(docker compose version --short 2>/dev/null || docker-compose version --short 2>/dev/null)"
-docker ps --all --no-trunc ${containerRows}; printf '\\0'
+${listing}; printf '\\0'
 ids=$(docker ps --all --quiet)
 [ -z "$ids" ] || docker container inspect ${detailRows} $ids; printf '\\0'
 docker images --no-trunc ${imageRows}; printf '\\0'

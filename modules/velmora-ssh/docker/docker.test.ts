@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { DockerOverview } from '#contract/ssh/docker.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -166,6 +166,32 @@ esac`,
     expect((await overview()).images).toHaveLength(1);
     // The lab's engine knows that request and refuses it; Docker doesn't.
     await expect(engine.dockerPruneImages(id, true)).rejects.toMatchObject(said('"dangling" filter'));
+  });
+
+  test('a poll asks little, and misses no change of a container', async () => {
+    await run('docker run -d --name busy busybox sleep 99; docker create --name idle busybox');
+    const wrapped = `${lab.folder}/home/bin`;
+    mkdirSync(wrapped, { recursive: true });
+    writeFileSync(`${wrapped}/docker`, '#!/bin/sh\necho "$1 $2" >>~/asked\nexec /usr/local/bin/docker "$@"', {
+      mode: 0o755,
+    });
+    const bashrc = `${lab.folder}/home/.bashrc`;
+    writeFileSync(bashrc, `PATH=$HOME/bin:$PATH\n${existsSync(bashrc) ? readFileSync(bashrc, 'utf8') : ''}`);
+    const look = async (isPoll: boolean) => {
+      rmSync(`${lab.folder}/home/asked`, { force: true });
+      const { containers }: DockerOverview = JSON.parse(await engine.getDockerOverview(id, isPoll));
+      const asked = readFileSync(`${lab.folder}/home/asked`, 'utf8').trim().split('\n');
+      return { states: containers.map(({ name, state }) => `${name} ${state}`), asked };
+    };
+    expect((await look(false)).asked.length).toBeGreaterThan(5);
+    expect(await look(true)).toEqual({ states: ['busy running', 'idle created'], asked: ['ps --all'] });
+    await run('docker stop -t 0 busy');
+    const stopped = { states: ['busy exited', 'idle created'], asked: ['ps --all', 'container inspect'] };
+    expect(await look(true)).toEqual(stopped);
+    expect(await look(true)).toEqual({ ...stopped, asked: ['ps --all'] });
+    await run('docker rm busy');
+    expect((await look(true)).states).toEqual(['idle created']);
+    await run('docker rm idle');
   });
 
   test.each(['$(touch x)', '`touch x`', "'; touch x; '", 'a\ntouch x', '--help', '" && touch x "'])(

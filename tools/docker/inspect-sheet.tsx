@@ -1,0 +1,79 @@
+import { RefreshCw } from 'lucide-react';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { PanelSpinner } from '#tools/panel/panel-message.tsx';
+import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
+import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
+import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
+import { useKept } from '#tools/sheet/use-kept.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import type { DockerResource } from './docker-item.ts';
+import styles from './inspect-sheet.module.css';
+
+interface InspectSheetProps {
+  /** Null: the sheet is closed. */
+  resource: DockerResource | null;
+  sessionId: string;
+  onClose: () => void;
+}
+
+/** All that Docker knows about one thing, as it says it. */
+export function InspectSheet({ resource, ...rest }: InspectSheetProps) {
+  const [kept, forget] = useKept(resource);
+  return kept && <OpenInspect {...rest} visible={resource !== null} resource={kept} onClosed={forget} />;
+}
+
+interface OpenInspectProps extends InspectSheetProps {
+  visible: boolean;
+  resource: DockerResource;
+  onClosed: () => void;
+}
+
+function OpenInspect({ visible, resource, sessionId, onClose, onClosed }: OpenInspectProps) {
+  const { t } = useTranslation('tools');
+  const { kind, id, title } = resource;
+  const { answer, error, isLoading, refresh } = usePolledAnswer({
+    subject: `${kind} ${id}`,
+    read: async () =>
+      JSON.stringify(await sshSessionManager.dockerInspectResource(sessionId, kind, id), null, 2),
+    pause: () => null,
+  });
+  const hasAnswer = answer !== null && answer !== 'null';
+  return (
+    <ToolSheet
+      visible={visible}
+      title={t('docker.actions.inspect')}
+      subtitle={title}
+      action={
+        <NavigationSheetIconAction
+          accessibilityLabel={t('docker.actions.refreshInspect')}
+          loading={isLoading}
+          onPress={() => void refresh()}
+        >
+          <RefreshCw size={20} />
+        </NavigationSheetIconAction>
+      }
+      onClose={onClose}
+      onClosed={onClosed}
+    >
+      {hasAnswer && error && <ToolFailure failure={{ reason: error }} />}
+      {hasAnswer && (
+        <Text as="pre" variant="code" className={styles.data}>
+          {answer}
+        </Text>
+      )}
+      {!hasAnswer && isLoading && <PanelSpinner />}
+      {!hasAnswer && !isLoading && (
+        <EmptyState
+          compact
+          title={t('dockerInspect.errorTitle')}
+          description={error ?? t('dockerInspect.errorDescription')}
+          actionLabel={t('docker.actions.refreshInspect')}
+          onAction={() => void refresh()}
+        />
+      )}
+    </ToolSheet>
+  );
+}

@@ -1,0 +1,60 @@
+import { Ellipsis, Play, Power, RefreshCw, RotateCw, Square, SquareTerminal } from 'lucide-react';
+import type { SystemdAction, SystemdServiceDetail } from '#contract/ssh/systemd.ts';
+import { NativeActionMenu, type NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
+import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+
+interface ServiceActionsMenuProps {
+  /** Null until it has been loaded: nothing can then be changed. */
+  detail: SystemdServiceDetail | null;
+  busy: boolean;
+  onAction: (action: SystemdAction) => void;
+  onFollowLogs: () => void;
+  onRefresh: () => void;
+}
+
+export function ServiceActionsMenu({
+  detail,
+  busy,
+  onAction,
+  onFollowLogs,
+  onRefresh,
+}: ServiceActionsMenuProps) {
+  const { t } = useTranslation('tools');
+  const isActive = detail?.activeState === 'active';
+  const startsAtBoot = /^enabled/.test(detail?.unitFileState ?? '');
+  const action = (name: SystemdAction, changes: Partial<NativeMenuAction>): NativeMenuAction => ({
+    id: name,
+    title: t(`systemd.actions.${name}`),
+    destructive: name === 'stop' || name === 'disable',
+    disabled: !detail,
+    onPress: () => onAction(name),
+    ...changes,
+  });
+  return (
+    <NativeActionMenu
+      disabled={busy}
+      actions={[
+        isActive
+          ? action('stop', { icon: Square, disabled: !detail.canStop })
+          : action('start', { icon: Play, disabled: !detail?.canStart }),
+        action('restart', { icon: RotateCw }),
+        action(startsAtBoot ? 'disable' : 'enable', {
+          icon: Power,
+          disabled: !detail || /^(static|masked)$/.test(detail.unitFileState),
+        }),
+        {
+          id: 'follow',
+          title: t('systemd.actions.followLogs'),
+          icon: SquareTerminal,
+          onPress: onFollowLogs,
+        },
+        { id: 'refresh', title: t('systemd.actions.refresh'), icon: RefreshCw, onPress: onRefresh },
+      ]}
+    >
+      <NavigationSheetIconAction accessibilityLabel={t('systemd.actions.more')} loading={busy}>
+        <Ellipsis size={24} />
+      </NavigationSheetIconAction>
+    </NativeActionMenu>
+  );
+}

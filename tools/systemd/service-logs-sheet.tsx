@@ -1,0 +1,100 @@
+import { RefreshCw } from 'lucide-react';
+import type { SystemdLogEntry, SystemdService } from '#contract/ssh/systemd.ts';
+import { localeFormat } from '#core/localization/locale-format.ts';
+import { terminalOutputToPlainText } from '#session/keyword-highlight/terminal-output-text.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
+import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
+import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
+import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
+import { useKept } from '#tools/sheet/use-kept.ts';
+import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './service-logs-sheet.module.css';
+
+const newestEntries = 100;
+
+interface ServiceLogsSheetProps {
+  /** Null: the sheet is closed. */
+  service: SystemdService | null;
+  sessionId: string;
+  onClose: () => void;
+}
+
+/** What the service has said of late, the newest first. */
+export function ServiceLogsSheet({ service, ...rest }: ServiceLogsSheetProps) {
+  const [kept, forget] = useKept(service);
+  return kept && <OpenLogs {...rest} visible={service !== null} service={kept} onClosed={forget} />;
+}
+
+interface OpenLogsProps extends ServiceLogsSheetProps {
+  visible: boolean;
+  service: SystemdService;
+  onClosed: () => void;
+}
+
+function OpenLogs({ visible, sessionId, service: { name, scope }, onClose, onClosed }: OpenLogsProps) {
+  const { t } = useTranslation('tools');
+  const {
+    answer: logs,
+    error,
+    isLoading,
+    refresh,
+  } = usePolledAnswer({
+    subject: name,
+    read: () => sshSessionManager.getSystemdServiceLogs(sessionId, name, newestEntries, scope === 'user'),
+    pause: () => null,
+  });
+  const entries = logs?.entries ?? [];
+  return (
+    <ToolSheet
+      visible={visible}
+      title={t('systemd.logsTab')}
+      subtitle={name}
+      action={
+        <NavigationSheetIconAction
+          accessibilityLabel={t('systemd.actions.refreshLogs')}
+          loading={isLoading}
+          onPress={() => void refresh()}
+        >
+          <RefreshCw size={20} />
+        </NavigationSheetIconAction>
+      }
+      onClose={onClose}
+      onClosed={onClosed}
+    >
+      {error && <ToolFailure failure={{ reason: error }} />}
+      {!logs && !error && <PanelSpinner />}
+      {logs && (
+        <section>
+          <SectionHeader
+            title={t('systemd.recentLogs')}
+            detail={t('systemd.logCount', { count: entries.length })}
+            uppercase={false}
+          />
+          {entries.length === 0 && <PanelMessage>{t('systemd.noLogs')}</PanelMessage>}
+          <ol className={styles.entries}>
+            {entries.map((entry) => (
+              <LogEntry key={entry.cursor} entry={entry} />
+            ))}
+          </ol>
+        </section>
+      )}
+    </ToolSheet>
+  );
+}
+
+const LogEntry = ({ entry: { timestamp, identifier, pid, message } }: { entry: SystemdLogEntry }) => (
+  <li className={styles.entry}>
+    <Text lines={1} className={styles.origin}>
+      {[timestamp ? localeFormat.formatDateTime(timestamp) : '—', identifier, pid && `[${pid}]`]
+        .filter(Boolean)
+        .join(' · ')}
+    </Text>
+    <Text as="pre" variant="code" className={styles.message}>
+      {terminalOutputToPlainText(message)}
+    </Text>
+  </li>
+);

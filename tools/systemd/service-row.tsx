@@ -1,0 +1,26 @@
+import type { SystemdService } from '#contract/ssh/systemd.ts';
+import { StatusDot } from '#tools/panel/status-dot.tsx';
+import styles from './service-row.module.css';
+import { serviceTone, systemdStateLabel } from './service-texts.ts';
+
+interface ServiceRowProps {
+  service: SystemdService;
+  onPress: () => void;
+}
+
+export function ServiceRow({ service, onPress }: ServiceRowProps) {
+  const { name, description, activeState, subState, unitFileState } = service;
+  const state = systemdStateLabel(activeState);
+  const tone = serviceTone(service);
+  return (
+    <button type="button" className={styles.row} aria-label={`${name}, ${state}`} onClick={onPress}>
+      <StatusDot tone={tone} />
+      <span className={styles.name}>{name}</span>
+      <span className={styles.state} data-tone={tone}>
+        {state}
+      </span>
+      <span className={styles.description}>{description || systemdStateLabel(subState)}</span>
+      <span className={styles.boot}>{systemdStateLabel(unitFileState)}</span>
+    </button>
+  );
+}

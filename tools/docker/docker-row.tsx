@@ -1,8 +1,8 @@
 import { Box, Boxes, ChevronRight, Database, Image, Network } from 'lucide-react';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
+import type { StatusTone } from '#tools/panel/status-tone.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
-import type { StatusTone } from '#ui/controls/status-pill.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { type DockerItem, runningText, stateOf, titleOf } from './docker-item.ts';
 import styles from './docker-row.module.css';

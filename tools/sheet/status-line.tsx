@@ -1,5 +1,5 @@
 import { StatusDot } from '#tools/panel/status-dot.tsx';
-import type { StatusTone } from '#ui/controls/status-pill.tsx';
+import type { StatusTone } from '#tools/panel/status-tone.ts';
 import { Text } from '#ui/controls/text.tsx';
 import styles from './status-line.module.css';
 

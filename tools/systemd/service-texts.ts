@@ -1,6 +1,6 @@
 import type { SystemdUnitState } from '#contract/ssh/systemd.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import type { StatusTone } from '#ui/controls/status-pill.tsx';
+import type { StatusTone } from '#tools/panel/status-tone.ts';
 
 const stateNames = {
   active: 'active',

@@ -1,0 +1,1 @@
+export type StatusTone = 'success' | 'warning' | 'danger' | 'neutral';

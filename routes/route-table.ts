@@ -25,8 +25,8 @@ export const routeTable: Record<Path, Route> = {
   '/snippet-group-form': { load: () => import('./snippet-group-form.tsx') },
 
   '/sftp': planned('hosts:actions.sftp'),
-  '/port-forwarding': planned('tools:portForwarding.title'),
-  '/port-forward-rule': planned('tools:portForwarding.title'),
+  '/port-forwarding': { load: () => import('./port-forwarding.tsx') },
+  '/port-forward-rule': { load: () => import('./port-forward-rule.tsx') },
 
   '/assistant': planned('ai:settings.title'),
   '/ai': planned('ai:settings.title'),

@@ -60,12 +60,23 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     expect(manager.getSession(terminal)?.status).toBe('connected');
   });
 
+  test('one can be switched off while its connection is away', async () => {
+    const port = Number(await sessions.lab.start('sshd.b'));
+    const id = await sessions.connect({ port }, { purpose: 'port-forward' });
+    const { forwardId } = await manager.startPortForward(id, config);
+    await sessions.lab.stop('sshd.b');
+    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting' }]), 5000);
+    await manager.stopPortForward(forwardId);
+    expect([manager.getSession(id), forwards()]).toEqual([null, []]);
+  });
+
   test('they come back with a lost connection, and end with one that stays away', async () => {
     const port = Number(await sessions.lab.start('sshd.b'));
     const id = await sessions.connect({ port }, { purpose: 'port-forward' });
     const before = await manager.startPortForward(id, config, 'rule');
     await sessions.lab.stop('sshd.b');
-    await vi.waitFor(() => expect(forwards()).toEqual([]), 5000);
+    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting', ruleId: 'rule' }]), 5000);
+    expect(await manager.refreshPortForwards()).toHaveLength(1);
     await sessions.lab.start('sshd.b', { port });
     await sessions.until(id, ({ status }) => status === 'connected');
     // The user is impatient: it stays one forward.
@@ -88,7 +99,7 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     failing.mockRestore();
     await stopping;
     await sessions.lab.start('sshd.b', { port });
-    await vi.waitFor(() => expect(forwards()).toHaveLength(1), 10_000);
+    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'running' }]), 10_000);
 
     await saveTerminalPreferences({ autoReconnect: false });
     await sessions.lab.stop('sshd.b');

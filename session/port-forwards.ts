@@ -11,7 +11,7 @@ import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
 import type { SSHSessionManager } from './session-manager.ts';
 import type { SessionStore } from './session-store.ts';
 
-/** A forward that runs; its `sessionId` is the app's. */
+/** A forward that runs, or is "starting" while its lost connection is being made anew. Its `sessionId` is the app's. */
 export type ManagedPortForward = PortForwardRuntime & { ruleId?: string };
 
 /** What the user wants to run, also while its connection is lost. */
@@ -51,8 +51,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   sessions.follow(({ now, before }) => {
     const id = (now ?? before)?.id ?? '';
     if (now && now.nativeSessionId === before?.nativeSessionId) return;
-    // The connection took them along.
-    removeRunning((forward) => forward.sessionId === id);
+    lose((forward) => forward.sessionId === id);
     if (now?.nativeSessionId) void bringBack(id);
     else if (!now || (now.closeReason && now.closeReason !== 'transport-error')) abandonPortForwards(id);
   });
@@ -68,6 +67,18 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     if (ended.length > 0) publish();
   }
 
+  /** The connection took them along. Those that come back with the next one stay in the list. */
+  function lose(matches: (forward: ManagedPortForward) => boolean): void {
+    const lost = snapshot.filter(matches);
+    for (const forward of lost) {
+      if (findWanted(forward.forwardId)) running.set(forward.forwardId, { ...forward, status: 'starting' });
+      else running.delete(forward.forwardId);
+    }
+    if (lost.length > 0) publish();
+  }
+
+  const findWanted = (forwardId: string) => [...wanted].find((forward) => forward.forwardId === forwardId);
+
   /** Not before the first use: the platform may come later than this. */
   function listen(): void {
     if (!isListening) subscribePortForwards(handlePortForwardEvent);
@@ -82,9 +93,9 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       return;
     }
     const sessionId = running.get(forwardId)?.sessionId;
-    removeRunning((forward) => forward.forwardId === forwardId);
-    // "stopped" without the user's doing: the connection is about to end, and may come back.
     if (status === 'failed') forget((forward) => forward.forwardId === forwardId);
+    // "stopped" without the user's doing: the connection is about to end, and may come back.
+    lose((forward) => forward.forwardId === forwardId);
     if (sessionId) void releaseQuietly(sessionId);
   }
 
@@ -92,7 +103,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     const session = sessions.list().find(({ nativeSessionId }) => nativeSessionId === runtime.sessionId);
     if (!session) return;
     const { forwardId } = runtime;
-    const ruleId = [...wanted].find((forward) => forward.forwardId === forwardId)?.ruleId;
+    const ruleId = findWanted(forwardId)?.ruleId;
     running.set(forwardId, { ...runtime, sessionId: session.id, ...(ruleId && { ruleId }) });
   }
 
@@ -113,6 +124,12 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       sshTools.stopPortForward(forwardId).catch(() => {});
       throw new Error('SSH session changed while starting port forwarding.');
     }
+    if (!wanted.has(forward)) {
+      // The user has switched it off while its connection came back.
+      sshTools.stopPortForward(forwardId).catch(() => {});
+      return { ...runtime, status: 'stopped' };
+    }
+    if (forward.forwardId) running.delete(forward.forwardId);
     forward.forwardId = forwardId;
     forward.port = runtime.listenPort;
     const { sessionId, config, ruleId, port } = forward;
@@ -133,7 +150,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
           // The connection may have broken just now, which the session hears of a little later. Lost once more, the
           // forward has another chance.
           await new Promise((resolve) => setTimeout(resolve, lossPatience));
-          if (sessions.get(sessionId)?.nativeSessionId === nativeId) drop(forward);
+          if (sessions.get(sessionId)?.nativeSessionId === nativeId) forget((each) => each === forward);
         }),
       ),
     );
@@ -148,6 +165,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   function forget(matches: (forward: WantedForward) => boolean): boolean {
     const found = [...wanted].filter(matches);
     for (const forward of found) drop(forward);
+    removeRunning(
+      ({ forwardId, status }) =>
+        status === 'starting' && found.some((forward) => forward.forwardId === forwardId),
+    );
     return found.length > 0;
   }
 
@@ -190,7 +211,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   async function refreshPortForwards(): Promise<readonly ManagedPortForward[]> {
     listen();
     const runtimes = await sshTools.listPortForwards();
-    running.clear();
+    for (const { forwardId, status } of snapshot) if (status !== 'starting') running.delete(forwardId);
     for (const runtime of runtimes) keepRunning(runtime);
     publish();
     return snapshot;
@@ -204,11 +225,13 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       if (sessions.list().length > 0) await refreshPortForwards();
       for (const forward of wanted) {
         const runtime = running.get(forward.forwardId ?? '');
-        const isConnected = sessions.get(forward.sessionId)?.nativeSessionId === forward.nativeId;
+        const session = sessions.get(forward.sessionId);
         if (runtime) forward.started = Promise.resolve(runtime);
         // It failed while no page was there. Others come back with their connection.
-        else if (isConnected) drop(forward);
+        else if (!session || session.nativeSessionId === forward.nativeId) drop(forward);
+        else if (forward.forwardId) running.set(forward.forwardId, lostForward(forward, forward.forwardId));
       }
+      publish();
       const ids = sessions.list().map(({ id }) => id);
       await Promise.all(ids.map(releaseQuietly));
     },
@@ -271,6 +294,26 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     subscribePortForwardStore: runningChanged.listen,
     /** In the order of their ids; the same list until something changes. */
     getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
+  };
+}
+
+/** As the list has it until its connection is back. */
+function lostForward({ sessionId, config, ruleId, port }: WantedForward, forwardId: string): ManagedPortForward {
+  const { listenHost = config.mode === 'remote' ? '0.0.0.0' : '127.0.0.1' } = config;
+  const listenPort = port ?? config.listenPort;
+  const isDynamic = config.mode === 'dynamic';
+  return {
+    forwardId,
+    sessionId,
+    ...(ruleId && { ruleId }),
+    listenAddress: `${listenHost.includes(':') ? `[${listenHost}]` : listenHost}:${listenPort}`,
+    listenHost,
+    listenPort,
+    targetHost: isDynamic ? '' : (config.targetHost ?? ''),
+    targetPort: isDynamic ? 0 : config.targetPort,
+    status: 'starting',
+    activeConnectionCount: 0,
+    ...(isDynamic ? { mode: config.mode, proxyProtocol: config.proxyProtocol } : { mode: config.mode }),
   };
 }
 

@@ -1,7 +1,7 @@
-import { Switch } from '@base-ui/react/switch';
 import formRow from './form-row.module.css';
 import styles from './settings-toggle-row.module.css';
 import { Text } from './text.tsx';
+import { ToggleSwitch } from './toggle-switch.tsx';
 
 interface SettingsToggleRowProps {
   title: string;
@@ -24,15 +24,12 @@ export function SettingsToggleRow({
         <Text className={styles.title}>{title}</Text>
         {subtitle && <Text className={styles.subtitle}>{subtitle}</Text>}
       </div>
-      <Switch.Root
-        className={styles.switch ?? ''}
-        aria-label={title}
-        checked={value}
+      <ToggleSwitch
+        accessibilityLabel={title}
+        value={value}
         disabled={disabled}
-        onCheckedChange={onValueChange}
-      >
-        <Switch.Thumb className={styles.thumb ?? ''} />
-      </Switch.Root>
+        onValueChange={onValueChange}
+      />
     </div>
   );
 }

@@ -1,0 +1,1 @@
+export { RuleFormScreen as default } from '#tools/port-forwards/rule-form-screen.tsx';

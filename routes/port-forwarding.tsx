@@ -1,0 +1,1 @@
+export { PortForwardingScreen as default } from '#tools/port-forwards/port-forwarding-screen.tsx';

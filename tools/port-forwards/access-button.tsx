@@ -1,0 +1,45 @@
+import { Copy, ExternalLink } from 'lucide-react';
+import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
+import { platform } from '#platform/platform.ts';
+import { portForwardAccessTarget } from '#session/port-forward-rules.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { toast } from '#ui/controls/toast.tsx';
+import { openExternalPage } from '#ui/external-pages/open-external-page.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './access-button.module.css';
+
+interface AccessButtonProps {
+  rule: PortForwardRule;
+  /** Only one that runs can be reached. */
+  forward: PortForwardRuntime | undefined;
+}
+
+/** Leads to a web page behind the forward; of all else it copies the address. */
+export function AccessButton({ rule, forward }: AccessButtonProps) {
+  const { t } = useTranslation('tools');
+  const isWeb = rule.type !== 'dynamic' && (rule.protocol === 'http' || rule.protocol === 'https');
+  const access = portForwardAccessTarget(rule, forward ?? null);
+  const use = async () => {
+    if (!access) return;
+    try {
+      if (access.url) return await openExternalPage(access.url);
+      await platform().clipboard.write(access.address);
+      toast.success(t('portForwarding.addressCopied'));
+    } catch (error) {
+      await showFailure(t(isWeb ? 'portForwarding.openFailed' : 'portForwarding.copyFailed'), error);
+    }
+  };
+  const AccessIcon = isWeb ? ExternalLink : Copy;
+  return (
+    <button
+      type="button"
+      className={styles.button}
+      disabled={!access || (isWeb && forward?.status !== 'running')}
+      onClick={() => void use()}
+    >
+      <AccessIcon size={14} />
+      {t(isWeb ? 'portForwarding.openInBrowser' : 'portForwarding.copyAddress')}
+    </button>
+  );
+}

@@ -1,0 +1,177 @@
+import { Plus } from 'lucide-react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { type HostSummary, listHostSummaries } from '#core/hosts/host-summaries.ts';
+import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
+import { listPortForwards } from '#core/port-forwards/port-forward-store.ts';
+import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
+import { activeBastion } from '#hosts/bastion.ts';
+import type { AssetSource } from '#hosts/host-list/asset-source.ts';
+import { AssetSourceSwitcher } from '#hosts/host-list/asset-source-switcher.tsx';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { TerminalQuestionSheet } from '#terminal/connection/terminal-question-sheet.tsx';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { LibraryContent } from '#ui/library/library-content.tsx';
+import { LibraryPage } from '#ui/library/library-page.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
+import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
+import { matchForwards } from './match-forwards.ts';
+import { OtherForwardRow } from './other-forward-row.tsx';
+import { RuleRow } from './rule-row.tsx';
+import { isAsking } from './rule-starts.ts';
+import { runningStarts } from './running-starts.ts';
+
+interface Library {
+  rules: PortForwardRule[];
+  /** Those that can forward, by id. */
+  hosts: ReadonlyMap<string, HostSummary>;
+  bastionLabel: string | null;
+}
+
+async function readLibrary(): Promise<Library> {
+  // Rules can be seen and changed whatever the instance's settings say.
+  const bastion = activeBastion().catch(() => null);
+  const [rules, hosts] = await Promise.all([listPortForwards(), listHostSummaries()]);
+  return {
+    rules,
+    hosts: new Map(hosts.filter(({ protocol }) => protocol === 'ssh').map((host) => [host.id, host])),
+    bastionLabel: (await bastion)?.label ?? null,
+  };
+}
+
+/** The saved rules, each with its switch, and all else that is forwarded. */
+export function PortForwardingScreen() {
+  const { t } = useTranslation('tools');
+  const library = useLibraryData(readLibrary);
+  const [source, setSource] = useState<AssetSource>('local');
+  const forwards = useSyncExternalStore(
+    sshSessionManager.subscribePortForwardStore,
+    sshSessionManager.getPortForwardsSnapshot,
+  );
+  const starts = useSyncExternalStore(runningStarts.listen, runningStarts.get);
+  const sessions = useManagedSSHSessions();
+  const asking = sessions.find(
+    (session) => isAsking(session) && starts.some(({ sessionId }) => sessionId === session.id),
+  );
+  useEffect(() => runningStarts.watch(), []);
+  useFocusEffect(() => {
+    // What the page knows of them stays true without this, but for what an earlier page has started.
+    sshSessionManager.refreshPortForwards().catch(() => {});
+  });
+
+  const add = () => navigation.push('/port-forward-rule', { source });
+  return (
+    <LibraryPage
+      title={t('portForwarding.title')}
+      action={
+        <IconButton
+          icon={Plus}
+          appearance="plain"
+          accessibilityLabel={t('portForwarding.add')}
+          onClick={add}
+        />
+      }
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={t('portForwarding.loading')}
+        failureTitle={t('portForwarding.refreshFailed')}
+      >
+        {content}
+      </LibraryContent>
+      <TerminalQuestionSheet
+        session={asking ?? null}
+        onCancel={() => runningStarts.cancel(({ sessionId }) => sessionId === asking?.id)}
+      />
+    </LibraryPage>
+  );
+
+  function content({ rules, hosts, bastionLabel }: Library) {
+    const isRemote = ({ hostId }: PortForwardRule) => isZorvanePortForwardTarget(hostId);
+    const shown = rules.filter((rule) => isRemote(rule) === (source === 'zorvane'));
+    const sessionOf = (id: string) => sessions.find((session) => session.id === id);
+    const { byRuleId, others } = matchForwards(rules, forwards, (id) => sessionOf(id)?.hostId);
+    return (
+      <>
+        {(bastionLabel !== null || rules.some(isRemote)) && (
+          <AssetSourceSwitcher source={source} remoteLabel={bastionLabel ?? 'Zorvane'} onSelect={setSource} />
+        )}
+        {shown.length > 0 ? (
+          <RowGroup>
+            {shown.map((rule) => (
+              <RuleRow
+                key={rule.id}
+                rule={rule}
+                host={hosts.get(rule.hostId)}
+                bastionLabel={bastionLabel ?? 'Zorvane'}
+                forward={byRuleId.get(rule.id)}
+                isStarting={starts.some((start) => start.ruleId === rule.id && !start.isCancelled)}
+              />
+            ))}
+          </RowGroup>
+        ) : (
+          noRules(hosts.size > 0, bastionLabel !== null)
+        )}
+        {others.length > 0 && (
+          <section>
+            <SectionHeader
+              title={t('portForwarding.unmatched')}
+              detail={String(others.length)}
+              detailAppearance="badge"
+              uppercase={false}
+            />
+            <RowGroup>
+              {others.map((forward) => (
+                <OtherForwardRow
+                  key={forward.forwardId}
+                  forward={forward}
+                  host={sessionOf(forward.sessionId)?.host ?? null}
+                />
+              ))}
+            </RowGroup>
+          </section>
+        )}
+      </>
+    );
+  }
+
+  function noRules(hasHosts: boolean, hasBastion: boolean) {
+    if (source === 'zorvane') {
+      return hasBastion ? (
+        <EmptyState
+          title={t('portForwarding.emptyRemoteTitle')}
+          description={t('portForwarding.emptyRemoteDescription')}
+          actionLabel={t('portForwarding.add')}
+          onAction={add}
+        />
+      ) : (
+        <EmptyState
+          title={t('portForwarding.emptyRemoteTitle')}
+          description={t('portForwarding.noRemoteProfileDescription')}
+          actionLabel={t('portForwarding.configureZorvane')}
+          onAction={canOpen('/zorvane') ? () => navigation.push('/zorvane') : undefined}
+        />
+      );
+    }
+    return hasHosts ? (
+      <EmptyState
+        title={t('portForwarding.emptyTitle')}
+        description={t('portForwarding.emptyDescription')}
+        actionLabel={t('portForwarding.add')}
+        onAction={add}
+      />
+    ) : (
+      <EmptyState
+        title={t('portForwarding.noHostsTitle')}
+        description={t('portForwarding.noHostsDescription')}
+        actionLabel={t('portForwarding.goToHosts')}
+        onAction={() => navigation.selectTab('/')}
+      />
+    );
+  }
+}

@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import type { AssetSource } from '#hosts/host-list/asset-source.ts';
+import { AssetSourceSwitcher } from '#hosts/host-list/asset-source-switcher.tsx';
+import { HostPickerList } from '#hosts/host-picker/host-picker-list.tsx';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import type { ChosenHost, RuleHosts } from './use-rule-hosts.ts';
+
+interface RuleHostPickerProps {
+  visible: boolean;
+  hosts: RuleHosts;
+  /** Where it opens. */
+  firstSource: AssetSource;
+  hostId: string;
+  onSelect: (chosen: ChosenHost) => void;
+  onClose: () => void;
+}
+
+export function RuleHostPicker({
+  visible,
+  hosts: { local, bastion },
+  firstSource,
+  hostId,
+  onSelect,
+  onClose,
+}: RuleHostPickerProps) {
+  const { t } = useTranslation('tools');
+  const [source, setSource] = useState(firstSource);
+  const [query, setQuery] = useState('');
+  const [wasVisible, setWasVisible] = useState(visible);
+  if (visible !== wasVisible) {
+    setWasVisible(visible);
+    if (visible) {
+      setSource(firstSource);
+      setQuery('');
+    }
+  }
+  const isRemote = source === 'zorvane' && bastion !== null;
+  return (
+    <FormSheet
+      visible={visible}
+      title={t('portForwarding.selectHost')}
+      headerCenter={
+        bastion && <AssetSourceSwitcher source={source} remoteLabel={bastion.label} onSelect={setSource} />
+      }
+      showSaveAction={false}
+      scrollable={false}
+      onClose={onClose}
+    >
+      <HostPickerList
+        targets={isRemote ? bastion.assets : local}
+        selectedKeys={new Set([hostId])}
+        query={query}
+        onQueryChange={setQuery}
+        scope={`port-forwarding:${source}`}
+        loading={isRemote && bastion.isLoading}
+        ungroupedTitle={t('portForwarding.ungrouped')}
+        groupSectionTitle={t('portForwarding.groups')}
+        searchPlaceholder={t(`portForwarding.${isRemote ? 'searchRemoteHosts' : 'searchHosts'}`)}
+        loadingLabel={t('portForwarding.loadingHosts')}
+        emptyTitle={t(`portForwarding.${isRemote ? 'noMatchingRemoteHosts' : 'noMatchingHosts'}`)}
+        emptyDescription={
+          isRemote
+            ? (bastion.error ?? t('portForwarding.noMatchingRemoteHostsDescription'))
+            : t('portForwarding.noMatchingHostsDescription')
+        }
+        accessibilityLabel={({ label: name }) => t('portForwarding.selectHostNamed', { name })}
+        onToggle={({ key, label, connectionLabel, detail }) =>
+          onSelect({
+            hostId: key,
+            assetName: isRemote ? label : '',
+            assetDescription: isRemote ? (connectionLabel ?? detail) : '',
+          })
+        }
+      />
+    </FormSheet>
+  );
+}

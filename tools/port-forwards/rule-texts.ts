@@ -1,0 +1,26 @@
+import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
+
+const joinAddress = (host: string, port: number | string): string =>
+  `${host.includes(':') ? `[${host}]` : host}:${port}`;
+
+/** Where it listens: the real port once it runs. */
+export function listenText(rule: PortForwardRule, forward: PortForwardRuntime | undefined): string {
+  if (forward) return forward.listenAddress;
+  const host = rule.listenHost || (rule.type === 'remote' ? '0.0.0.0' : '127.0.0.1');
+  return joinAddress(host, rule.localPort || i18n.t('tools:portForwarding.automatic'));
+}
+
+/** Where the connections go. */
+export function targetText(rule: PortForwardRule, forward: PortForwardRuntime | undefined): string {
+  if (forward) return runtimeTargetText(forward);
+  if (rule.type === 'dynamic') return (rule.proxyProtocol ?? 'socks5').toUpperCase();
+  const host = rule.remoteHost || (rule.type === 'remote' ? '127.0.0.1' : '*');
+  return joinAddress(host, rule.remotePort);
+}
+
+export const runtimeTargetText = (forward: PortForwardRuntime): string =>
+  forward.mode === 'dynamic'
+    ? forward.proxyProtocol.toUpperCase()
+    : joinAddress(forward.targetHost, forward.targetPort);

@@ -11,6 +11,7 @@ const benches = {
   highlight: () => import('./highlight.ts'),
   sftp: () => import('./sftp.ts'),
   assistant: () => import('./assistant.ts'),
+  tools: () => import('./tools.ts'),
 };
 
 const tolerance = 0.1;

@@ -28,7 +28,7 @@ export function linuxProcesses(facts: string[], wantedPid: number): ProcessList 
     const ownerId = ownerIds.get(pid);
     if (!ownerId) return []; // started while we looked
     const [state, parentPid, , , terminal, , , , , , , user, system, , , priority, nice, , , start, size] =
-      rest.split(' ');
+      rest.split(' ', 21);
     const sinceBoot = Number(start) / perSecond;
     const cpuSeconds = (Number(user) + Number(system)) / perSecond;
     const tty = terminalName(Number(terminal));
@@ -39,8 +39,11 @@ export function linuxProcesses(facts: string[], wantedPid: number): ProcessList 
         name,
         user: names.get(ownerId) ?? ownerId,
         state: processState(state),
-        startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
-        elapsed: duration(clock - sinceBoot),
+        times: () => ({
+          startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
+          elapsed: duration(clock - sinceBoot),
+          cpuTime: duration(cpuSeconds),
+        }),
         // The first moments of a process say little.
         cpuPercent: percent(cpuSeconds, Math.max(1, clock - sinceBoot)),
         memoryPercent: percent(kilobytes.get(pid) ?? 0, Number(memory)),
@@ -50,7 +53,6 @@ export function linuxProcesses(facts: string[], wantedPid: number): ProcessList 
         ...(tty && { tty }),
         priority: Number(priority),
         nice: Number(nice),
-        cpuTime: duration(cpuSeconds),
         virtualMemoryBytes: Number(size),
         command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
         cpuSeconds,

@@ -6,14 +6,19 @@ interface Sample {
   cpuSeconds: Map<string, number>;
 }
 
+interface MeasuredProcesses {
+  processes: Process[];
+  isAverage: boolean;
+}
+
 /** Over less time the server's clock ticks are too coarse. */
-const shortestSpan = 2;
+export const shortestSpan = 2;
 
 /**
  * A server only knows how much processor time a process has taken since its start. What it takes now is the
- * difference to the answer before; the first answer has to do with the average.
+ * difference to the answer before; the first answer holds the average.
  */
-export function measureCPU(): (connection: Connection, list: ProcessList) => Process[] {
+export function measureCPU(): (connection: Connection, list: ProcessList) => MeasuredProcesses {
   const samples = new WeakMap<Connection, { before: Sample | null; last: Sample }>();
   return (connection, { clock, processes }) => {
     let { before, last } = samples.get(connection) ?? { before: null, last: null };
@@ -22,14 +27,14 @@ export function measureCPU(): (connection: Connection, list: ProcessList) => Pro
       last = { clock, cpuSeconds: new Map(processes.map((each) => [each.identity, each.cpuSeconds ?? 0])) };
       samples.set(connection, { before, last });
     }
-    if (!before) return processes;
+    if (!before) return { processes, isAverage: processes.some((each) => each.cpuSeconds !== undefined) };
     const { cpuSeconds, clock: since } = before;
-    return processes.map((process) => {
+    for (const process of processes) {
       const former = cpuSeconds.get(process.identity);
-      if (former === undefined || process.cpuSeconds === undefined) return process;
-      const cpuPercent = percent(process.cpuSeconds - former, clock - since);
-      return { ...process, cpuPercent };
-    });
+      if (former === undefined || process.cpuSeconds === undefined) continue;
+      process.cpuPercent = percent(process.cpuSeconds - former, clock - since);
+    }
+    return { processes, isAverage: false };
   };
 }
 

@@ -1,8 +1,9 @@
+import { setTimeout } from 'node:timers/promises';
 import { failureWords } from '#contract/failure.ts';
 import type { ProcessCalls } from '#contract/ssh/processes.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
-import { measureCPU } from './measure-cpu.ts';
-import { detailOf, type Process, summaryOf } from './process.ts';
+import { measureCPU, shortestSpan } from './measure-cpu.ts';
+import { detailOf, summaryOf } from './process.ts';
 import { readProcesses } from './read-processes.ts';
 import { signalProcess } from './signal-process.ts';
 
@@ -12,14 +13,20 @@ const mostProcesses = 1000;
 export function createProcessCalls(sessions: Sessions): ProcessCalls {
   const measure = measureCPU();
 
-  async function read(sessionId: string, pid?: number): Promise<Process[]> {
+  async function read(sessionId: string, pid?: number) {
     const connection = sessions.findConnection(sessionId);
     return measure(connection, await readProcesses(connection, pid));
   }
 
   return {
     async getProcessOverview(sessionId, sort, order, filter) {
-      const all = await read(sessionId);
+      let look = await read(sessionId);
+      if (sort === 'cpu' && look.isAverage) {
+        // What has run wild just now may have been quiet for months.
+        await setTimeout(1000 * shortestSpan);
+        look = await read(sessionId);
+      }
+      const all = look.processes;
       const key = sort === 'cpu' ? 'cpuPercent' : 'memoryBytes';
       const direction = order === 'asc' ? 1 : -1;
       const processes = all
@@ -30,7 +37,7 @@ export function createProcessCalls(sessions: Sessions): ProcessCalls {
       return JSON.stringify({ total: all.length, processes });
     },
     async getProcessDetail(sessionId, pid, identity) {
-      const all = await read(sessionId, pid);
+      const { processes: all } = await read(sessionId, pid);
       const process = all.find((each) => each.pid === pid);
       if (!process) throw new Error(failureWords.processGone);
       if (process.identity !== identity) throw new Error(failureWords.processReplaced);

@@ -2,11 +2,15 @@ import type { ProcessDetail, ProcessState, ProcessSummary } from '#contract/ssh/
 
 /** A process as the server tells it, without its relatives. */
 export interface Process
-  extends ProcessSummary,
-    Omit<ProcessDetail, 'parentName' | 'directChildCount' | 'descendantCount'> {
+  extends Omit<ProcessSummary, keyof ProcessTimes>,
+    Omit<ProcessDetail, 'parentName' | 'directChildCount' | 'descendantCount' | keyof ProcessTimes> {
+  /** Written only for those that are shown: a server may have tens of thousands. */
+  times: () => ProcessTimes;
   /** Where it is known, `measureCPU` puts the present use in the place of the lifetime's. */
   cpuSeconds?: number;
 }
+
+export type ProcessTimes = Pick<ProcessDetail, 'startedAt' | 'elapsed' | 'cpuTime'>;
 
 export interface ProcessList {
   /** Seconds on a clock of the server. */
@@ -15,8 +19,8 @@ export interface ProcessList {
 }
 
 export function summaryOf(process: Process): ProcessSummary {
-  const { identity, pid, name, user, state, startedAt, elapsed, cpuPercent, memoryPercent, memoryBytes } =
-    process;
+  const { identity, pid, name, user, state, cpuPercent, memoryPercent, memoryBytes } = process;
+  const { startedAt, elapsed } = process.times();
   return { identity, pid, name, user, state, startedAt, elapsed, cpuPercent, memoryPercent, memoryBytes };
 }
 
@@ -26,9 +30,10 @@ export function detailOf(process: Process, all: Process[]): ProcessDetail {
   const descendants = new Set(direct);
   for (const { pid } of descendants) for (const child of children.get(pid) ?? []) descendants.add(child);
   const parentName = all.find(({ pid }) => pid === process.parentPid)?.name;
-  const { identity: _, name: __, cpuSeconds: ___, ...facts } = process;
+  const { identity: _, name: __, cpuSeconds: ___, times, ...facts } = process;
   return {
     ...facts,
+    ...times(),
     ...(parentName && { parentName }),
     directChildCount: direct.length,
     descendantCount: descendants.size,

@@ -99,7 +99,7 @@ test('what a process takes now counts, not what it once took', () => {
   const connection = {} as Connection;
   const at = (clock: number, cpuSeconds: number) => {
     const process = { identity: '1', cpuPercent: 7, cpuSeconds } as Process;
-    return measure(connection, { clock, processes: [process] })[0]?.cpuPercent;
+    return measure(connection, { clock, processes: [process] }).processes[0]?.cpuPercent;
   };
   expect([at(100, 50), at(110, 55), at(110.5, 55.5), at(120, 55)]).toEqual([7, 50, 52.4, 0]);
 });
@@ -111,7 +111,8 @@ test('servers without /proc are read from the columns of their "ps"', () => {
   501     1 kim              R+   ttys001   5  31  99.5  1.2 201504  410232400  12:02.03 Tue Jan  2 15:03:05 2024     /Applications/My App.app/My App`,
     '/Applications/My App.app/My App --flag\n',
   ];
-  expect(psProcesses(mac, 501).processes).toMatchObject([
+  const shown = psProcesses(mac, 501).processes.map((each) => ({ ...each, ...each.times() }));
+  expect(shown).toMatchObject([
     { pid: 1, name: 'launchd', elapsed: '1-05:04:05', state: 'sleeping' },
     {
       identity: '501 Tue Jan 2 15:03:05 2024',

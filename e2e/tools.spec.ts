@@ -1,0 +1,154 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from '@playwright/test';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { expect, test } from './app.ts';
+import { addHost, openShell, shownRows } from './open-shell.ts';
+
+// What people do at night: look what a server does, and put it right, without typing a command.
+test.skip(!labWorksHere, 'Real servers need root on Linux.');
+test.describe.configure({ mode: 'default' });
+test.setTimeout(120_000);
+
+let lab: Lab;
+let port: string;
+test.beforeAll(async () => {
+  lab = await openLab();
+  port = await lab.start('sshd');
+});
+test.afterAll(() => lab.close());
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const confirm = (page: Page, name: string) =>
+  page.getByRole('alertdialog').getByRole('button', { name, exact: true }).click();
+
+async function openTool(page: Page, name: string) {
+  await button(page, 'Terminal tools').click();
+  await page.getByRole('tab', { name }).click();
+}
+
+test('a tmux workspace is made, left and found again from the Hosts tab', async ({ page }) => {
+  await openShell(page, port);
+  await openTool(page, 'tmux workspaces');
+  await button(page, 'Create tmux workspace').click();
+  await page.getByRole('textbox', { name: 'Create tmux workspace' }).fill('deploy');
+  await button(page, 'Create workspace').click();
+  await button(page, 'Switch to tmux workspace deploy').click();
+  await expect(shownRows(page)).toContainText('[deploy]');
+  await button(page, 'Leave tmux workspace').click();
+  await expect(button(page, 'Close current session')).toBeVisible();
+  await button(page, 'Close current session').click();
+
+  await button(page, 'More actions for Lab').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'tmux' }).click();
+  await button(page, 'Switch to tmux workspace deploy').click();
+  await expect(shownRows(page)).toContainText('[deploy]');
+  await button(page, 'Destroy tmux workspace deploy').click();
+  await confirm(page, 'Destroy');
+  await expect(button(page, 'Destroy tmux workspace deploy')).toBeHidden();
+});
+
+test('a runaway process is found and ended, and a foreign one from the terminal', async ({ page }) => {
+  await openShell(page, port);
+  await page.keyboard.type('yes >/dev/null &\n');
+  await openTool(page, 'Process manager');
+  await button(page, 'CPU').click();
+  await page
+    .getByRole('button', { name: /^yes, PID/ })
+    .first()
+    .click();
+  await button(page, 'More process actions').click();
+  await button(page, 'Terminate').click();
+  await confirm(page, 'Terminate');
+  await expect(page.getByText('The terminate signal was sent')).toBeVisible();
+  await expect(page.getByRole('button', { name: /^yes, PID/ })).toHaveCount(0);
+
+  await page.getByRole('button', { name: /, PID 1$/ }).click();
+  await button(page, 'More process actions').click();
+  await expect(button(page, 'Terminate')).toBeDisabled();
+  await button(page, 'Cancel').click();
+  await button(page, 'Close process details').click();
+  const foreign = page.getByRole('button', { name: /^sshd, PID/ }).filter({ hasText: 'root ·' });
+  await foreign.first().click();
+  await button(page, 'More process actions').click();
+  await button(page, 'Force kill').click();
+  await confirm(page, 'Force kill');
+  await button(page, 'Run in terminal').click();
+  await expect(shownRows(page)).toContainText(/sudo kill -KILL \d+/);
+});
+
+test('a broken service is found, and who may not restart it is told so', async ({ page }) => {
+  await openShell(page, await lab.start('systemd'));
+  await openTool(page, 'System services');
+  await button(page, 'Failed').click();
+  await expect(page.getByRole('button', { name: /\.service, / })).toHaveCount(1);
+  await button(page, 'broken.service, Failed').click();
+  await button(page, 'View service logs').click();
+  await expect(page.getByText('This server keeps no journal.')).toBeVisible();
+  await button(page, 'Close').click();
+  await button(page, 'More service actions').click();
+  await button(page, 'Restart').click();
+  await confirm(page, 'Restart');
+  await expect(page.getByText('does not have permission to manage this service')).toBeVisible();
+  await lab.stop('systemd');
+});
+
+test('a container of a project is entered, then the project is stopped', async ({ page }) => {
+  await lab.start('docker');
+  await openShell(page, port);
+  const labels = '--label com.docker.compose.project=shop --label com.docker.compose.service=web';
+  const sleeper = "busybox sh -c 'trap exit TERM; while :; do sleep 0.1; done'";
+  await page.keyboard.type(`docker run -d --name shop-web-1 ${labels} ${sleeper}; echo made=$((40+2))\n`);
+  await expect(shownRows(page)).toContainText('made=42', { timeout: 30_000 });
+
+  await openTool(page, 'Docker manager');
+  await page.getByRole('button', { name: /^web, / }).click();
+  await page.getByRole('button', { name: /^shop-web-1, / }).click();
+  await button(page, 'More Docker actions').click();
+  await button(page, 'Open container terminal').click();
+  await expect(shownRows(page)).toContainText('BusyBox');
+  await page.keyboard.type('exit\n');
+
+  await openTool(page, 'Docker manager');
+  await page.getByRole('button', { name: /^shop, 1\/1 / }).click();
+  await button(page, 'More Docker actions').click();
+  await button(page, 'Stop').click();
+  await expect(page.getByText('0/1 containers running').last()).toBeVisible({ timeout: 20_000 });
+  await lab.stop('docker');
+});
+
+test('a web page behind a port forward opens, also after the connection was lost', async ({ page }) => {
+  const web = createServer((_, response) => response.end('hello from behind')).listen(0, '127.0.0.1');
+  const mortalPort = await lab.start('sshd.mortal');
+  await addHost(page, mortalPort);
+  await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
+  await button(page, 'Port forwarding').click();
+  await button(page, 'Add port forward').first().click();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Shop');
+  await page.getByRole('button', { name: /^Host/ }).click();
+  await page.getByLabel('Select host Lab').click();
+  await page.getByRole('radio', { name: 'HTTP', exact: true }).check();
+  await page.getByRole('textbox', { name: 'Remote target address' }).fill('localhost');
+  const { port: webPort } = web.address() as AddressInfo;
+  await page.getByRole('textbox', { name: 'Remote target port' }).fill(String(webPort));
+  await button(page, 'Save').click();
+
+  const expectPage = async () => {
+    const opened = page.context().waitForEvent('page');
+    await button(page, 'Open browser').click();
+    await expect((await opened).getByText('hello from behind')).toBeVisible();
+    await (await opened).close();
+  };
+  await page.getByRole('switch', { name: 'Start Shop' }).click();
+  await button(page, 'Trust the server fingerprint and connect').click();
+  await expectPage();
+  await lab.stop('sshd.mortal');
+  await expect(page.getByText('Connecting')).toBeVisible();
+  await lab.start('sshd.mortal', { port: Number(mortalPort) });
+  await expect(page.getByText('Connecting')).toBeHidden({ timeout: 30_000 });
+  await expectPage();
+  await page.getByRole('switch', { name: 'Stop Shop' }).click();
+  await expect(page.getByRole('switch', { name: 'Start Shop' })).toBeVisible();
+  await lab.stop('sshd.mortal');
+  web.close();
+});

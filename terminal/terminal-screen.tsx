@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { useKeyboardOverlap } from '#ui/controls/keyboard-overlap.ts';
 import { Screen } from '#ui/controls/screen.tsx';
 import { confirmExternalLink } from '#ui/external-pages/confirm-external-link.ts';
@@ -20,7 +20,11 @@ export function TerminalScreen() {
   const interactions = useTerminalInteractions(session, parameters.mode);
   const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
-  const { connectionState } = session;
+  const { sessionId, connectionState } = session;
+  // A lost connection that comes back takes nothing away that the user is looking at.
+  const [connectedId, setConnectedId] = useState<string | null>(null);
+  if (connectionState === 'connected' && sessionId !== connectedId) setConnectedId(sessionId);
+  const wasConnected = sessionId !== null && sessionId === connectedId;
 
   return (
     <Screen ref={page} className={styles.page} style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}>
@@ -35,7 +39,7 @@ export function TerminalScreen() {
         />
         <TerminalConnectionOverlay session={session} colors={colors} />
       </div>
-      {(connectionState === 'connected' || connectionState === 'disconnected') && (
+      {(connectionState === 'disconnected' || wasConnected) && (
         <TerminalDock session={session} interactions={interactions} />
       )}
       <DockOverlays session={session} interactions={interactions} />

@@ -1,12 +1,10 @@
-import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { FactList } from '#tools/sheet/fact-list.tsx';
+import { Kept, type SheetPresence } from '#tools/sheet/kept.tsx';
 import { StatusLine } from '#tools/sheet/status-line.tsx';
+import { ToolMenu } from '#tools/sheet/tool-menu.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
-import { useKept } from '#tools/sheet/use-kept.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
-import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
-import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { dockerActions } from './docker-actions.ts';
 import { dockerFacts } from './docker-facts.ts';
@@ -16,9 +14,8 @@ import { InspectSheet } from './inspect-sheet.tsx';
 import { RemovalSheet } from './removal-sheet.tsx';
 import type { Docker } from './use-docker.ts';
 
-interface DockerDetailSheetProps {
-  /** Null: the sheet is closed. */
-  item: DockerItem | null;
+interface DockerDetailSheetProps extends SheetPresence {
+  item: DockerItem;
   docker: Docker;
   sessionId: string;
   /** Shows another one in its place. */
@@ -28,18 +25,7 @@ interface DockerDetailSheetProps {
 }
 
 /** One thing of the server's Docker, and what can be done with it. */
-export function DockerDetailSheet({ item, ...rest }: DockerDetailSheetProps) {
-  const [kept, forget] = useKept(item);
-  return kept && <OpenItem {...rest} visible={item !== null} item={kept} onClosed={forget} />;
-}
-
-interface OpenItemProps extends DockerDetailSheetProps {
-  visible: boolean;
-  item: DockerItem;
-  onClosed: () => void;
-}
-
-function OpenItem({
+export function DockerDetailSheet({
   visible,
   item,
   docker,
@@ -48,7 +34,7 @@ function OpenItem({
   onClose,
   onClosed,
   onRunCommand,
-}: OpenItemProps) {
+}: DockerDetailSheetProps) {
   const { t } = useTranslation('tools');
   const [layer, setLayer] = useState<'inspect' | 'remove' | null>(null);
   const resource = resourceOf(item);
@@ -65,11 +51,7 @@ function OpenItem({
       title={titleOf(item)}
       subtitle={subtitle()}
       action={
-        <NativeActionMenu disabled={docker.isBusy} actions={actions}>
-          <NavigationSheetIconAction accessibilityLabel={t('docker.actions.more')} loading={docker.isBusy}>
-            <Ellipsis size={24} />
-          </NavigationSheetIconAction>
-        </NativeActionMenu>
+        <ToolMenu accessibilityLabel={t('docker.actions.more')} busy={docker.isBusy} actions={actions} />
       }
       onClose={onClose}
       onClosed={onClosed}
@@ -86,16 +68,21 @@ function OpenItem({
           })}
         </GroupedSection>
       )}
-      <InspectSheet
-        resource={visible && layer === 'inspect' ? resource : null}
-        sessionId={sessionId}
-        onClose={() => setLayer(null)}
-      />
-      <RemovalSheet
-        resource={visible && layer === 'remove' ? resource : null}
-        docker={docker}
-        onClose={() => setLayer(null)}
-      />
+      <Kept value={visible && layer === 'inspect' ? resource : null}>
+        {(inspected, presence) => (
+          <InspectSheet
+            {...presence}
+            resource={inspected}
+            sessionId={sessionId}
+            onClose={() => setLayer(null)}
+          />
+        )}
+      </Kept>
+      <Kept value={visible && layer === 'remove' ? resource : null}>
+        {(removed, presence) => (
+          <RemovalSheet {...presence} resource={removed} docker={docker} onClose={() => setLayer(null)} />
+        )}
+      </Kept>
     </ToolSheet>
   );
 

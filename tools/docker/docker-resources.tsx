@@ -2,6 +2,7 @@ import { useMemo, useRef, useState } from 'react';
 import type { DockerStatus } from '#contract/ssh/docker.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { RefreshButton } from '#tools/panel/panel-button.tsx';
+import { Kept } from '#tools/sheet/kept.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -96,14 +97,19 @@ export function DockerResources({
           )}
         </SectionList>
       </PageScroll>
-      <DockerDetailSheet
-        item={opened}
-        docker={docker}
-        sessionId={sessionId}
-        onOpen={(item) => setOpenedKey(dockerItemKey(item))}
-        onClose={() => setOpenedKey(null)}
-        onRunCommand={onRunCommand}
-      />
+      <Kept value={opened}>
+        {(item, presence) => (
+          <DockerDetailSheet
+            {...presence}
+            item={item}
+            docker={docker}
+            sessionId={sessionId}
+            onOpen={(other) => setOpenedKey(dockerItemKey(other))}
+            onClose={() => setOpenedKey(null)}
+            onRunCommand={onRunCommand}
+          />
+        )}
+      </Kept>
     </>
   );
 }

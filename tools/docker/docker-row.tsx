@@ -1,4 +1,5 @@
 import { Box, Boxes, ChevronRight, Database, Image, Network } from 'lucide-react';
+import { PanelRow } from '#tools/panel/panel-row.tsx';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
 import type { StatusTone } from '#tools/panel/status-tone.ts';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -29,8 +30,7 @@ export function DockerRow({ item, disabled, onPress }: DockerRowProps) {
   const title = titleOf(item);
   const subtitle = details().filter(Boolean).join(' · ');
   return (
-    <button
-      type="button"
+    <PanelRow
       className={classNames(styles.row, item.kind === 'service' && styles.indented)}
       aria-label={`${title}, ${subtitle}`}
       disabled={disabled}
@@ -47,7 +47,7 @@ export function DockerRow({ item, disabled, onPress }: DockerRowProps) {
         <span className={styles.subtitle}>{subtitle}</span>
       </span>
       <ChevronRight size={17} className={styles.chevron} />
-    </button>
+    </PanelRow>
   );
 
   function details(): (string | false)[] {

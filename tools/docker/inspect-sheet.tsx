@@ -2,9 +2,9 @@ import { RefreshCw } from 'lucide-react';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
+import type { SheetPresence } from '#tools/sheet/kept.tsx';
 import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
-import { useKept } from '#tools/sheet/use-kept.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -12,26 +12,14 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import type { DockerResource } from './docker-item.ts';
 import styles from './inspect-sheet.module.css';
 
-interface InspectSheetProps {
-  /** Null: the sheet is closed. */
-  resource: DockerResource | null;
+interface InspectSheetProps extends SheetPresence {
+  resource: DockerResource;
   sessionId: string;
   onClose: () => void;
 }
 
 /** All that Docker knows about one thing, as it says it. */
-export function InspectSheet({ resource, ...rest }: InspectSheetProps) {
-  const [kept, forget] = useKept(resource);
-  return kept && <OpenInspect {...rest} visible={resource !== null} resource={kept} onClosed={forget} />;
-}
-
-interface OpenInspectProps extends InspectSheetProps {
-  visible: boolean;
-  resource: DockerResource;
-  onClosed: () => void;
-}
-
-function OpenInspect({ visible, resource, sessionId, onClose, onClosed }: OpenInspectProps) {
+export function InspectSheet({ visible, resource, sessionId, onClose, onClosed }: InspectSheetProps) {
   const { t } = useTranslation('tools');
   const { kind, id, title } = resource;
   const { answer, error, isLoading, refresh } = usePolledAnswer({

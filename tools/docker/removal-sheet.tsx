@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { terminalColors } from '#terminal/terminal-colors.ts';
 import { useResolvedTerminalTheme } from '#terminal/use-terminal-theme.ts';
-import { useKept } from '#tools/sheet/use-kept.ts';
+import type { SheetPresence } from '#tools/sheet/kept.tsx';
 import { AppSheet } from '#ui/controls/app-sheet.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';
@@ -13,26 +13,14 @@ import type { DockerResource } from './docker-item.ts';
 import styles from './removal-sheet.module.css';
 import type { Docker } from './use-docker.ts';
 
-interface RemovalSheetProps {
-  /** Null: the sheet is closed. */
-  resource: DockerResource | null;
+interface RemovalSheetProps extends SheetPresence {
+  resource: DockerResource;
   docker: Docker;
   onClose: () => void;
 }
 
 /** Asks whether to delete something, and how hard to try. */
-export function RemovalSheet({ resource, ...rest }: RemovalSheetProps) {
-  const [kept, forget] = useKept(resource);
-  return kept && <OpenRemoval {...rest} visible={resource !== null} resource={kept} onClosed={forget} />;
-}
-
-interface OpenRemovalProps extends RemovalSheetProps {
-  visible: boolean;
-  resource: DockerResource;
-  onClosed: () => void;
-}
-
-function OpenRemoval({ visible, resource, docker, onClose, onClosed }: OpenRemovalProps) {
+export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: RemovalSheetProps) {
   const { t } = useTranslation('tools');
   const { t: commonText } = useTranslation('common');
   const { kind, id, title: name } = resource;

@@ -1,4 +1,4 @@
-import { Copy, Ellipsis, OctagonX, Square } from 'lucide-react';
+import { Copy, OctagonX, Square } from 'lucide-react';
 import type { ProcessDetail, ProcessSummary } from '#contract/ssh/processes.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
@@ -7,24 +7,23 @@ import { sshSessionManager } from '#session/session-manager.ts';
 import { PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
 import { type Fact, FactList } from '#tools/sheet/fact-list.tsx';
+import type { SheetPresence } from '#tools/sheet/kept.tsx';
 import { SheetNote } from '#tools/sheet/sheet-note.tsx';
 import { StatusLine } from '#tools/sheet/status-line.tsx';
 import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
+import { ToolMenu } from '#tools/sheet/tool-menu.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
-import { useKept } from '#tools/sheet/use-kept.ts';
 import { useServerAction } from '#tools/sheet/use-server-action.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
-import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
-import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { CommandLine } from './command-line.tsx';
 import { confirmSignal } from './confirm-signal.ts';
 import { formatPercent, processTone } from './process-texts.ts';
 
-interface ProcessDetailSheetProps {
-  /** As the list had it. Null: the sheet is closed. */
-  process: ProcessSummary | null;
+interface ProcessDetailSheetProps extends SheetPresence {
+  /** As the list had it. */
+  process: ProcessSummary;
   sessionId: string;
   onClose: () => void;
   /** The list is no longer true. */
@@ -33,18 +32,7 @@ interface ProcessDetailSheetProps {
 }
 
 /** One process: what it is, and how to end it. */
-export function ProcessDetailSheet({ process, ...rest }: ProcessDetailSheetProps) {
-  const [kept, forget] = useKept(process);
-  return kept && <OpenProcess {...rest} visible={process !== null} process={kept} onClosed={forget} />;
-}
-
-interface OpenProcessProps extends ProcessDetailSheetProps {
-  visible: boolean;
-  process: ProcessSummary;
-  onClosed: () => void;
-}
-
-function OpenProcess({
+export function ProcessDetailSheet({
   visible,
   process,
   sessionId,
@@ -52,7 +40,7 @@ function OpenProcess({
   onClosed,
   onChanged,
   onRunCommand,
-}: OpenProcessProps) {
+}: ProcessDetailSheetProps) {
   const { t } = useTranslation('tools');
   // Always as the list had them: the pid may have gone to another process since.
   const { pid, identity, name } = process;
@@ -88,8 +76,9 @@ function OpenProcess({
       .catch((reason) => showFailure(t('processes.actions.copyPid'), reason));
   };
   const menu = (
-    <NativeActionMenu
-      disabled={isBusy}
+    <ToolMenu
+      accessibilityLabel={t('processes.actions.more')}
+      busy={isBusy}
       actions={[
         {
           id: 'copy',
@@ -114,11 +103,7 @@ function OpenProcess({
           onPress: () => void signal('KILL'),
         },
       ]}
-    >
-      <NavigationSheetIconAction accessibilityLabel={t('processes.actions.more')} loading={isBusy}>
-        <Ellipsis size={24} />
-      </NavigationSheetIconAction>
-    </NativeActionMenu>
+    />
   );
 
   const problem = failure ?? (error ? { reason: error } : null);

@@ -1,5 +1,6 @@
 import type { ProcessSummary } from '#contract/ssh/processes.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
+import { PanelRow } from '#tools/panel/panel-row.tsx';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import styles from './process-row.module.css';
@@ -15,7 +16,7 @@ interface ProcessRowProps {
 export const ProcessRow = ({ process, sort, onPress }: ProcessRowProps) => {
   const { name, pid, user, state, startedAt, elapsed, memoryBytes, memoryPercent, cpuPercent } = process;
   return (
-    <button type="button" className={styles.row} aria-label={`${name}, PID ${pid}`} onClick={onPress}>
+    <PanelRow className={styles.row} aria-label={`${name}, PID ${pid}`} onClick={onPress}>
       <StatusDot tone={processTone(state)} />
       <span className={styles.name}>{name}</span>
       <span className={styles.pid}>PID {pid}</span>
@@ -26,6 +27,6 @@ export const ProcessRow = ({ process, sort, onPress }: ProcessRowProps) => {
       <span className={classNames(styles.cpu, sort === 'cpu' && styles.sorted)}>
         {`CPU ${formatPercent(cpuPercent)}`}
       </span>
-    </button>
+    </PanelRow>
   );
 };

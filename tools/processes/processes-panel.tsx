@@ -8,6 +8,7 @@ import { PanelButton, RefreshButton } from '#tools/panel/panel-button.tsx';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { ToolPanel } from '#tools/panel/tool-panel.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
+import { Kept } from '#tools/sheet/kept.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ProcessDetailSheet } from './process-detail-sheet.tsx';
 import { ProcessRow } from './process-row.tsx';
@@ -68,13 +69,18 @@ export function ProcessesPanel({ session, interactions }: DockToolProps) {
       }
     >
       {content()}
-      <ProcessDetailSheet
-        process={opened}
-        sessionId={sessionId}
-        onClose={() => setOpened(null)}
-        onChanged={refresh}
-        onRunCommand={(command) => interactions.runCommand(sessionId, command)}
-      />
+      <Kept value={opened}>
+        {(process, presence) => (
+          <ProcessDetailSheet
+            {...presence}
+            process={process}
+            sessionId={sessionId}
+            onClose={() => setOpened(null)}
+            onChanged={refresh}
+            onRunCommand={(command) => interactions.runCommand(sessionId, command)}
+          />
+        )}
+      </Kept>
     </ToolPanel>
   );
 

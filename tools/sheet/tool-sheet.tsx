@@ -4,17 +4,15 @@ import { useResolvedTerminalTheme } from '#terminal/use-terminal-theme.ts';
 import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import type { SheetPresence } from './kept.tsx';
 
-interface ToolSheetProps {
-  visible: boolean;
+interface ToolSheetProps extends SheetPresence {
   title: string;
   subtitle?: string | undefined;
   closeLabel?: string;
   /** At the end of the header. */
   action?: ReactNode;
   onClose: () => void;
-  /** It has gone. */
-  onClosed?: () => void;
   children: ReactNode;
 }
 
@@ -37,7 +35,7 @@ export function ToolSheet({
       frameStyle={terminalColors(useResolvedTerminalTheme())}
       onClose={onClose}
       onAnimationComplete={(open) => {
-        if (!open) onClosed?.();
+        if (!open) onClosed();
       }}
     >
       <NavigationBar

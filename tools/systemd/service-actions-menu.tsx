@@ -1,7 +1,7 @@
-import { Ellipsis, Play, Power, RefreshCw, RotateCw, Square, SquareTerminal } from 'lucide-react';
+import { Play, Power, RefreshCw, RotateCw, Square, SquareTerminal } from 'lucide-react';
 import type { SystemdAction, SystemdServiceDetail } from '#contract/ssh/systemd.ts';
-import { NativeActionMenu, type NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
-import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
+import { ToolMenu } from '#tools/sheet/tool-menu.tsx';
+import type { NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 
 interface ServiceActionsMenuProps {
@@ -32,8 +32,9 @@ export function ServiceActionsMenu({
     ...changes,
   });
   return (
-    <NativeActionMenu
-      disabled={busy}
+    <ToolMenu
+      accessibilityLabel={t('systemd.actions.more')}
+      busy={busy}
       actions={[
         isActive
           ? action('stop', { icon: Square, disabled: !detail.canStop })
@@ -51,10 +52,6 @@ export function ServiceActionsMenu({
         },
         { id: 'refresh', title: t('systemd.actions.refresh'), icon: RefreshCw, onPress: onRefresh },
       ]}
-    >
-      <NavigationSheetIconAction accessibilityLabel={t('systemd.actions.more')} loading={busy}>
-        <Ellipsis size={24} />
-      </NavigationSheetIconAction>
-    </NativeActionMenu>
+    />
   );
 }

@@ -5,9 +5,9 @@ import { terminalOutputToPlainText } from '#session/keyword-highlight/terminal-o
 import { sshSessionManager } from '#session/session-manager.ts';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
+import type { SheetPresence } from '#tools/sheet/kept.tsx';
 import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
-import { useKept } from '#tools/sheet/use-kept.ts';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -16,26 +16,20 @@ import styles from './service-logs-sheet.module.css';
 
 const newestEntries = 100;
 
-interface ServiceLogsSheetProps {
-  /** Null: the sheet is closed. */
-  service: SystemdService | null;
+interface ServiceLogsSheetProps extends SheetPresence {
+  service: SystemdService;
   sessionId: string;
   onClose: () => void;
 }
 
 /** What the service has said of late, the newest first. */
-export function ServiceLogsSheet({ service, ...rest }: ServiceLogsSheetProps) {
-  const [kept, forget] = useKept(service);
-  return kept && <OpenLogs {...rest} visible={service !== null} service={kept} onClosed={forget} />;
-}
-
-interface OpenLogsProps extends ServiceLogsSheetProps {
-  visible: boolean;
-  service: SystemdService;
-  onClosed: () => void;
-}
-
-function OpenLogs({ visible, sessionId, service: { name, scope }, onClose, onClosed }: OpenLogsProps) {
+export function ServiceLogsSheet({
+  visible,
+  service: { name, scope },
+  sessionId,
+  onClose,
+  onClosed,
+}: ServiceLogsSheetProps) {
   const { t } = useTranslation('tools');
   const {
     answer: logs,

@@ -1,4 +1,5 @@
 import type { SystemdService } from '#contract/ssh/systemd.ts';
+import { PanelRow } from '#tools/panel/panel-row.tsx';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
 import styles from './service-row.module.css';
 import { serviceTone, systemdStateLabel } from './service-texts.ts';
@@ -13,7 +14,7 @@ export function ServiceRow({ service, onPress }: ServiceRowProps) {
   const state = systemdStateLabel(activeState);
   const tone = serviceTone(service);
   return (
-    <button type="button" className={styles.row} aria-label={`${name}, ${state}`} onClick={onPress}>
+    <PanelRow className={styles.row} aria-label={`${name}, ${state}`} onClick={onPress}>
       <StatusDot tone={tone} />
       <span className={styles.name}>{name}</span>
       <span className={styles.state} data-tone={tone}>
@@ -21,6 +22,6 @@ export function ServiceRow({ service, onPress }: ServiceRowProps) {
       </span>
       <span className={styles.description}>{description || systemdStateLabel(subState)}</span>
       <span className={styles.boot}>{systemdStateLabel(unitFileState)}</span>
-    </button>
+    </PanelRow>
   );
 }

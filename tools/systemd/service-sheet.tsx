@@ -5,10 +5,10 @@ import { sshSessionManager } from '#session/session-manager.ts';
 import { PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
 import { FactList } from '#tools/sheet/fact-list.tsx';
+import { Kept, type SheetPresence } from '#tools/sheet/kept.tsx';
 import { StatusLine } from '#tools/sheet/status-line.tsx';
 import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
-import { useKept } from '#tools/sheet/use-kept.ts';
 import { useServerAction } from '#tools/sheet/use-server-action.ts';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -18,9 +18,9 @@ import { serviceFacts } from './service-facts.ts';
 import { ServiceLogsSheet } from './service-logs-sheet.tsx';
 import { serviceTone, systemdStateLabel } from './service-texts.ts';
 
-interface ServiceSheetProps {
-  /** As the list had it. Null: the sheet is closed. */
-  service: SystemdService | null;
+interface ServiceSheetProps extends SheetPresence {
+  /** As the list had it. */
+  service: SystemdService;
   sessionId: string;
   onClose: () => void;
   /** The list is no longer true. */
@@ -29,18 +29,7 @@ interface ServiceSheetProps {
 }
 
 /** One service: how it does, why, and what can be done about it. */
-export function ServiceSheet({ service, ...rest }: ServiceSheetProps) {
-  const [kept, forget] = useKept(service);
-  return kept && <OpenService {...rest} visible={service !== null} service={kept} onClosed={forget} />;
-}
-
-interface OpenServiceProps extends ServiceSheetProps {
-  visible: boolean;
-  service: SystemdService;
-  onClosed: () => void;
-}
-
-function OpenService({
+export function ServiceSheet({
   visible,
   service,
   sessionId,
@@ -48,7 +37,7 @@ function OpenService({
   onClosed,
   onChanged,
   onRunCommand,
-}: OpenServiceProps) {
+}: ServiceSheetProps) {
   const { t } = useTranslation('tools');
   const { name, scope } = service;
   const isUsers = scope === 'user';
@@ -134,11 +123,16 @@ function OpenService({
       )}
       {detail && <FactList title={t('systemd.details.information')} facts={serviceFacts(detail)} />}
       {!detail && !problem && <PanelSpinner />}
-      <ServiceLogsSheet
-        service={hasLogs ? service : null}
-        sessionId={sessionId}
-        onClose={() => setHasLogs(false)}
-      />
+      <Kept value={hasLogs || null}>
+        {(_, presence) => (
+          <ServiceLogsSheet
+            {...presence}
+            service={service}
+            sessionId={sessionId}
+            onClose={() => setHasLogs(false)}
+          />
+        )}
+      </Kept>
     </ToolSheet>
   );
 }

@@ -8,6 +8,7 @@ import { PanelButton, RefreshButton } from '#tools/panel/panel-button.tsx';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { ToolPanel } from '#tools/panel/tool-panel.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
+import { Kept } from '#tools/sheet/kept.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { SectionList } from '#ui/section-list/section-list.tsx';
 import { ServiceRow } from './service-row.tsx';
@@ -72,13 +73,18 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
       }
     >
       {content()}
-      <ServiceSheet
-        service={opened}
-        sessionId={sessionId}
-        onClose={() => setOpened(null)}
-        onChanged={refresh}
-        onRunCommand={(command, isRunAtOnce) => interactions.runCommand(sessionId, command, isRunAtOnce)}
-      />
+      <Kept value={opened}>
+        {(service, presence) => (
+          <ServiceSheet
+            {...presence}
+            service={service}
+            sessionId={sessionId}
+            onClose={() => setOpened(null)}
+            onChanged={refresh}
+            onRunCommand={(command, isRunAtOnce) => interactions.runCommand(sessionId, command, isRunAtOnce)}
+          />
+        )}
+      </Kept>
     </ToolPanel>
   );
 

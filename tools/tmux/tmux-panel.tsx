@@ -67,6 +67,7 @@ export function TmuxPanel({ session }: DockToolProps) {
         message={t('tmux.nameHint')}
         initialValue={named?.name ?? ''}
         placeholder={t('tmux.namePlaceholder')}
+        colorScheme="dark"
         cancelLabel={i18n.t('common:actions.cancel')}
         confirmLabel={t(named ? 'tmux.saveAction' : 'tmux.createAction')}
         validate={(text) => tmuxSessionName.test(text.trim()) && text.trim() !== named?.name}

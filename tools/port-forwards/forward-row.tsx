@@ -1,10 +1,12 @@
+import { Network } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import styles from './forward-row.module.css';
 
 interface ForwardRowProps {
-  /** A picture of the host. */
-  logo: ReactNode;
+  /** Null when it is unknown, or gone. */
+  host: { name: string; logo?: string | undefined } | null;
   title: string;
   /** Something is wrong with it. */
   problem?: string | undefined;
@@ -23,7 +25,7 @@ interface ForwardRowProps {
 
 /** A forward, or the rule for one. */
 export function ForwardRow({
-  logo,
+  host,
   title,
   problem,
   detail,
@@ -52,7 +54,13 @@ export function ForwardRow({
   );
   return (
     <div className={styles.row}>
-      {logo}
+      {host ? (
+        <HostLogo name={host.name} logo={host.logo} />
+      ) : (
+        <span className={styles.noHost}>
+          <Network size={20} />
+        </span>
+      )}
       <div className={styles.middle}>
         {onPress ? (
           <button type="button" className={styles.texts} aria-label={accessibilityLabel} onClick={onPress}>

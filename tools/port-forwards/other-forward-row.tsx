@@ -1,6 +1,4 @@
-import { Network } from 'lucide-react';
 import type { Host } from '#core/hosts/host.ts';
-import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import type { ManagedPortForward } from '#session/port-forwards.ts';
 import { ToggleSwitch } from '#ui/controls/toggle-switch.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -19,7 +17,7 @@ export function OtherForwardRow({ forward, host }: OtherForwardRowProps) {
   const { isStopping, stop } = useStopForward(forward.forwardId);
   return (
     <ForwardRow
-      logo={host ? <HostLogo name={host.name} logo={host.logo} /> : <Network size={24} />}
+      host={host}
       title={`${forward.listenAddress} → ${runtimeTargetText(forward)}`}
       detail={`${host?.name ?? t('portForwarding.unknownHost')} · ${t(`portForwarding.modes.${forward.mode}`)}`}
       progress={isStopping ? t('portForwarding.status.stopping') : undefined}

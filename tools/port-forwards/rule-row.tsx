@@ -1,10 +1,8 @@
-import { Network } from 'lucide-react';
 import type { HostSummary } from '#core/hosts/host-summaries.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { deletePortForward } from '#core/port-forwards/port-forward-store.ts';
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
-import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import type { ManagedPortForward } from '#session/port-forwards.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
@@ -62,7 +60,7 @@ export function RuleRow({ rule, host, bastionLabel, forward, isStarting }: RuleR
   return (
     <SwipeableRow actions={isStarting || isStopping ? [] : actions}>
       <ForwardRow
-        logo={hostName === undefined ? <Network size={24} /> : <HostLogo name={hostName} logo={host?.logo} />}
+        host={hostName === undefined ? null : { name: hostName, logo: host?.logo }}
         title={name}
         problem={hostName === undefined ? t('portForwarding.status.hostMissing') : undefined}
         detail={[

@@ -7,6 +7,8 @@ import styles from './status-line.module.css';
 export const StatusLine = ({ tone, children }: { tone: StatusTone; children: string }) => (
   <div className={styles.line}>
     <StatusDot tone={tone} />
-    <Text className={styles.text}>{children}</Text>
+    <Text lines={3} className={styles.text}>
+      {children}
+    </Text>
   </div>
 );

@@ -15,6 +15,8 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './service-logs-sheet.module.css';
 
 const newestEntries = 100;
+/** In characters: more would hold the page up, and nobody reads it here. */
+const longestMessage = 10_000;
 
 interface ServiceLogsSheetProps extends SheetPresence {
   service: SystemdService;
@@ -88,7 +90,7 @@ const LogEntry = ({ entry: { timestamp, identifier, pid, message } }: { entry: S
         .join(' · ')}
     </Text>
     <Text as="pre" variant="code" className={styles.message}>
-      {terminalOutputToPlainText(message)}
+      {terminalOutputToPlainText(message.slice(0, longestMessage))}
     </Text>
   </li>
 );

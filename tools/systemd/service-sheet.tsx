@@ -10,13 +10,16 @@ import { StatusLine } from '#tools/sheet/status-line.tsx';
 import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
 import { useServerAction } from '#tools/sheet/use-server-action.ts';
-import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
+import { Button } from '#ui/controls/button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { confirmServiceAction } from './confirm-service-action.ts';
 import { ServiceActionsMenu } from './service-actions-menu.tsx';
 import { serviceFacts } from './service-facts.ts';
 import { ServiceLogsSheet } from './service-logs-sheet.tsx';
 import { serviceTone, systemdStateLabel } from './service-texts.ts';
+
+/** Longer names are cut short beside the menu, and stand below it in full. */
+const longestTitle = 28;
 
 interface ServiceSheetProps extends SheetPresence {
   /** As the list had it. */
@@ -89,27 +92,19 @@ export function ServiceSheet({
     <ToolSheet
       visible={visible}
       title={name.replace(/\.service$/, '')}
+      subtitle={name.length > longestTitle ? name : undefined}
       closeLabel={t('systemd.closeDetail')}
       action={
-        <>
-          <NavigationSheetIconAction
-            accessibilityLabel={t('systemd.actions.openLogs')}
-            disabled={isBusy}
-            onPress={() => setHasLogs(true)}
-          >
-            <ScrollText size={22} />
-          </NavigationSheetIconAction>
-          <ServiceActionsMenu
-            detail={detail}
-            busy={isBusy || isLoading}
-            onAction={(action) => void act(action)}
-            onFollowLogs={() => void followLogs()}
-            onRefresh={() => {
-              clearFailure();
-              void refresh();
-            }}
-          />
-        </>
+        <ServiceActionsMenu
+          detail={detail}
+          busy={isBusy || isLoading}
+          onAction={(action) => void act(action)}
+          onFollowLogs={() => void followLogs()}
+          onRefresh={() => {
+            clearFailure();
+            void refresh();
+          }}
+        />
       }
       onClose={onClose}
       onClosed={onClosed}
@@ -121,6 +116,12 @@ export function ServiceSheet({
       {problem && (
         <ToolFailure failure={problem} runLabel={t('systemd.runInTerminal')} onRun={runInTerminal} />
       )}
+      <Button
+        variant="secondary"
+        icon={ScrollText}
+        label={t('systemd.actions.openLogs')}
+        onClick={() => setHasLogs(true)}
+      />
       {detail && <FactList title={t('systemd.details.information')} facts={serviceFacts(detail)} />}
       {!detail && !problem && <PanelSpinner />}
       <Kept value={hasLogs || null}>

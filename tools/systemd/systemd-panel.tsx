@@ -36,7 +36,7 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
   const [opened, setOpened] = useState<SystemdService | null>(null);
   const { answer, error, isLoading, refresh } = usePolledAnswer({
     subject: canWrite ? sessionId : null,
-    read: () => sshSessionManager.getSystemdOverview(sessionId),
+    read: (isPoll) => sshSessionManager.getSystemdOverview(sessionId, isPoll),
     pause: () => pause,
   });
   const services = answer?.services;

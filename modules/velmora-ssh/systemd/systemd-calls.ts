@@ -1,14 +1,15 @@
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeService } from './change-service.ts';
+import { createServiceLooks } from './poll-services.ts';
 import { readServiceDetail } from './service-detail.ts';
 import { followLogsCommand, readServiceLogs } from './service-logs.ts';
-import { readSystemdOverview } from './systemd-overview.ts';
 
 export function createSystemdCalls(sessions: Sessions): SystemdCalls {
+  const look = createServiceLooks();
   return {
-    async getSystemdOverview(sessionId) {
-      return JSON.stringify(await readSystemdOverview(sessions.findConnection(sessionId)));
+    async getSystemdOverview(sessionId, isPoll = false) {
+      return JSON.stringify(await look(sessions.findConnection(sessionId), isPoll));
     },
     async getSystemdServiceDetail(sessionId, unit, userScope) {
       const connection = sessions.findConnection(sessionId);

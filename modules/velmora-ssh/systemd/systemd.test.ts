@@ -79,6 +79,23 @@ echo "sudo: a password is required" >&2; exit 1`,
     });
   });
 
+  test('a poll tells the same as a whole look', async () => {
+    const { services } = await overview();
+    const poll = async () => {
+      const polled: SystemdOverview = JSON.parse(await engine.getSystemdOverview(user, true));
+      expect(polled.services).toEqual((await overview()).services);
+      return polled.services.find(({ name }) => name === 'demo.service')?.activeState;
+    };
+    expect(await poll()).toBe('active');
+    await act(root, 'demo.service', 'stop', false);
+    expect(await poll()).toBe('inactive');
+    await asRoot('systemd-run --unit=brand-new -p DefaultDependencies=no sleep 99');
+    expect(await poll()).toBe('inactive');
+    expect((await overview()).services).toHaveLength(services.length + 1);
+    await asRoot('systemctl stop brand-new');
+    await act(root, 'demo.service', 'start', false);
+  });
+
   test.each(['*', '--all', 'demo.service; touch x', "'", 'a b.service', 'demo.service\n', ''])(
     'never takes %j for a service',
     async (unit) => {

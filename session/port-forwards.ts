@@ -298,7 +298,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 }
 
 /** As the list has it until its connection is back. */
-function lostForward({ sessionId, config, ruleId, port }: WantedForward, forwardId: string): ManagedPortForward {
+function lostForward(
+  { sessionId, config, ruleId, port }: WantedForward,
+  forwardId: string,
+): ManagedPortForward {
   const { listenHost = config.mode === 'remote' ? '0.0.0.0' : '127.0.0.1' } = config;
   const listenPort = port ?? config.listenPort;
   const isDynamic = config.mode === 'dynamic';

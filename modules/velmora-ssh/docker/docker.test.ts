@@ -33,6 +33,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
     details: { message: expect.stringContaining(words) },
   });
 
+  /** Docker also takes the beginning of an id for a name: those here hold letters that no id has. */
   const stateOf = (name: string) =>
     engine.dockerInspectResource(id, 'container', name).then(
       (container) => JSON.parse(container).State.Status,
@@ -66,7 +67,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
       `--label com.docker.compose.project=${project} --label com.docker.compose.service=${name}`;
     const sleeper = "busybox sh -c 'trap exit TERM; while :; do sleep 0.1; done'";
     await run(`docker run -d --name web ${service('shop', 'web')} -v data:/data ${sleeper}`);
-    await run(`docker create --name db ${service('shop', 'db')} ${sleeper}`);
+    await run(`docker create --name base ${service('shop', 'db')} ${sleeper}`);
     await run(
       `docker create --name migration ${service('shop', 'db')} --label com.docker.compose.oneoff=True busybox`,
     );
@@ -81,14 +82,14 @@ describe.skipIf(!labWorksHere)('docker', () => {
           runningCount: 1,
           totalCount: 2,
           services: [
-            { name: 'db', status: 'exited', containers: [{ name: 'db', state: 'created' }] },
+            { name: 'db', status: 'exited', containers: [{ name: 'base', state: 'created' }] },
             { name: 'web', status: 'running' },
           ],
         },
       ],
       standaloneContainers: [{ name: 'migration' }],
       containers: [
-        { name: 'db' },
+        { name: 'base' },
         { name: 'migration' },
         { name: 'web', status: expect.stringMatching(/^Up/), composeProject: 'shop' },
       ],
@@ -107,7 +108,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
     ];
     for (const [name, action, expected] of actions) {
       await engine.dockerComposeAction(id, 'shop', name, action);
-      expect(await Promise.all(['web', 'db', 'migration'].map(stateOf))).toEqual(expected);
+      expect(await Promise.all(['web', 'base', 'migration'].map(stateOf))).toEqual(expected);
     }
     expect((await overview()).volumes).toHaveLength(2);
     await expect(engine.dockerComposeAction(id, 'shop', '', 'start')).rejects.toMatchObject(

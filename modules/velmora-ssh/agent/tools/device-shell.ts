@@ -30,7 +30,7 @@ export async function openDeviceShell(
 ): Promise<DeviceShell> {
   const opened = Promise.withResolvers<DeviceShell>();
   const ended = host.use(closing, async ({ connection, encoding, backspaceMode }, either) => {
-    const shell = await openShell(connection, size, backspaceMode);
+    const shell = await openShell(connection, { ...size, backspaceMode, isUTF8: encoding === 'utf-8' });
     const decode = createTextDecoder(encoding);
     let output = createClippedText();
     let lastOutput = performance.now();

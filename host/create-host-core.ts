@@ -6,6 +6,7 @@ import type { HostServiceEvents, HostServices } from '#contract/host-services.ts
 import type { Listenable } from '#contract/listen.ts';
 import type { BuildSettings, HostFacts } from '#contract/platform/device.ts';
 import type { DeepLink } from '#contract/platform/web.ts';
+import { clearUnfinishedFiles } from '#modules/velmora-files/clear-unfinished-files.ts';
 import { createVelmoraFiles, isPublishedUri, publishedPath } from '#modules/velmora-files/velmora-files.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
@@ -68,6 +69,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
   const ownFolders = [privateFolder, documentFolder, cacheFolder];
   await Promise.all([...ownFolders, engineFolder].map((folder) => mkdir(folder, { recursive: true })));
 
+  await clearUnfinishedFiles({ documentFolder, cacheFolder, downloadsFolder });
   const places = await openFilePlaces({ dataFolder, ownFolders });
   const backgroundTasks = await openBackgroundTasks(dataFolder);
   const pageNotes = createPageNotes();

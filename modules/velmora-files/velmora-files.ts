@@ -1,6 +1,7 @@
 import { mkdir, open, readdir, rm, stat, unlink } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { safeFileName } from '#contract/safe-file-name.ts';
 import type { PublishedDownload, PublishedUri, VelmoraFilesModule } from '#contract/velmora-files.ts';
 import { mediaTypeOf } from './media-type.ts';
 import { findSystemOpener } from './system-opener.ts';
@@ -28,18 +29,8 @@ export function createVelmoraFiles(options: VelmoraFilesOptions): OfferedVelmora
   const opener = findSystemOpener();
   return {
     getPrivateDirectory: () => privateDirectory,
-    async publishDownload(temporaryFileUri, displayName) {
-      const file = await locate(temporaryFileUri);
-      const name = await reserveName(downloadsFolder, safeName(displayName));
-      const target = join(downloadsFolder, name);
-      try {
-        await moveWhole(file, target);
-      } catch (error) {
-        await rm(target, { force: true });
-        throw error;
-      }
-      return name;
-    },
+    publishDownload: async (temporaryFileUri, displayName) =>
+      publishFile(await locate(temporaryFileUri), downloadsFolder, displayName),
     listDownloads: () => listFiles(downloadsFolder),
     deleteDownload: async (uri) => unlink(publishedPath(downloadsFolder, uri)),
     ...(opener && {
@@ -49,20 +40,28 @@ export function createVelmoraFiles(options: VelmoraFilesOptions): OfferedVelmora
   };
 }
 
+/** Never overwrites: gives the name that the file has got. */
+export async function publishFile(
+  path: string,
+  downloadsFolder: string,
+  displayName: string,
+): Promise<string> {
+  const name = await reserveName(downloadsFolder, safeFileName(displayName));
+  const target = join(downloadsFolder, name);
+  try {
+    await moveWhole(path, target);
+  } catch (error) {
+    await rm(target, { force: true });
+    throw error;
+  }
+  return name;
+}
+
 export function publishedPath(downloadsFolder: string, uri: PublishedUri): string {
   const name = uri.startsWith(publishedRoot) ? decodeURIComponent(uri.slice(publishedRoot.length)) : '';
-  if (isNoName(name) || name !== basename(name)) throw new Error(`no such file: ${uri}`);
+  if (['', '.', '..'].includes(name) || name !== basename(name)) throw new Error(`no such file: ${uri}`);
   return join(downloadsFolder, name);
 }
-
-/** Server file names may hold what would lead out of the folder, or what this system can't store. */
-function safeName(name: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: no name may hold them.
-  const safe = name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').trim();
-  return isNoName(safe) ? 'download' : safe;
-}
-
-const isNoName = (text: string): boolean => text === '' || text === '.' || text === '..';
 
 /** An empty file holds the name until the content has come. */
 async function reserveName(folder: string, wanted: string): Promise<string> {

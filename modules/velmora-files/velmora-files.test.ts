@@ -1,0 +1,58 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { clearUnfinishedFiles } from './clear-unfinished-files.ts';
+import { createVelmoraFiles } from './velmora-files.ts';
+
+let folder: string;
+let downloadsFolder: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'velmora-files-'));
+  downloadsFolder = join(folder, 'shared');
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+test('a name of any length and letters finds room, and keeps its ending', async () => {
+  const files = createVelmoraFiles({
+    privateFolder: folder,
+    downloadsFolder,
+    locate: async (uri) => fileURLToPath(uri),
+  });
+  const publish = async (name: string) => {
+    await writeFile(join(folder, 'part'), '');
+    return files.publishDownload(`file://${folder}/part`, name);
+  };
+  expect(await publish(`${'中'.repeat(90)}.txt`)).toMatch(/^中{78}\.txt$/);
+  expect(await publish(`${'中'.repeat(90)}.txt`)).toMatch(/^中{78} \(1\)\.txt$/);
+  expect(await publish(`a.${'x'.repeat(254)}`)).toHaveLength(240);
+  expect(await publish('one\nline')).toBe('one_line');
+});
+
+test('what the end of the app has cut off is tidied up, and a complete download reaches its folder', async () => {
+  const files = {
+    'documents/Downloads/.a.txt.part': 'complete',
+    'documents/Downloads/.b.txt.part': '',
+    'documents/Downloads/.0b1c.velmora-draft': 'half',
+    'documents/Downloads/kept': 'kept',
+    'documents/other/.c.part': 'not ours',
+    'cache/picked/1/photo': 'copy',
+    'shared/a.txt': 'older',
+  };
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(join(folder, path, '..'), { recursive: true });
+    await writeFile(join(folder, path), content);
+  }
+  await clearUnfinishedFiles({
+    documentFolder: join(folder, 'documents'),
+    cacheFolder: join(folder, 'cache'),
+    downloadsFolder,
+  });
+  expect(await readdir(join(folder, 'documents/Downloads'))).toEqual(['kept']);
+  expect(await readdir(join(folder, 'cache'))).toEqual([]);
+  expect(await readdir(join(folder, 'documents/other'))).toEqual(['.c.part']);
+  expect((await readdir(downloadsFolder)).sort()).toEqual(['a (1).txt', 'a.txt']);
+  expect(await readFile(join(downloadsFolder, 'a (1).txt'), 'utf8')).toBe('complete');
+});

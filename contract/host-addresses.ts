@@ -8,4 +8,6 @@ export const hostAddress = {
   login: '/login',
   /** Followed by the route that a sign-in leads back to: "/return/authorize". */
   signInReturn: '/return/',
+  /** The text editor's page, as the content of a frame that is cut off from everything. */
+  editor: '/editor.html',
 } as const;

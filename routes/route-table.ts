@@ -24,7 +24,7 @@ export const routeTable: Record<Path, Route> = {
   '/snippet-groups': { load: () => import('./snippet-groups.tsx') },
   '/snippet-group-form': { load: () => import('./snippet-group-form.tsx') },
 
-  '/sftp': planned('hosts:actions.sftp'),
+  '/sftp': { load: () => import('./sftp.tsx') },
   '/port-forwarding': { load: () => import('./port-forwarding.tsx') },
   '/port-forward-rule': { load: () => import('./port-forward-rule.tsx') },
 

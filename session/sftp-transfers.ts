@@ -68,9 +68,9 @@ export function createSFTPTransfers(
 
   function publish(): void {
     const newestFirst = [...transfers.values()].reverse();
-    let places = keptTransfers - newestFirst.filter(isActive).length;
+    let places = keptTransfers - newestFirst.filter(isActiveSFTPTransfer).length;
     for (const transfer of newestFirst) {
-      if (!isActive(transfer) && places-- <= 0) forget(transfer.id);
+      if (!isActiveSFTPTransfer(transfer) && places-- <= 0) forget(transfer.id);
     }
     snapshot = newestFirst.filter(({ id }) => transfers.has(id));
     transfersChanged.emit();
@@ -95,7 +95,7 @@ export function createSFTPTransfers(
   function handleProgress(progress: SFTPTransferProgress): void {
     const { transferId, transferred, total } = progress;
     const transfer = transfers.get(transferId);
-    if (!transfer || !isActive(transfer)) return;
+    if (!transfer || !isActiveSFTPTransfer(transfer)) return;
     if (progress.status !== 'running' && takenOver.has(transferId)) {
       const error = progress.status === 'failed' ? translateError(progress) : null;
       update(transferId, { transferred, total, status: progress.status, error });
@@ -144,7 +144,7 @@ export function createSFTPTransfers(
 
   function clear(matches: (transfer: SFTPTransfer) => boolean): void {
     for (const transfer of snapshot) {
-      if (!isActive(transfer) && matches(transfer)) forget(transfer.id);
+      if (!isActiveSFTPTransfer(transfer) && matches(transfer)) forget(transfer.id);
     }
     publish();
   }
@@ -157,7 +157,7 @@ export function createSFTPTransfers(
 
   function releaseIdleSessions(): void {
     const isBusy = (id: string) =>
-      leases.has(id) || snapshot.some((transfer) => transfer.sessionId === id && isActive(transfer));
+      leases.has(id) || snapshot.some((transfer) => transfer.sessionId === id && isActiveSFTPTransfer(transfer));
     for (const id of [...leaving].filter((id) => !isBusy(id))) {
       leaving.delete(id);
       // It may have become a terminal meanwhile.
@@ -180,7 +180,7 @@ export function createSFTPTransfers(
       const reports = await sshTools.listSFTPTransfers();
       for (const [id, transfer] of found) {
         transfers.set(id, transfer);
-        if (!isActive(transfer)) continue;
+        if (!isActiveSFTPTransfer(transfer)) continue;
         takenOver.add(id);
         const report = reports.find(({ transferId }) => transferId === id);
         handleProgress(
@@ -204,10 +204,13 @@ export function createSFTPTransfers(
       remotePath: string,
       localPath: string,
       name: string,
+      /** What is still to be done with the complete file. The download fails when this does. */
+      finish: () => Promise<void> = async () => {},
     ): StartedTransfer =>
-      start({ sessionId, direction: 'download', name, localPath, remotePath }, (nativeId, id) =>
-        sshTools.downloadSFTPFileWithProgress(nativeId, id, remotePath, localPath),
-      ),
+      start({ sessionId, direction: 'download', name, localPath, remotePath }, async (nativeId, id) => {
+        await sshTools.downloadSFTPFileWithProgress(nativeId, id, remotePath, localPath);
+        await finish();
+      }),
 
     startSFTPUpload: (
       sessionId: string,
@@ -275,5 +278,5 @@ export function createSFTPTransfers(
   };
 }
 
-const isActive = ({ status }: SFTPTransfer): boolean =>
+export const isActiveSFTPTransfer = ({ status }: SFTPTransfer): boolean =>
   status === 'queued' || status === 'running' || status === 'cancelling';

@@ -1,14 +1,16 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { hostAddress } from '#contract/host-addresses.ts';
 import { keyName, markName, type PageMark } from '#contract/login-proof.ts';
 import { clearLeftovers } from './leftovers.ts';
+import { digestSource } from './message-page.ts';
 
 interface Build {
   builtAt: number;
   html: string;
-  /** For the page's policy. */
-  inlineScripts: string[];
+  /** Scripts that the page's policy names, besides those of this address. */
+  scriptSources: string[];
 }
 
 /** The page that starts the app. It names the digest of every script, and nothing else runs in it. */
@@ -23,17 +25,17 @@ export class EntryPage {
   }
 
   /** Null when the page has not been built. A browser that has just been let in finds its key in it. */
-  async write(key?: Buffer): Promise<Pick<Build, 'html' | 'inlineScripts'> | null> {
+  async write(key?: Buffer): Promise<Pick<Build, 'html' | 'scriptSources'> | null> {
     const facts = await stat(join(this.#folder, 'index.html')).catch(() => null);
     if (!facts) return null;
     if (this.#build?.builtAt !== facts.mtimeMs)
       this.#build = { builtAt: facts.mtimeMs, ...(await this.#read()) };
-    const { html, inlineScripts } = this.#build;
+    const { html, scriptSources } = this.#build;
     const metas = [
       [markName, `${this.mark.run}.${this.mark.secret}`],
       [keyName, key?.toString('hex')],
     ].map(([name, content]) => (content ? `<meta name="${name}" content="${content}" />` : ''));
-    return { html: html.replace('<head>', `<head>${metas.join('')}`), inlineScripts };
+    return { html: html.replace('<head>', `<head>${metas.join('')}`), scriptSources };
   }
 
   async #read(): Promise<Omit<Build, 'builtAt'>> {
@@ -56,7 +58,10 @@ export class EntryPage {
         '<head>',
         `<head><script type="importmap">${importMap}</script><script>${clearLeftovers}</script>`,
       );
-    return { html, inlineScripts: [importMap, clearLeftovers] };
+    // The text editor's frame takes over the page's policy, and brings its script along.
+    const editor = await readFile(join(this.#folder, hostAddress.editor), 'utf8');
+    const [editorScript = ''] = /'sha256-[^']+'/.exec(editor) ?? [];
+    return { html, scriptSources: [...[importMap, clearLeftovers].map(digestSource), editorScript] };
   }
 }
 

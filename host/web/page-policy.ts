@@ -1,11 +1,10 @@
 import type { IncomingMessage } from 'node:http';
-import { digestSource } from './message-page.ts';
 
 /** Headers of the app's page. It runs nothing but its own scripts; xterm.js writes styles into it. */
-export const pagePolicy = ({ headers }: IncomingMessage, inlineScripts: string[]) => ({
+export const pagePolicy = ({ headers }: IncomingMessage, scriptSources: string[]) => ({
   'content-security-policy': [
     "default-src 'none'",
-    `script-src 'self' ${inlineScripts.map(digestSource).join(' ')}`,
+    `script-src 'self' ${scriptSources.join(' ')}`,
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
     "font-src 'self' data: blob:",
@@ -13,7 +12,8 @@ export const pagePolicy = ({ headers }: IncomingMessage, inlineScripts: string[]
     // Some browsers don't count a WebSocket to the same address as "self".
     `connect-src 'self' ws://${headers.host}`,
     "worker-src 'self' blob:",
-    "frame-src 'self' blob:",
+    // The text editor's frame comes with its content. Nothing in it can lead it to an address.
+    "frame-src 'none'",
     "manifest-src 'self'",
     "base-uri 'none'",
     "form-action 'none'",

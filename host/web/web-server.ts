@@ -122,7 +122,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     if (!page) return sendMessage(response, 503, messages.notBuilt);
     response.writeHead(200, {
       ...commonHeaders,
-      ...pagePolicy(request, page.inlineScripts),
+      ...pagePolicy(request, page.scriptSources),
       'content-type': 'text/html; charset=utf-8',
       // Out of the browser's cache any script of this address could read it.
       'cache-control': 'no-store',

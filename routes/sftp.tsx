@@ -1,0 +1,1 @@
+export { SFTPScreen as default } from '#sftp/sftp-screen.tsx';

@@ -1,0 +1,85 @@
+import { RefreshCw } from 'lucide-react';
+import { memo, useMemo, useRef } from 'react';
+import { Virtualizer } from 'virtua';
+import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
+import { orderEntries } from '#sftp/entries/order-entries.ts';
+import { classNames } from '#ui/controls/class-names.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
+import styles from './file-list.module.css';
+import { FileRow, type FileRowHandlers } from './file-row.tsx';
+import { ParentDirectoryRow } from './parent-directory-row.tsx';
+import { usePullToRefresh } from './use-pull-to-refresh.ts';
+
+interface FileListProps extends FileRowHandlers {
+  listing: SFTPDirectoryListing;
+  showHidden: boolean;
+  canRefresh: boolean;
+  onOpenPath: (path: string) => void;
+  onRefresh: () => void;
+}
+
+/** A folder's content. Only the rows near the window are drawn: there may be thousands. */
+export const FileList = memo(function FileList({
+  listing,
+  showHidden,
+  canRefresh,
+  onOpenPath,
+  onRefresh,
+  ...handlers
+}: FileListProps) {
+  const { t } = useTranslation('sftp');
+  const { isExpanded, horizontalPadding } = useAdaptiveLayout();
+  const entries = useMemo(() => orderEntries(listing.entries, showHidden), [listing, showHidden]);
+  const scroller = useRef<HTMLDivElement>(null);
+  const pull = useRef<HTMLDivElement>(null);
+  usePullToRefresh(scroller, pull, canRefresh ? onRefresh : null);
+
+  const rows = useMemo(() => {
+    const columns = isExpanded ? 2 : 1;
+    const files = Array.from({ length: Math.ceil(entries.length / columns) }, (_, row) =>
+      entries.slice(row * columns, (row + 1) * columns),
+    );
+    return listing.parentPath === undefined ? files : [[], ...files];
+  }, [entries, isExpanded, listing]);
+
+  return (
+    <div
+      ref={scroller}
+      className={classNames(styles.scroller, isExpanded && styles.cards)}
+      style={{ paddingInline: horizontalPadding }}
+    >
+      <div ref={pull} className={styles.pull} aria-hidden="true">
+        <RefreshCw size={20} />
+      </div>
+      {/* Another folder begins at its top. */}
+      <Virtualizer key={listing.path} scrollRef={scroller} data={rows} itemSize={61}>
+        {(row, index) =>
+          row.length === 0 ? (
+            <div key=".." className={classNames(styles.row, styles.first)}>
+              <ParentDirectoryRow path={listing.parentPath ?? '/'} onOpen={onOpenPath} />
+            </div>
+          ) : (
+            // A row that is pushed aside must not become another file's.
+            <div
+              key={row[0]?.path}
+              className={classNames(
+                styles.row,
+                index === 0 && styles.first,
+                index === rows.length - 1 && styles.last,
+              )}
+            >
+              {row.map((entry) => (
+                <FileRow key={entry.path} entry={entry} {...handlers} />
+              ))}
+            </div>
+          )
+        }
+      </Virtualizer>
+      {entries.length === 0 && (
+        <EmptyState compact title={t('screen.emptyTitle')} description={t('screen.emptyDescription')} />
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,32 @@
+import { CornerLeftUp } from 'lucide-react';
+import { shownName } from '#sftp/entries/remote-names.ts';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './parent-directory-row.module.css';
+
+interface ParentDirectoryRowProps {
+  path: string;
+  onOpen: (path: string) => void;
+}
+
+export function ParentDirectoryRow({ path, onOpen }: ParentDirectoryRowProps) {
+  const { t } = useTranslation('sftp');
+  return (
+    <button
+      type="button"
+      className={styles.row}
+      aria-label={t('screen.parentDirectory')}
+      onClick={() => onOpen(path)}
+    >
+      <span className={styles.tile}>
+        <CornerLeftUp size={19} />
+      </span>
+      <span className={styles.texts}>
+        <Text className={styles.dots}>..</Text>
+        <Text lines={1} className={styles.path}>
+          {shownName(path)}
+        </Text>
+      </span>
+    </button>
+  );
+}

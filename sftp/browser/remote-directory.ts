@@ -1,0 +1,82 @@
+import type { Observed } from '#contract/listen.ts';
+import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { createObserved } from '#platform/observed.ts';
+
+export interface DirectoryState {
+  /** The last one that could be read. */
+  listing: SFTPDirectoryListing | null;
+  loading: 'load' | 'refresh' | null;
+  /** The user's text of why the last load has failed. */
+  error: string | null;
+  /** What is being changed on the server, in the user's words. Nothing else may be started meanwhile. */
+  busy: string | null;
+  showsHidden: boolean;
+}
+
+/** The folder that the browser shows, over one connection. */
+export interface RemoteDirectory {
+  readonly state: Observed<DirectoryState>;
+  /** How it ends stands in the state. Of two loads the later one counts. */
+  load(path: string, kind?: 'load' | 'refresh'): Promise<void>;
+  refresh(): Promise<void>;
+  /** Rejects only when the change itself has failed: whether the new listing comes is told with the listing. */
+  change(label: string, run: () => Promise<void>): Promise<void>;
+  toggleHidden(): void;
+}
+
+interface RemoteDirectoryOptions {
+  startPath: string;
+  showsHidden: boolean;
+  list: (path: string) => Promise<SFTPDirectoryListing>;
+}
+
+export function createRemoteDirectory({
+  startPath,
+  showsHidden,
+  list,
+}: RemoteDirectoryOptions): RemoteDirectory {
+  const state = createObserved<DirectoryState>({
+    listing: null,
+    loading: null,
+    error: null,
+    busy: null,
+    showsHidden,
+  });
+  const update = (changes: Partial<DirectoryState>) => state.set({ ...state.get(), ...changes });
+  let newestLoad = 0;
+  /** Also while it is still on its way. */
+  let wantedPath = startPath;
+
+  const directory: RemoteDirectory = {
+    state,
+    async load(path, kind = 'load') {
+      const load = ++newestLoad;
+      wantedPath = path;
+      update({ loading: kind, error: null });
+      try {
+        const listing = await list(path);
+        if (load !== newestLoad) return;
+        wantedPath = listing.path;
+        update({ listing, loading: null });
+      } catch (error) {
+        if (load !== newestLoad) return;
+        wantedPath = state.get().listing?.path ?? startPath;
+        update({ error: translateError(error), loading: null });
+      }
+    },
+    refresh: () => directory.load(wantedPath, state.get().loading ?? 'refresh'),
+    async change(label, run) {
+      update({ busy: label });
+      try {
+        await run();
+      } finally {
+        // Also after a failure: a part of it may have been done.
+        await directory.refresh();
+        update({ busy: null });
+      }
+    },
+    toggleHidden: () => update({ showsHidden: !state.get().showsHidden }),
+  };
+  return directory;
+}

@@ -1,0 +1,35 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { createRemoteDirectory, type DirectoryState, type RemoteDirectory } from './remote-directory.ts';
+
+/** The folder that a session shows. Each connection begins anew at the host's start folder; null while there is none. */
+export function useRemoteDirectory(
+  session: ManagedSSHSession | null,
+): (RemoteDirectory & { now: DirectoryState }) | null {
+  const sessionId = session?.id;
+  const connection = session?.status === 'connected' ? session.nativeSessionId : null;
+  const startPath = session?.host?.sftpDefaultDirectory?.trim() || '~';
+  const showsHidden = session?.host?.sftpShowHiddenFilesMode === 'enabled';
+
+  const directory = useMemo(
+    () =>
+      sessionId && connection
+        ? createRemoteDirectory({
+            startPath,
+            showsHidden,
+            list: (path) => sshSessionManager.listSFTPDirectory(sessionId, path),
+          })
+        : null,
+    [sessionId, connection, startPath, showsHidden],
+  );
+  useEffect(() => {
+    void directory?.load(startPath);
+  }, [directory, startPath]);
+
+  const now = useSyncExternalStore(directory?.state.listen ?? neverChanges, directory?.state.get ?? nothing);
+  return useMemo(() => directory && now && { ...directory, now }, [directory, now]);
+}
+
+const neverChanges = () => () => {};
+const nothing = () => null;

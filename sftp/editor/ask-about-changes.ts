@@ -1,0 +1,29 @@
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
+
+export async function askToDiscard(): Promise<boolean> {
+  const choice = await platform().alerts.show({
+    title: i18n.t('sftp:editor.discardTitle'),
+    message: i18n.t('sftp:editor.discardDescription'),
+    buttons: [
+      { id: 'keep', label: i18n.t('sftp:editor.continueEditing'), role: 'cancel' },
+      { id: 'discard', label: i18n.t('sftp:editor.discard'), role: 'destructive' },
+    ],
+    dismissible: true,
+  });
+  return choice === 'discard';
+}
+
+/** Somebody else has changed the file since it was opened. */
+export async function askToReplace(name: string): Promise<boolean> {
+  const choice = await platform().alerts.show({
+    title: i18n.t('sftp:editor.changedTitle'),
+    message: i18n.t('sftp:editor.changedDescription', { name }),
+    buttons: [
+      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
+      { id: 'replace', label: i18n.t('sftp:editor.replace'), role: 'destructive' },
+    ],
+    dismissible: true,
+  });
+  return choice === 'replace';
+}

@@ -1,0 +1,169 @@
+// Runs in a frame of its own, which has no network, no storage and no way to the app but one port.
+
+import {
+  defaultKeymap,
+  history,
+  historyKeymap,
+  indentWithTab,
+  insertNewlineKeepIndent,
+  redo,
+  redoDepth,
+  undo,
+  undoDepth,
+} from '@codemirror/commands';
+import { bracketMatching, indentUnit } from '@codemirror/language';
+import { highlightSelectionMatches, openSearchPanel, search, searchKeymap } from '@codemirror/search';
+import { Compartment, EditorState, type Extension } from '@codemirror/state';
+import {
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+} from '@codemirror/view';
+import { editorLanguages } from './editor-languages.ts';
+import type { EditorCalls, EditorEvents, EditorMessage, SearchTexts } from './editor-protocol.ts';
+import { editorTheme } from './editor-theme.ts';
+import { countCharacters, joinFile, revertTo, sameFile, splitFile } from './line-endings.ts';
+import { pinchFontSize } from './pinch-font-size.ts';
+
+addEventListener('message', function start({ source, ports: [port] }) {
+  if (source !== parent || !port) return;
+  removeEventListener('message', start);
+  serve(port);
+});
+
+function serve(port: MessagePort): void {
+  const tell: Tell = (event, data) => {
+    port.postMessage({ event, data } as EditorMessage);
+    return true;
+  };
+  const calls = createEditor(tell);
+  addEventListener('error', ({ message }) => tell('error', message));
+  port.onmessage = ({ data }: MessageEvent<EditorMessage>) => {
+    if (!('call' in data)) return;
+    const answer = { answer: data.call };
+    try {
+      const call = calls[data.name] as (...args: unknown[]) => unknown;
+      port.postMessage({ ...answer, value: call(...data.args) });
+    } catch (error) {
+      port.postMessage({ ...answer, error: String(error) });
+    }
+  };
+}
+
+/** Says true, as the command of a key does that has done its work. */
+type Tell = <Name extends keyof EditorEvents>(event: Name, data: EditorEvents[Name]) => true;
+
+function createEditor(tell: Tell) {
+  const wrapping = createSwitch(EditorView.lineWrapping, false);
+  const locking = createSwitch([EditorState.readOnly.of(true), EditorView.editable.of(false)], true);
+  let phrases: Record<string, string> = {};
+
+  const createState = (text: string, language: Extension): EditorState => {
+    const { doc, lineEndings } = splitFile(text);
+    return EditorState.create({
+      doc,
+      extensions: [
+        lineEndings,
+        language,
+        wrapping.extension(),
+        locking.extension(),
+        EditorState.phrases.of(phrases),
+        editorTheme,
+        indentUnit.of(/^(\t| {2,8})(?=\S)/m.exec(text)?.[0] ?? '  '),
+        history(),
+        search({ top: true }),
+        lineNumbers(),
+        highlightSpecialChars(),
+        highlightActiveLine(),
+        highlightActiveLineGutter(),
+        highlightSelectionMatches(),
+        bracketMatching(),
+        // Nothing is typed, closed or indented that the user hasn't asked for.
+        keymap.of([
+          { key: 'Mod-s', run: () => tell('save', null) },
+          { key: 'Enter', run: insertNewlineKeepIndent },
+          indentWithTab,
+          ...searchKeymap,
+          ...historyKeymap,
+          ...defaultKeymap,
+        ]),
+        EditorView.contentAttributes.of({ autocapitalize: 'off', autocorrect: 'off', spellcheck: 'false' }),
+        EditorView.exceptionSink.of((error) => tell('error', String(error))),
+        EditorView.updateListener.of(({ docChanged }) => {
+          if (docChanged) tellChange();
+        }),
+      ],
+    });
+  };
+
+  let loaded = createState('', []);
+  const view = new EditorView({ state: loaded, parent: document.body });
+  pinchFontSize(view.dom, () => view.requestMeasure());
+
+  const tellChange = () => {
+    const { state } = view;
+    tell('contentChange', {
+      isDirty: !sameFile(state, loaded),
+      undo: undoDepth(state),
+      redo: redoDepth(state),
+      lines: state.doc.lines,
+      characters: countCharacters(state),
+    });
+  };
+
+  const calls: EditorCalls = {
+    resetValue(text, language) {
+      loaded = createState(text, language ? editorLanguages[language]() : []);
+      view.setState(loaded);
+      view.scrollDOM.scrollTo(0, 0);
+      tellChange();
+    },
+    getValue: () => joinFile(view.state),
+    revert: () => view.dispatch(revertTo(loaded, view.state), { effects: EditorView.scrollIntoView(0) }),
+    historyUndo: () => void undo(view),
+    historyRedo: () => void redo(view),
+    openSearch: () => void openSearchPanel(view),
+    scrollToCursor: () =>
+      view.dispatch({ effects: EditorView.scrollIntoView(view.state.selection.main.head, { yMargin: 12 }) }),
+    setWordWrap: (on) => wrapping.set(view, on),
+    setEditable: (on) => locking.set(view, !on),
+    setTheme(theme) {
+      document.documentElement.style.colorScheme = theme;
+    },
+    setTexts(texts) {
+      phrases = searchPhrases(texts);
+    },
+    focus: () => view.focus(),
+  };
+  return calls;
+}
+
+/** A part of the editor that can be turned on and off, and stays so for the next file. */
+function createSwitch(whenOn: Extension, isOn: boolean) {
+  const place = new Compartment();
+  const content = () => (isOn ? whenOn : []);
+  return {
+    extension: () => place.of(content()),
+    set(view: EditorView, on: boolean) {
+      isOn = on;
+      view.dispatch({ effects: place.reconfigure(content()) });
+    },
+  };
+}
+
+/** The search panel asks for its texts by their English form. */
+const searchPhrases = (texts: SearchTexts): Record<string, string> => ({
+  Find: texts.find,
+  next: texts.next,
+  previous: texts.previous,
+  'match case': texts.matchCase,
+  regexp: texts.regexp,
+  'by word': texts.byWord,
+  Replace: texts.replace,
+  replace: texts.replaceOne,
+  'replace all': texts.replaceAll,
+  close: texts.close,
+});

@@ -1,0 +1,94 @@
+// What the app and the editor's page say to each other over the port that the app hands to the page.
+
+/** What the app asks of the page. Each call is answered, also when it fails. */
+export interface EditorCalls {
+  /** Shows another file. Nothing of the one before can be undone or seen any more. */
+  resetValue(text: string, language: EditorLanguage | null): void;
+  /** The file's text with its own line endings. */
+  getValue(): string;
+  /** Back to the text that was loaded; this can be undone. */
+  revert(): void;
+  historyUndo(): void;
+  historyRedo(): void;
+  openSearch(): void;
+  /** After the keyboard has taken a part of the room. */
+  scrollToCursor(): void;
+  setWordWrap(on: boolean): void;
+  setEditable(on: boolean): void;
+  setTheme(theme: 'light' | 'dark'): void;
+  setTexts(texts: SearchTexts): void;
+  focus(): void;
+}
+
+export interface EditorEvents {
+  /** Something was typed, undone or loaded. */
+  contentChange: EditorState;
+  /** The keys for saving were pressed. */
+  save: null;
+  error: string;
+}
+
+export interface EditorState {
+  /** Whether the text differs from the one that was loaded. */
+  isDirty: boolean;
+  /** How many steps can be undone and redone. */
+  undo: number;
+  redo: number;
+  lines: number;
+  characters: number;
+}
+
+export const searchTextNames = [
+  'find',
+  'next',
+  'previous',
+  'matchCase',
+  'regexp',
+  'byWord',
+  'replace',
+  'replaceOne',
+  'replaceAll',
+  'close',
+] as const;
+
+export type SearchTexts = Record<(typeof searchTextNames)[number], string>;
+
+export type EditorLanguage =
+  | 'angular'
+  | 'clojure'
+  | 'cmake'
+  | 'cpp'
+  | 'css'
+  | 'diff'
+  | 'dockerfile'
+  | 'go'
+  | 'groovy'
+  | 'html'
+  | 'java'
+  | 'javascript'
+  | 'jinja'
+  | 'json'
+  | 'less'
+  | 'lua'
+  | 'markdown'
+  | 'nginx'
+  | 'php'
+  | 'powershell'
+  | 'properties'
+  | 'python'
+  | 'ruby'
+  | 'rust'
+  | 'sass'
+  | 'shell'
+  | 'sql'
+  | 'swift'
+  | 'toml'
+  | 'vue'
+  | 'wast'
+  | 'xml'
+  | 'yaml';
+
+export type EditorMessage =
+  | { call: number; name: keyof EditorCalls; args: unknown[] }
+  | { answer: number; value?: unknown; error?: string }
+  | { [Name in keyof EditorEvents]: { event: Name; data: EditorEvents[Name] } }[keyof EditorEvents];

@@ -1,0 +1,209 @@
+import { Ellipsis, Redo2, Search, Undo2, WrapText } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { platform } from '#platform/platform.ts';
+import { shownName } from '#sftp/entries/remote-names.ts';
+import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
+import { FormMessage } from '#ui/controls/form-message.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
+import { NavigationAction } from '#ui/controls/navigation-action.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { toast } from '#ui/controls/toast.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { askToDiscard, askToReplace } from './ask-about-changes.ts';
+import type { Editor } from './connect-editor.ts';
+import { detectSFTPCodeLanguage } from './detect-sftp-code-language.ts';
+import type { EditorState } from './page/editor-protocol.ts';
+import type { RemoteTextFile } from './remote-text-file.ts';
+import { SFTPCodeEditor } from './sftp-code-editor.tsx';
+import styles from './sftp-text-editor-modal.module.css';
+
+interface SFTPTextEditorModalProps {
+  /** Null: the editor is closed. */
+  entry: SFTPEntry | null;
+  /** Null while it is read. */
+  file: RemoteTextFile | null;
+  onClose: () => void;
+  /** The text stands on the server. */
+  onSaved: (entry: SFTPEntry) => void;
+}
+
+/** One remote text file. It stays open with its text whatever becomes of the connection. */
+export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextEditorModalProps) {
+  const { t } = useTranslation('sftp');
+  const [wordWrap, setWordWrap] = useState(false);
+  const [opened, setOpened] = useState<SFTPEntry | null>(null);
+  const [editor, setEditor] = useState<Editor | null>(null);
+  const [state, setState] = useState<EditorState | null>(null);
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  if (entry && entry !== opened) {
+    setOpened(entry);
+    setEditor(null);
+    setState(null);
+    setError(null);
+  }
+
+  const name = shownName(opened?.name ?? '') || t('editor.title');
+  const isReady = editor !== null;
+  const isDirty = state?.isDirty ?? false;
+  const canAct = isReady && !isSaving;
+  useAskBeforeLeaving(entry !== null && isDirty);
+
+  const showError = (reason: unknown) => setError(translateError(reason));
+
+  async function save(): Promise<void> {
+    if (!editor || !file || !isDirty || isSaving) return;
+    setSaving(true);
+    setError(null);
+    try {
+      const text = await editor.call('getValue');
+      if (await file.save(text, () => askToReplace(name))) onSaved(file.entry);
+    } catch (reason) {
+      showError(reason);
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  async function close(): Promise<void> {
+    if (!isSaving && (!isDirty || (await askToDiscard()))) onClose();
+  }
+
+  async function copyAll(): Promise<void> {
+    try {
+      await platform().clipboard.write((await editor?.call('getValue')) ?? '');
+      toast.success(t('editor.copyAllSuccess'));
+    } catch (reason) {
+      showError(reason);
+    }
+  }
+
+  const call = (operation: 'historyUndo' | 'historyRedo' | 'openSearch' | 'revert') => {
+    editor?.call(operation).catch(showError);
+  };
+
+  return (
+    <AppPageSheet
+      visible={entry !== null}
+      accessibilityLabel={name}
+      dismissible={!isSaving && !isDirty}
+      frameStyle={{ maxWidth: 1120 }}
+      onClose={close}
+    >
+      <NavigationBar
+        variant="sheet"
+        title={name}
+        backAccessibilityLabel={t('editor.closeLabel')}
+        backDisabled={isSaving}
+        onBack={close}
+        action={
+          <NavigationAction
+            label={t('editor.save')}
+            accessibilityLabel={t('editor.saveLabel')}
+            loading={isSaving}
+            disabled={!isReady || !isDirty}
+            onPress={save}
+          />
+        }
+      />
+      <div className={styles.message}>
+        <FormMessage message={error} />
+      </div>
+      <div className={styles.toolbar}>
+        <IconButton
+          icon={Undo2}
+          appearance="plain"
+          accessibilityLabel={t('editor.undo')}
+          disabled={!canAct || !state?.undo}
+          onClick={() => call('historyUndo')}
+        />
+        <IconButton
+          icon={Redo2}
+          appearance="plain"
+          accessibilityLabel={t('editor.redo')}
+          disabled={!canAct || !state?.redo}
+          onClick={() => call('historyRedo')}
+        />
+        <IconButton
+          icon={Search}
+          appearance="plain"
+          accessibilityLabel={t('editor.search')}
+          disabled={!canAct}
+          onClick={() => call('openSearch')}
+        />
+        <Text lines={1} className={styles.language}>
+          {detectSFTPCodeLanguage(opened?.name ?? '') ?? t('editor.plainText')}
+        </Text>
+        <IconButton
+          icon={WrapText}
+          appearance="plain"
+          className={wordWrap ? styles.on : undefined}
+          accessibilityLabel={t('editor.wordWrap')}
+          aria-pressed={wordWrap}
+          disabled={!canAct}
+          onClick={() => setWordWrap(!wordWrap)}
+        />
+        <NativeActionMenu
+          disabled={!canAct}
+          actions={[
+            { id: 'copy-all', title: t('editor.copyAll'), onPress: copyAll },
+            { id: 'revert', title: t('editor.revert'), disabled: !isDirty, onPress: () => call('revert') },
+          ]}
+        >
+          <IconButton
+            icon={Ellipsis}
+            appearance="plain"
+            accessibilityLabel={t('editor.moreActions')}
+            disabled={!canAct}
+          />
+        </NativeActionMenu>
+      </div>
+      <div className={styles.editor}>
+        <SFTPCodeEditor
+          title={name}
+          fileName={opened?.name ?? ''}
+          text={file?.text ?? null}
+          editable={canAct}
+          wordWrap={wordWrap}
+          onReady={setEditor}
+          onChange={(next) => {
+            setState(next);
+            setError(null);
+          }}
+          onSave={save}
+          onError={showError}
+        />
+        {!isReady && (
+          <div className={styles.cover}>
+            <PageLoadingState label={file ? t('editor.loading') : t('screen.reading', { name })} />
+          </div>
+        )}
+      </div>
+      <div className={styles.status} role="status">
+        <Text className={isDirty ? styles.dirty : undefined}>
+          {t(isDirty ? 'editor.dirty' : 'editor.remoteFile')}
+        </Text>
+        <Text>
+          {state && isReady
+            ? t('editor.stats', { lines: state.lines, characters: state.characters })
+            : t('editor.loading')}
+        </Text>
+      </div>
+    </AppPageSheet>
+  );
+}
+
+/** The text lives in this page only. */
+function useAskBeforeLeaving(isNeeded: boolean): void {
+  useEffect(() => {
+    if (!isNeeded) return;
+    const ask = (event: BeforeUnloadEvent) => event.preventDefault();
+    addEventListener('beforeunload', ask);
+    return () => removeEventListener('beforeunload', ask);
+  }, [isNeeded]);
+}

@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { openRemoteTextFile, type RemoteTextFile } from './remote-text-file.ts';
+
+/** Reads the file that the editor shows. Null until it is there; `onFailed` closes the editor. */
+export function useTextFile(
+  sessionId: string,
+  entry: SFTPEntry | null,
+  onFailed: () => void,
+): RemoteTextFile | null {
+  const [file, setFile] = useState<RemoteTextFile | null>(null);
+  const fail = useEffectEvent((error: unknown) => {
+    onFailed();
+    void showFailure(i18n.t('sftp:screen.previewFailed'), error);
+  });
+  useEffect(() => {
+    if (!entry) return;
+    let isWanted = true;
+    openRemoteTextFile(sessionId, entry).then(
+      (opened) => isWanted && setFile(opened),
+      (error) => isWanted && fail(error),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [sessionId, entry]);
+  return file?.entry === entry ? file : null;
+}

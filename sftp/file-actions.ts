@@ -1,0 +1,132 @@
+import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import type { SFTPTransfer } from '#session/sftp-transfers.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { toast } from '#ui/controls/toast.tsx';
+import type { RemoteDirectory } from './browser/remote-directory.ts';
+import { connectedAgain } from './connected-again.ts';
+import { joinRemotePath, remoteParent, shownName, validateRemoteName } from './entries/remote-names.ts';
+import { downloadRemoteFile } from './transfers/download-remote-file.ts';
+import { retryUpload, uploadFiles } from './transfers/upload-files.ts';
+
+interface FileActionsOptions {
+  sessionId: string;
+  /** The folder on the screen, which is loaded again after a change. Null without a connection. */
+  directory: () => RemoteDirectory | null;
+  /** Whether the user still looks at the files. */
+  isShown: () => boolean;
+}
+
+export type FileActions = ReturnType<typeof createFileActions>;
+
+/** What the user can do with the files of a session. Each says by itself how it went, unless it rejects. */
+export function createFileActions({ sessionId, directory, isShown }: FileActionsOptions) {
+  const refresh = async () => directory()?.refresh();
+  const change = (label: string, run: () => Promise<void>) => directory()?.change(label, run) ?? run();
+
+  return {
+    upload: (path: string) => uploadFiles({ sessionId, directory: path, isShown, refresh }),
+
+    download: (entry: Pick<SFTPEntry, 'path' | 'name'>) => downloadRemoteFile(sessionId, entry, isShown),
+
+    /** Rejects with what is wrong. */
+    async createDirectory(parent: string, text: string): Promise<void> {
+      const name = validateRemoteName(text);
+      await change(i18n.t('sftp:screen.creating', { name }), () =>
+        sshSessionManager.createSFTPDirectory(sessionId, joinRemotePath(parent, name)),
+      );
+    },
+
+    /** Rejects with what is wrong. */
+    async rename(entry: SFTPEntry, text: string): Promise<void> {
+      if (text === entry.name) return;
+      const name = validateRemoteName(text);
+      if (name === entry.name) return;
+      await change(i18n.t('sftp:screen.renaming', { name: shownName(entry.name) }), () =>
+        sshSessionManager.renameSFTPPath(
+          sessionId,
+          entry.path,
+          joinRemotePath(remoteParent(entry.path), name),
+        ),
+      );
+    },
+
+    /** Rejects with what is wrong. */
+    async changePermissions(entry: SFTPEntry, mode: string): Promise<void> {
+      await sshSessionManager.updateSFTPPermissions(sessionId, entry.path, mode);
+      void refresh();
+      toast.success(i18n.t('sftp:permissions.saved'));
+    },
+
+    async remove(entry: SFTPEntry): Promise<void> {
+      const name = shownName(entry.name);
+      if (!(await askToRemove(entry, name))) return;
+      try {
+        await change(i18n.t('sftp:screen.deleting', { name }), () =>
+          sshSessionManager.removeSFTPPath(sessionId, entry.path),
+        );
+      } catch (error) {
+        await showFailure(i18n.t('sftp:screen.deleteFailed'), error);
+      }
+    },
+
+    async copyPath({ path }: SFTPEntry): Promise<void> {
+      try {
+        await platform().clipboard.write(path);
+        toast.success(i18n.t('sftp:screen.pathCopied'), { description: shownName(path) });
+      } catch (error) {
+        await showFailure(i18n.t('sftp:screen.copyPathFailed'), error);
+      }
+    },
+
+    async favorite(path: string): Promise<void> {
+      const scope = sshSessionManager.getSFTPFavoriteScope(sessionId);
+      if (!scope) return;
+      try {
+        await saveSFTPFavoritePath(scope, path);
+        toast.success(i18n.t('sftp:favorite.added'), { duration: 2000 });
+      } catch (error) {
+        await showFailure(i18n.t('sftp:favorite.failed'), error);
+      }
+    },
+
+    async cancelTransfer(id: string): Promise<void> {
+      await sshSessionManager
+        .cancelSFTPTransfer(id)
+        .catch((error) => showFailure(i18n.t('sftp:screen.cancelFailed'), error));
+    },
+
+    async retryTransfer(transfer: SFTPTransfer): Promise<void> {
+      const isUpload = transfer.direction === 'upload';
+      try {
+        await connectedAgain(sessionId);
+      } catch (error) {
+        const title = i18n.t(isUpload ? 'sftp:screen.uploadFailed' : 'sftp:screen.downloadFailed');
+        return showFailure(title, error);
+      }
+      if (isUpload) return retryUpload(transfer, { isShown, refresh });
+      sshSessionManager.clearFinishedSFTPTransfer(transfer.id);
+      await downloadRemoteFile(sessionId, { path: transfer.remotePath, name: transfer.name }, isShown);
+    },
+
+    removeTransfer: (id: string): void => sshSessionManager.clearFinishedSFTPTransfer(id),
+  };
+}
+
+async function askToRemove({ isDir, isSymlink }: SFTPEntry, name: string): Promise<boolean> {
+  // Of a link only the link goes, whatever it leads to.
+  const kind = isDir && !isSymlink ? 'Directory' : 'File';
+  const choice = await platform().alerts.show({
+    title: i18n.t(`sftp:screen.delete${kind}Title`),
+    message: i18n.t(`sftp:screen.delete${kind}Description`, { name }),
+    buttons: [
+      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
+      { id: 'delete', label: i18n.t('sftp:screen.confirmDelete'), role: 'destructive' },
+    ],
+    dismissible: true,
+  });
+  return choice === 'delete';
+}

@@ -1,0 +1,239 @@
+import { FolderDown, Upload } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfers.ts';
+import { TerminalQuestionSheet } from '#terminal/connection/terminal-question-sheet.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import type { Icon } from '#ui/controls/icon.ts';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { Screen } from '#ui/controls/screen.tsx';
+import { toast } from '#ui/controls/toast.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useBackCloses, useParameters } from '#ui/navigation/screen.tsx';
+import { DirectoryView } from './browser/directory-view.tsx';
+import { SFTPActionMenu } from './browser/sftp-action-menu.tsx';
+import { useRemoteDirectory } from './browser/use-remote-directory.ts';
+import { ConnectionView } from './connection-view.tsx';
+import { SFTPTextEditorModal } from './editor/sftp-text-editor-modal.tsx';
+import { useTextFile } from './editor/use-text-file.ts';
+import { isImagePreviewable, isTextPreviewable } from './entries/previews.ts';
+import { shownName } from './entries/remote-names.ts';
+import { SFTPActionSheet } from './entries/sftp-action-sheet.tsx';
+import { type NameRequest, SFTPNameModal } from './entries/sftp-name-modal.tsx';
+import { SFTPPermissionsModal } from './entries/sftp-permissions-modal.tsx';
+import { SFTPFavoritePaths } from './favorites/sftp-favorite-paths.tsx';
+import { createFileActions } from './file-actions.ts';
+import styles from './sftp-screen.module.css';
+import { SFTPDownloadManager } from './transfers/sftp-download-manager.tsx';
+import { SFTPTransferCenter } from './transfers/sftp-transfer-center.tsx';
+import { useManagedSFTPTransfers } from './transfers/use-managed-sftp-transfers.ts';
+import { useSFTPSession } from './use-sftp-session.ts';
+import { SFTPImageViewerModal } from './viewer/sftp-image-viewer-modal.tsx';
+
+/** The files of a server, over a session that the parameters name. */
+export function SFTPScreen() {
+  const { t } = useTranslation('sftp');
+  const { sessionId = '' } = useParameters<'/sftp'>();
+  const { session, isExpected } = useSFTPSession(sessionId || null);
+  const directory = useRemoteDirectory(session);
+  const transfers = useManagedSFTPTransfers(sessionId);
+
+  const latest = useRef({ directory, isShown: true });
+  useEffect(() => {
+    latest.current = { directory, isShown: true };
+    return () => {
+      latest.current.isShown = false;
+    };
+  }, [directory]);
+  const actions = useMemo(
+    () =>
+      createFileActions({
+        sessionId,
+        directory: () => latest.current.directory,
+        isShown: () => latest.current.isShown,
+      }),
+    [sessionId],
+  );
+
+  const [actionEntry, setActionEntry] = useState<SFTPEntry | null>(null);
+  const [permissionsEntry, setPermissionsEntry] = useState<SFTPEntry | null>(null);
+  const [textEntry, setTextEntry] = useState<SFTPEntry | null>(null);
+  const [imageEntry, setImageEntry] = useState<SFTPEntry | null>(null);
+  const [nameRequest, setNameRequest] = useState<NameRequest | null>(null);
+  const [sheet, setSheet] = useState<'favorites' | 'downloads' | 'transfers' | null>(null);
+  const closeSheet = () => setSheet(null);
+  const closeText = () => setTextEntry(null);
+  const textFile = useTextFile(sessionId, textEntry, closeText);
+
+  const listing = directory?.now.listing ?? null;
+  const isBusy = Boolean(directory?.now.busy);
+  // Half done, a change must not be left alone.
+  useBackCloses(isBusy, () => {});
+
+  const handlers = useMemo(
+    () => ({
+      onOpen(entry: SFTPEntry) {
+        if (entry.isDir) void latest.current.directory?.load(entry.path);
+        else if (isImagePreviewable(entry)) setImageEntry(entry);
+        else if (isTextPreviewable(entry)) setTextEntry(entry);
+        else setActionEntry(entry);
+      },
+      onMore: setActionEntry,
+      onRename: (entry: SFTPEntry) =>
+        setNameRequest({
+          title: i18n.t('sftp:screen.rename'),
+          description: i18n.t('sftp:screen.renameDescription', { name: shownName(entry.name) }),
+          initialValue: entry.name,
+          actionLabel: i18n.t('sftp:screen.saveName'),
+          submit: (name) => actions.rename(entry, name),
+        }),
+      onDelete: (entry: SFTPEntry) => void actions.remove(entry),
+      onOpenPath: (path: string) => void latest.current.directory?.load(path),
+      onRefresh: () => void latest.current.directory?.refresh(),
+      onShowTransfers: () => setSheet('transfers'),
+    }),
+    [actions],
+  );
+
+  const askForDirectory = (parent: string) =>
+    setNameRequest({
+      title: t('screen.newDirectory'),
+      description: t('screen.createDescription', { path: shownName(parent) }),
+      initialValue: '',
+      actionLabel: t('screen.create'),
+      submit: (name) => actions.createDirectory(parent, name),
+    });
+
+  const canChange = listing !== null && !isBusy;
+  const scope = session && sshSessionManager.getSFTPFavoriteScope(session.id);
+  return (
+    <Screen>
+      <NavigationBar
+        title={session?.host?.name ?? 'SFTP'}
+        backDisabled={isBusy}
+        onBack={navigation.back}
+        action={
+          <div className={styles.actions}>
+            <TransferButton
+              icon={FolderDown}
+              label={t('downloads.openManager')}
+              transfers={transfers.filter(({ direction }) => direction === 'download')}
+              onPress={() => setSheet('downloads')}
+            />
+            <TransferButton
+              icon={Upload}
+              label={t('screen.uploadFile')}
+              transfers={transfers.filter(({ direction }) => direction === 'upload')}
+              disabled={!canChange}
+              onPress={() => listing && actions.upload(listing.path)}
+            />
+            <SFTPActionMenu
+              className={styles.action}
+              disabled={!canChange}
+              showsHidden={directory?.now.showsHidden ?? false}
+              onAddFavorite={() => listing && actions.favorite(listing.path)}
+              onShowFavorites={() => setSheet('favorites')}
+              onCreateDirectory={() => listing && askForDirectory(listing.path)}
+              onToggleHidden={() => directory?.toggleHidden()}
+            />
+          </div>
+        }
+      />
+      {directory ? (
+        <DirectoryView state={directory.now} transfers={transfers} {...handlers} />
+      ) : (
+        <ConnectionView session={session} isExpected={isExpected} />
+      )}
+
+      <SFTPActionSheet
+        entry={actionEntry}
+        busy={isBusy}
+        onClose={() => setActionEntry(null)}
+        onOpen={handlers.onOpen}
+        onFavorite={({ path }) => actions.favorite(path)}
+        onPreview={setTextEntry}
+        onPreviewImage={setImageEntry}
+        onDownload={actions.download}
+        onCopyPath={actions.copyPath}
+        onRename={handlers.onRename}
+        onPermissions={setPermissionsEntry}
+        onDelete={actions.remove}
+      />
+      <SFTPNameModal request={nameRequest} onClose={() => setNameRequest(null)} />
+      <SFTPPermissionsModal
+        entry={permissionsEntry}
+        onClose={() => setPermissionsEntry(null)}
+        onSubmit={actions.changePermissions}
+      />
+      {scope && (
+        <SFTPFavoritePaths
+          key={scope}
+          scope={scope}
+          visible={sheet === 'favorites'}
+          onNavigate={handlers.onOpenPath}
+          onClose={closeSheet}
+        />
+      )}
+      <SFTPDownloadManager visible={sheet === 'downloads'} onClose={closeSheet} />
+      <SFTPTransferCenter
+        visible={sheet === 'transfers'}
+        transfers={transfers}
+        onClose={closeSheet}
+        onCancel={actions.cancelTransfer}
+        onRetry={actions.retryTransfer}
+        onRemove={actions.removeTransfer}
+      />
+      <SFTPImageViewerModal
+        sessionId={sessionId}
+        entry={imageEntry}
+        onClose={() => setImageEntry(null)}
+        onDownload={actions.download}
+      />
+      <SFTPTextEditorModal
+        entry={textEntry}
+        file={textFile}
+        onClose={closeText}
+        onSaved={({ name }) => {
+          closeText();
+          handlers.onRefresh();
+          toast.success(t('screen.saveSuccess'), {
+            description: t('screen.savedRemote', { name: shownName(name) }),
+          });
+        }}
+      />
+      <TerminalQuestionSheet session={session} onCancel={navigation.back} />
+    </Screen>
+  );
+}
+
+interface TransferButtonProps {
+  icon: Icon;
+  label: string;
+  transfers: readonly SFTPTransfer[];
+  disabled?: boolean;
+  onPress: () => void;
+}
+
+/** With a dot while something is under way, or has failed. */
+function TransferButton({ icon, label, transfers, disabled = false, onPress }: TransferButtonProps) {
+  const hasFailed = transfers.some(({ status }) => status === 'failed');
+  const isActive = transfers.some(isActiveSFTPTransfer);
+  return (
+    <IconButton
+      icon={icon}
+      appearance="plain"
+      className={classNames(
+        styles.action,
+        isActive && styles.withDot,
+        hasFailed && classNames(styles.withDot, styles.failed),
+      )}
+      accessibilityLabel={label}
+      disabled={disabled}
+      onClick={onPress}
+    />
+  );
+}

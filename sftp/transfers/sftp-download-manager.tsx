@@ -1,0 +1,89 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import {
+  type DownloadedFile,
+  deleteDownloadedFile,
+  listDownloadedFiles,
+  openDownloadedFile,
+  shareDownloadedFile,
+  subscribeSFTPDownloads,
+} from './download-store.ts';
+import { DownloadedFileRow } from './downloaded-file-row.tsx';
+
+interface SFTPDownloadManagerProps {
+  visible: boolean;
+  onClose: () => void;
+}
+
+/** The files that have come to this device, from whatever server. */
+export function SFTPDownloadManager({ visible, onClose }: SFTPDownloadManagerProps) {
+  const { t } = useTranslation('sftp');
+  const [files, setFiles] = useState<DownloadedFile[]>([]);
+  const load = useEffectEvent(() => {
+    listDownloadedFiles().then(setFiles, (error) => showFailure(t('downloads.loadFailed'), error));
+  });
+
+  useEffect(() => subscribeSFTPDownloads(() => load()), []);
+  useEffect(() => {
+    if (!visible) return;
+    load();
+    // Other apps may have removed some meanwhile.
+    return platform().appState.listen((state) => {
+      if (state === 'active') load();
+    });
+  }, [visible]);
+
+  return (
+    <FormSheet
+      visible={visible}
+      title={t('downloads.title')}
+      closeLabel={t('actions.close')}
+      showSaveAction={false}
+      onClose={onClose}
+    >
+      {files.length > 0 ? (
+        <RowGroup>
+          {files.map((file) => (
+            <DownloadedFileRow
+              key={file.uri}
+              file={file}
+              onOpen={open}
+              onShare={share}
+              onDelete={askToRemove}
+            />
+          ))}
+        </RowGroup>
+      ) : (
+        <EmptyState title={t('downloads.emptyTitle')} description={t('downloads.emptyDescription')} />
+      )}
+    </FormSheet>
+  );
+}
+
+const open = ({ uri }: DownloadedFile) =>
+  openDownloadedFile(uri).catch((error) => showFailure(i18n.t('sftp:downloads.openFailed'), error));
+
+const share = ({ uri, name }: DownloadedFile) =>
+  shareDownloadedFile(uri, i18n.t('sftp:screen.shareTitle', { name })).catch((error) =>
+    showFailure(i18n.t('sftp:screen.shareFailed'), error),
+  );
+
+async function askToRemove({ uri, name }: DownloadedFile): Promise<void> {
+  const choice = await platform().alerts.show({
+    title: i18n.t('sftp:downloads.removeTitle'),
+    message: i18n.t('sftp:downloads.removeDescription', { name }),
+    buttons: [
+      { id: 'cancel', label: i18n.t('sftp:downloads.cancel'), role: 'cancel' },
+      { id: 'remove', label: i18n.t('sftp:downloads.removeAction'), role: 'destructive' },
+    ],
+    dismissible: true,
+  });
+  if (choice !== 'remove') return;
+  await deleteDownloadedFile(uri).catch((error) => showFailure(i18n.t('sftp:downloads.removeFailed'), error));
+}

@@ -1,0 +1,85 @@
+import { ArrowDown, ArrowUp, CircleX, RotateCw, X } from 'lucide-react';
+import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfers.ts';
+import { formatFileSize } from '#sftp/entries/format-file-size.ts';
+import { shownName } from '#sftp/entries/remote-names.ts';
+import { classNames } from '#ui/controls/class-names.ts';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { ProgressBar } from './progress-bar.tsx';
+import { formatPercent, transferredPart } from './sftp-transfer-status.ts';
+import styles from './transfer-task-row.module.css';
+
+export interface TransferTaskHandlers {
+  onCancel: (id: string) => void;
+  onRetry: (transfer: SFTPTransfer) => void;
+  onRemove: (id: string) => void;
+}
+
+export function TransferTaskRow({
+  transfer,
+  onCancel,
+  onRetry,
+  onRemove,
+}: TransferTaskHandlers & { transfer: SFTPTransfer }) {
+  const { t } = useTranslation('sftp');
+  const { id, direction, status, transferred, total, error } = transfer;
+  const name = shownName(transfer.name);
+  const hasFailed = status === 'failed';
+  const part = transferredPart([transfer]);
+  const Badge = hasFailed ? CircleX : direction === 'upload' ? ArrowUp : ArrowDown;
+  const amounts = [transferred, ...(total > 0 ? [total] : [])].map(formatFileSize).join(' / ');
+  return (
+    <div className={styles.row}>
+      <div className={styles.line}>
+        <span className={classNames(styles.badge, hasFailed && styles.failed)}>
+          <Badge size={18} />
+        </span>
+        <div className={styles.texts}>
+          <Text lines={1} className={styles.name}>
+            {name}
+          </Text>
+          <Text
+            lines={hasFailed ? 3 : 1}
+            className={classNames(styles.detail, hasFailed && styles.failedText)}
+          >
+            {hasFailed ? (error ?? t('transfer.failed')) : `${t(`transfer.${direction}`)} · ${amounts}`}
+          </Text>
+        </div>
+        {!hasFailed && <Text className={styles.status}>{statusText()}</Text>}
+        {isActiveSFTPTransfer(transfer) && (
+          <IconButton
+            icon={X}
+            appearance="plain"
+            accessibilityLabel={t('transfer.cancel', { name })}
+            disabled={status === 'cancelling'}
+            onClick={() => onCancel(id)}
+          />
+        )}
+        {hasFailed && (
+          <>
+            <IconButton
+              icon={RotateCw}
+              appearance="plain"
+              accessibilityLabel={t('transfer.retry', { name })}
+              onClick={() => onRetry(transfer)}
+            />
+            <IconButton
+              icon={X}
+              appearance="plain"
+              accessibilityLabel={t('transfer.remove', { name })}
+              onClick={() => onRemove(id)}
+            />
+          </>
+        )}
+      </div>
+      {part !== null && isActiveSFTPTransfer(transfer) && <ProgressBar part={part} />}
+    </div>
+  );
+
+  function statusText(): string {
+    if (status === 'queued') return t('transfer.queued');
+    if (status === 'cancelling') return t('transfer.cancelling');
+    return part === null ? t('transfer.running') : formatPercent(part);
+  }
+}

@@ -1,0 +1,111 @@
+import type { PickedDocument } from '#contract/platform/files.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import { type SFTPTransfer, SFTPTransferCancelledError } from '#session/sftp-transfers.ts';
+import { freeName, joinRemotePath, validateRemoteName } from '#sftp/entries/remote-names.ts';
+import { toast } from '#ui/controls/toast.tsx';
+import { deletePickedCopy, keepPickedCopy } from './picked-copies.ts';
+import { tellTransferFailure } from './tell-transfer-failure.ts';
+
+interface UploadOptions {
+  sessionId: string;
+  /** Where the files go, whatever folder is shown meanwhile. */
+  directory: string;
+  isShown: () => boolean;
+  refresh: () => Promise<void>;
+}
+
+interface Upload {
+  uri: string;
+  name: string;
+}
+
+/** Sends files that the user picks, one after the other, and says how it went. */
+export async function uploadFiles(options: UploadOptions): Promise<void> {
+  const { sessionId, directory, isShown, refresh } = options;
+  let waiting: PickedDocument[] = [];
+  try {
+    waiting = (await platform().pickers.pickDocuments({ types: ['*/*'], multiple: true })) ?? [];
+    if (waiting.length === 0) return;
+    const uploads = nameUploads(waiting);
+    // The list on the screen may be old by now.
+    const { entries } = await sshSessionManager.listSFTPDirectory(sessionId, directory);
+    const taken = new Set(entries.map(({ name }) => name.toLocaleLowerCase()));
+    const conflicts = uploads.filter(({ name }) => taken.has(name.toLocaleLowerCase())).length;
+    if (conflicts > 0 && !(await askToOverwrite(conflicts))) return;
+
+    const release = sshSessionManager.acquireSFTPWorkLease(sessionId);
+    let uploaded = 0;
+    try {
+      for (const { uri, name } of uploads) {
+        const started = sshSessionManager.startSFTPUpload(
+          sessionId,
+          uri,
+          joinRemotePath(directory, name),
+          name,
+        );
+        keepPickedCopy(uri);
+        waiting = waiting.filter((each) => each.uri !== uri);
+        await started.completion;
+        uploaded++;
+      }
+    } catch (error) {
+      if (!(error instanceof SFTPTransferCancelledError)) throw error;
+    } finally {
+      release();
+      if (isShown()) await refresh();
+    }
+    if (uploaded > 0) tellUploaded(uploaded);
+  } catch (error) {
+    await tellTransferFailure('sftp:screen.uploadFailed', error, { isShown: isShown() });
+  } finally {
+    for (const { uri } of waiting) deletePickedCopy(uri).catch(() => {});
+  }
+}
+
+/** Sends a file again whose upload has failed. */
+export async function retryUpload(
+  { id, sessionId, localPath, remotePath, name }: SFTPTransfer,
+  { isShown, refresh }: Pick<UploadOptions, 'isShown' | 'refresh'>,
+): Promise<void> {
+  try {
+    // The old record goes last: the copy of the file lives as long as a record needs it.
+    const { completion } = sshSessionManager.startSFTPUpload(sessionId, localPath, remotePath, name);
+    sshSessionManager.clearFinishedSFTPTransfer(id);
+    await completion;
+    if (isShown()) await refresh();
+    tellUploaded(1);
+  } catch (error) {
+    await tellTransferFailure('sftp:screen.uploadFailed', error, { name, isShown: isShown() });
+  }
+}
+
+/** Two picked files may have the same name, from different folders. */
+function nameUploads(picked: readonly PickedDocument[]): Upload[] {
+  const names = new Set<string>();
+  return picked.map(({ uri, name }) => {
+    const wanted = validateRemoteName(name.replace(/[/\\]/g, '_'));
+    const free = freeName(wanted, (each) => names.has(each.toLocaleLowerCase()));
+    names.add(free.toLocaleLowerCase());
+    return { uri, name: free };
+  });
+}
+
+async function askToOverwrite(count: number): Promise<boolean> {
+  const choice = await platform().alerts.show({
+    title: i18n.t('sftp:screen.overwriteTitle'),
+    message: i18n.t('sftp:screen.overwriteDescription', { count }),
+    buttons: [
+      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
+      { id: 'continue', label: i18n.t('sftp:screen.continue'), role: 'default' },
+    ],
+    dismissible: true,
+  });
+  return choice === 'continue';
+}
+
+const tellUploaded = (count: number) =>
+  toast.success(i18n.t('sftp:screen.uploadComplete'), {
+    description: i18n.t('sftp:screen.uploadedFiles', { count }),
+  });

@@ -1,0 +1,12 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import { sshSessionManager } from '#session/session-manager.ts';
+import type { SFTPTransfer } from '#session/sftp-transfers.ts';
+
+/** Of one session, newest first. */
+export function useManagedSFTPTransfers(sessionId: string | null): readonly SFTPTransfer[] {
+  const all = useSyncExternalStore(
+    sshSessionManager.subscribeTransferStore,
+    sshSessionManager.getTransfersSnapshot,
+  );
+  return useMemo(() => all.filter((transfer) => transfer.sessionId === sessionId), [all, sessionId]);
+}

@@ -1,0 +1,90 @@
+import { Download } from 'lucide-react';
+import { useRef, useState } from 'react';
+import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import { formatFileSize } from '#sftp/entries/format-file-size.ts';
+import { shownName } from '#sftp/entries/remote-names.ts';
+import { AppFullScreen } from '#ui/controls/app-full-screen.tsx';
+import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './sftp-image-viewer-modal.module.css';
+import { useImageGestures } from './use-image-gestures.ts';
+import { useRemoteImage } from './use-remote-image.ts';
+
+interface SFTPImageViewerModalProps {
+  sessionId: string;
+  /** Null: the viewer is closed. */
+  entry: SFTPEntry | null;
+  onClose: () => void;
+  onDownload: (entry: SFTPEntry) => void;
+}
+
+/** One remote picture, as large as the window. */
+export function SFTPImageViewerModal({ sessionId, entry, onClose, onDownload }: SFTPImageViewerModalProps) {
+  const { t } = useTranslation('sftp');
+  const [shown, setShown] = useState(entry);
+  if (entry && entry !== shown) setShown(entry);
+  const name = shownName(shown?.name ?? '');
+  return (
+    <AppFullScreen visible={entry !== null} accessibilityLabel={name} onClose={onClose}>
+      <NavigationBar
+        variant="sheet"
+        title={name}
+        subtitle={formatFileSize(shown?.size ?? 0)}
+        backAccessibilityLabel={t('viewer.closeLabel')}
+        onBack={onClose}
+        action={
+          <NavigationSheetIconAction
+            accessibilityLabel={t('viewer.downloadLabel')}
+            onPress={() => entry && onDownload(entry)}
+          >
+            <Download size={22} />
+          </NavigationSheetIconAction>
+        }
+      />
+      {shown && <Picture key={shown.path} sessionId={sessionId} entry={shown} name={name} />}
+    </AppFullScreen>
+  );
+}
+
+function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEntry; name: string }) {
+  const { t } = useTranslation('sftp');
+  const { source, error } = useRemoteImage(sessionId, entry);
+  const [isDamaged, setDamaged] = useState(false);
+  const area = useRef<HTMLDivElement>(null);
+  const picture = useRef<HTMLImageElement>(null);
+  useImageGestures(area, picture, source);
+
+  if (error || isDamaged) {
+    return (
+      <div className={styles.area}>
+        <div className={styles.failure} role="alert">
+          <Text className={styles.title}>{t('viewer.loadFailed')}</Text>
+          {error && (
+            <Text lines={4} className={styles.reason}>
+              {error}
+            </Text>
+          )}
+        </div>
+      </div>
+    );
+  }
+  return (
+    <div ref={area} className={styles.area}>
+      {source ? (
+        <img
+          ref={picture}
+          className={styles.picture}
+          src={source}
+          alt={name}
+          draggable={false}
+          onError={() => setDamaged(true)}
+        />
+      ) : (
+        <PageLoadingState label={t('screen.reading', { name })} />
+      )}
+    </div>
+  );
+}

@@ -37,11 +37,19 @@ export function readAttributes(fields: Fields): Attributes {
   return attributes;
 }
 
-/** For a change of owner or permissions. */
-export function attributeFields({ uid, gid, mode }: Attributes): Field[] {
+/** For a change of length, owner or permissions. */
+export function attributeFields({ size, uid, gid, mode }: Attributes): Field[] {
   const hasOwner = uid !== undefined && gid !== undefined;
-  const flags = (hasOwner ? present.owner : 0) | (mode === undefined ? 0 : present.mode);
-  return [flags, ...(hasOwner ? [uid, gid] : []), ...(mode === undefined ? [] : [mode & 0o7777])];
+  const flags =
+    (size === undefined ? 0 : present.size) |
+    (hasOwner ? present.owner : 0) |
+    (mode === undefined ? 0 : present.mode);
+  return [
+    flags,
+    ...(size === undefined ? [] : [BigInt(size)]),
+    ...(hasOwner ? [uid, gid] : []),
+    ...(mode === undefined ? [] : [mode & 0o7777]),
+  ];
 }
 
 const typeBits = 0o170000;

@@ -2,7 +2,8 @@ import { readableFileSize } from '#contract/ssh/sftp.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';
-import type { OpenFile, SFTPClient } from './sftp-client.ts';
+import type { NewContent } from './replace-file.ts';
+import type { SFTPClient } from './sftp-client.ts';
 
 const never = new AbortController().signal;
 
@@ -28,11 +29,13 @@ export async function readContent(sftp: SFTPClient, path: string): Promise<Buffe
   return Buffer.concat(blocks.flatMap(({ pieces }) => pieces));
 }
 
-export function writeContent(sftp: SFTPClient, file: OpenFile, content: Buffer): Promise<void> {
-  return moveBlocks(content.length, { pace: sftp.pace, signal: never }, (position, length) =>
-    file.write(position, content.subarray(position, position + length)),
-  );
-}
+export const writeContent = (sftp: SFTPClient, content: Buffer): NewContent => ({
+  size: content.length,
+  write: (file) =>
+    moveBlocks(content.length, { pace: sftp.pace, signal: never }, (position, length) =>
+      file.write(position, content.subarray(position, position + length)),
+    ),
+});
 
 const tooLarge = (path: string) =>
   Object.assign(new Error('The file is larger than 8 MB.'), { details: { message: path } });

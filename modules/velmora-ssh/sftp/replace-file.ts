@@ -2,19 +2,26 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
+import { fillFromDraft, type Leftovers, type UnfinishedChange, waitingPlace } from './leftovers.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
+export interface NewContent {
+  /** Bytes. */
+  size: number;
+  write(file: OpenFile): Promise<void>;
+}
+
 /**
- * Gives a file new content, whole or not at all: it is written beside the old one and then takes its place. Links
- * stay and lead to the new content. Only where the folder takes no new files, or the owner would change, is the old
- * file itself overwritten. What can't be tidied up goes to the leftovers.
+ * Gives a file new content, whole or not at all: it is written to a draft, which then takes the place of the old file.
+ * Links stay and lead to the new content. Where the owner would change, or the folder takes no new files, the complete
+ * draft is copied into the old file. What a lost connection leaves goes to the leftovers.
  */
 export async function replaceFile(
   sftp: SFTPClient,
   asked: string,
-  leftovers: Set<string>,
-  write: (file: OpenFile) => Promise<void>,
+  leftovers: Leftovers,
+  content: NewContent,
 ): Promise<void> {
   const path = await explained(sftp, asked, sftp.realPath(asked));
   const old = await sftp.lstat(path).catch(() => null);
@@ -23,65 +30,94 @@ export async function replaceFile(
     throw Object.assign(new Error('Only regular files can be written.'), { details: { message: path } });
   }
 
-  const draft = posix.join(posix.dirname(path), `.${randomUUID()}.velmora-draft`);
-  let file: OpenFile | null = null;
-  let isComplete = false;
+  const draft = await openDraft(sftp, path, old, leftovers);
+  if (!draft) return overwrite(sftp, path, content);
+  let unfinished: UnfinishedChange | null = null;
   try {
-    file = await openDraft(sftp, path, draft, old);
-    if (!file) return await overwrite(sftp, path, write);
-    await explained(sftp, path, write(file));
+    await explained(sftp, draft.path, content.write(draft.file));
     if (old) {
-      await file.flush();
-      if (old.mode !== undefined) await file.setAttributes({ mode: old.mode });
+      await draft.file.flush();
+      if (draft.isAlike && old.mode !== undefined) await draft.file.setAttributes({ mode: old.mode });
     }
-    await file.close();
-    isComplete = true;
-    await explained(sftp, path, putInPlace(sftp, draft, path, old !== null), { isNew: !old });
+    await draft.file.close();
+    if (draft.isAlike) {
+      // Not yet begun, it counts as unfinished too: the next connection sees for itself.
+      unfinished = old && !sftp.replace ? { place: path, how: 'move' } : null;
+      await explained(sftp, path, putInPlace(sftp, draft.path, path, old !== null), { isNew: !old });
+      return;
+    }
+    await requireRoom(sftp, path, content.size - (old?.size ?? 0));
+    const target = await explained(sftp, path, sftp.open(path, 'overwrite'));
+    unfinished = { place: path, how: 'copy' };
+    await explained(sftp, path, fillFromDraft(sftp, draft.path, target, content.write));
+    unfinished = null;
+    await target.close();
+    await sftp.remove(draft.path);
   } catch (error) {
-    await file?.close().catch(() => {});
-    // Also where opening it has failed: the answer alone may have been lost.
-    await sftp.remove(draft).catch(() => {
-      // Without a replacement in one step, the old file may be out of its place by now.
-      const isNeeded = isComplete && !sftp.replace;
-      if (!sftp.isOpen() && !isNeeded) leftovers.add(draft);
-    });
+    await draft.file.close().catch(() => {});
+    // A half-copied draft is the only whole copy of the new content: it stays for who comes to mend the file.
+    if (unfinished?.how !== 'copy') await sftp.remove(draft.path).catch(() => {});
+    if (!sftp.isOpen()) leftovers.set(draft.path, unfinished);
     throw error;
   }
 }
 
-/** Null when only the old file itself can be written. */
+/** A file for the new content, while the old one is still needed. */
+interface Draft {
+  path: string;
+  file: OpenFile;
+  /** Whether it can take the place of the old file, with the same owner. */
+  isAlike: boolean;
+}
+
+/** Beside the file, else at home. Null where the server takes no new file at all. */
 async function openDraft(
   sftp: SFTPClient,
   path: string,
-  draft: string,
   old: Attributes | null,
-): Promise<OpenFile | null> {
-  if (!old) return explained(sftp, path, sftp.open(draft, 'create'));
-  // Some servers don't look through links: the draft would replace the link.
-  if (isLink(old)) return null;
-  const file = await sftp.open(draft, 'create-private').catch((error) => {
-    if (error instanceof StatusError && error.status === permissionDenied) return null;
+  leftovers: Leftovers,
+): Promise<Draft | null> {
+  const name = `.${randomUUID()}.velmora-draft`;
+  const beside = posix.join(posix.dirname(path), name);
+  try {
+    if (!old) return { path: beside, file: await sftp.open(beside, 'create'), isAlike: true };
+    const file = await unlessDenied(sftp.open(beside, 'create-private'));
+    if (file) return { path: beside, file, isAlike: await takesOwner(file, old) };
+    const home = posix.join(await sftp.realPath('.'), name);
+    const atHome = await unlessDenied(sftp.open(home, 'create-private'));
+    return atHome && { path: home, file: atHome, isAlike: false };
+  } catch (error) {
+    // The answer alone may have been lost.
+    if (!sftp.isOpen()) leftovers.set(beside, null);
     return explained(sftp, path, Promise.reject(error));
-  });
-  if (!file) return null;
+  }
+}
+
+async function unlessDenied(opening: Promise<OpenFile>): Promise<OpenFile | null> {
+  try {
+    return await opening;
+  } catch (error) {
+    if (error instanceof StatusError && error.status === permissionDenied) return null;
+    throw error;
+  }
+}
+
+async function takesOwner(file: OpenFile, old: Attributes): Promise<boolean> {
+  // Some servers don't look through links: the draft would replace the link.
+  if (isLink(old)) return false;
   const { uid, gid } = old;
   const own = await file.attributes();
-  if (uid === undefined || gid === undefined || (own.uid === uid && own.gid === gid)) return file;
-  try {
-    await file.setAttributes({ uid, gid });
-    return file;
-  } catch {
-    await file.close();
-    await sftp.remove(draft);
-    return null;
-  }
+  if (uid === undefined || gid === undefined || (own.uid === uid && own.gid === gid)) return true;
+  return file.setAttributes({ uid, gid }).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken: boolean): Promise<void> {
   if (!isTaken) return sftp.rename(draft, path);
   if (sftp.replace) return sftp.replace(draft, path);
-  // Broken off in between, both contents are still there under other names.
-  const old = `${draft}-old`;
+  const old = waitingPlace(draft);
   await sftp.rename(path, old);
   try {
     await sftp.rename(draft, path);
@@ -92,14 +128,18 @@ async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken
   await sftp.remove(old);
 }
 
-async function overwrite(
-  sftp: SFTPClient,
-  path: string,
-  write: (file: OpenFile) => Promise<void>,
-): Promise<void> {
+/** A file that grows in its place must not get stuck half-way. */
+async function requireRoom(sftp: SFTPClient, path: string, growth: number): Promise<void> {
+  const disk = await sftp.inspectDisk(path).catch(() => null);
+  if (disk && disk.freeBytes < growth) throw fileFailure('ENOSPC', path);
+}
+
+/** The last resort: a connection that breaks now leaves a part. */
+async function overwrite(sftp: SFTPClient, path: string, { size, write }: NewContent): Promise<void> {
   const file = await explained(sftp, path, sftp.open(path, 'overwrite'));
   try {
     await explained(sftp, path, write(file));
+    await file.setAttributes({ size });
   } finally {
     await file.close();
   }

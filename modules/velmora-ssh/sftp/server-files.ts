@@ -1,5 +1,6 @@
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { clearLeftovers, type Leftovers } from './leftovers.ts';
 import { openSFTPClient, type SFTPClient } from './sftp-client.ts';
 
 /** A session's way to its server's files. The channels open when they are needed, and again when they broke. */
@@ -8,24 +9,19 @@ export interface ServerFiles {
   browse(): Promise<SFTPClient>;
   /** All transfers share a channel of their own, so that no list waits behind them. */
   transfer(): Promise<SFTPClient>;
-  /** What lost connections to this server left half written. The next one removes it first. */
-  readonly leftovers: Set<string>;
+  /** What lost connections to this server left behind. The next one tidies up first. */
+  readonly leftovers: Leftovers;
 }
 
 export function createServerFiles(
   connection: Connection,
   encoding: TerminalEncoding,
-  leftovers: Set<string>,
+  leftovers: Leftovers,
 ): ServerFiles {
   const open = () => openSFTPClient(connection, encoding);
   const browse = reopening(async () => {
     const sftp = await open();
-    for (const path of leftovers) {
-      sftp.remove(path).then(
-        () => leftovers.delete(path),
-        () => sftp.isOpen() && leftovers.delete(path),
-      );
-    }
+    await clearLeftovers(sftp, leftovers);
     return sftp;
   });
   // Some servers allow a single channel.

@@ -3,6 +3,7 @@ import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { readContent, writeContent } from './file-content.ts';
 import { explained, fileFailure } from './file-failure.ts';
+import type { Leftovers } from './leftovers.ts';
 import { listDirectory } from './list-directory.ts';
 import { removePath } from './remove-path.ts';
 import { replaceFile } from './replace-file.ts';
@@ -17,13 +18,13 @@ export function createSFTPCalls(
   locate: (uri: string) => Promise<string>,
 ): SFTPCalls {
   const files = new WeakMap<Session, ServerFiles>();
-  const leftovers = new Map<string, Set<string>>();
+  const leftovers = new Map<string, Leftovers>();
   const transfers = createTransfers((progress) => events.emit('onSFTPTransferProgress', progress));
 
   function filesOf(sessionId: string): ServerFiles {
     const connection = sessions.findConnection(sessionId);
     const session = sessions.find(sessionId);
-    const left = leftovers.get(connection.hostId) ?? new Set();
+    const left = leftovers.get(connection.hostId) ?? new Map();
     leftovers.set(connection.hostId, left);
     const found = files.get(session) ?? createServerFiles(connection, session.encoding, left);
     files.set(session, found);
@@ -79,7 +80,7 @@ export function createSFTPCalls(
       const { browse, leftovers } = filesOf(sessionId);
       const sftp = await browse();
       const content = Buffer.from(contentBase64, 'base64');
-      await replaceFile(sftp, fromHome(path), leftovers, (file) => writeContent(sftp, file, content));
+      await replaceFile(sftp, fromHome(path), leftovers, writeContent(sftp, content));
     },
 
     downloadSFTPFile: (sessionId, path, uri) => download(sessionId, null, path, uri),

@@ -25,6 +25,8 @@ export interface SFTPClient {
   rename(from: string, to: string): Promise<void>;
   /** Puts a file in place of another in one step. Null where the server can't. */
   replace: ((from: string, to: string) => Promise<void>) | null;
+  /** Writes a file's whole content over another, without a way through this machine. Null where the server can't. */
+  copy: ((from: OpenFile, to: OpenFile) => Promise<void>) | null;
   /** The entries themselves, without "." and "..". */
   readDirectory(path: string): Promise<DirectoryEntry[]>;
   /** Null when the server doesn't tell. */
@@ -37,10 +39,12 @@ export interface DirectoryEntry {
   attributes: Attributes;
 }
 
-/** "create" fails when the file exists. */
+/** "create" fails when the file exists; "overwrite" leaves what lies behind the new content. */
 export type OpenMode = 'read' | 'create' | 'create-private' | 'overwrite';
 
 export interface OpenFile {
+  /** What the server calls it. */
+  readonly handle: Buffer;
   /** In pieces, which follow each other. Gives less than was asked for only where the file ends. */
   read(position: number, length: number): Promise<Buffer[]>;
   write(position: number, bytes: Buffer): Promise<void>;
@@ -75,7 +79,7 @@ const openFlags: Record<OpenMode, number> = {
   read: 0x01,
   create: 0x02 | 0x08 | 0x20,
   'create-private': 0x02 | 0x08 | 0x20,
-  overwrite: 0x02 | 0x10,
+  overwrite: 0x02,
 };
 
 /** What every server takes in one request. */
@@ -144,6 +148,7 @@ export async function openSFTPClient(
 
   function openFile(handle: Buffer): OpenFile {
     return {
+      handle,
       async read(position, length) {
         const parts = await inParts(length, (start, size) => readPart(handle, position + start, size));
         return parts.flat();
@@ -181,6 +186,11 @@ export async function openSFTPClient(
     rename: (from, to) => done(request(ask.rename, encode(from), encode(to))),
     replace: extensions.has('posix-rename@openssh.com')
       ? (from, to) => done(extended('posix-rename@openssh.com', encode(from), encode(to)))
+      : null,
+    copy: extensions.has('copy-data')
+      ? // From the beginning to the end, to the beginning.
+        (from, to) =>
+          done(request(ask.extended, Buffer.from('copy-data'), from.handle, 0n, 0n, to.handle, 0n))
       : null,
     async readDirectory(path) {
       const handle = (await request(ask.opendir, encode(path))).bytes();

@@ -3,8 +3,9 @@ import { replaceWhole } from '#modules/velmora-files/whole-file.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained, localFailure } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';
+import type { Leftovers } from './leftovers.ts';
 import { replaceFile } from './replace-file.ts';
-import type { SFTPClient } from './sftp-client.ts';
+import type { OpenFile, SFTPClient } from './sftp-client.ts';
 import type { TransferWatch } from './transfers.ts';
 
 export interface FilePair {
@@ -44,12 +45,12 @@ export async function uploadFile(
   sftp: SFTPClient,
   { remotePath, localPath }: FilePair,
   { signal, report }: TransferWatch,
-  leftovers: Set<string>,
+  leftovers: Leftovers,
 ): Promise<void> {
   const send = async (file: FileHandle) => {
     const { size } = await file.stat();
     report(0, size);
-    await replaceFile(sftp, remotePath, leftovers, async (remote) => {
+    const write = async (remote: OpenFile) => {
       let transferred = 0;
       await moveBlocks(size, { pace: sftp.pace, signal }, async (position, length) => {
         const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position);
@@ -58,7 +59,8 @@ export async function uploadFile(
         transferred += length;
         report(transferred, size);
       });
-    });
+    };
+    await replaceFile(sftp, remotePath, leftovers, { size, write });
   };
   try {
     await withLocalFile(localPath, 'r', send);

@@ -20,7 +20,7 @@ async function bundleScript(): Promise<string> {
       target: 'es2023',
       rolldownOptions: {
         input: `${import.meta.dirname}/../sftp/editor/page/editor-page.ts`,
-        output: { format: 'iife', codeSplitting: false },
+        output: { codeSplitting: false },
       },
     },
   });
@@ -38,6 +38,6 @@ function pageAround(script: string): string {
 <meta http-equiv="content-security-policy" content="script-src 'sha256-${hash}'">
 <title>Editor</title>
 <style>html, body { height: 100%; margin: 0; overflow: hidden; overscroll-behavior: none; }</style>
-<body><script>${script}</script>
+<body><script type="module">${script}</script>
 `;
 }

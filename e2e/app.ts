@@ -17,7 +17,13 @@ export interface App {
 export async function startApp(dataFolder?: string, port = 0): Promise<App> {
   const folder = dataFolder ?? (await mkdtemp(join(tmpdir(), 'velmora.')));
   const host = spawn(process.execPath, ['--disable-warning=ExperimentalWarning', 'host/main.ts'], {
-    env: { ...process.env, VELMORA_DATA: folder, VELMORA_PORT: String(port), VELMORA_OPEN: '0' },
+    env: {
+      ...process.env,
+      VELMORA_DATA: folder,
+      VELMORA_PORT: String(port),
+      VELMORA_OPEN: '0',
+      XDG_DOWNLOAD_DIR: join(folder, 'user-downloads'),
+    },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const address = await printedAddress(host);

@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
+import { i18n } from '#core/localization/i18n.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
+import { isActiveSFTPTransfer } from '#session/sftp-transfers.ts';
+import { toast } from '#ui/controls/toast.tsx';
 import { useManagedSSHSession } from '#ui/sessions/use-managed-sessions.ts';
 
 /** A session that was opened a moment ago may not be there yet. Milliseconds. */
@@ -15,7 +18,10 @@ export function useSFTPSession(id: string | null): {
   useEffect(() => {
     if (!id) return;
     sshSessionManager.retainSFTPSession(id);
-    return () => sshSessionManager.releaseSFTPSessionWhenIdle(id);
+    return () => {
+      sshSessionManager.releaseSFTPSessionWhenIdle(id);
+      tellWhatGoesOn(id);
+    };
   }, [id]);
 
   const isMissing = id !== null && session === null;
@@ -26,4 +32,14 @@ export function useSFTPSession(id: string | null): {
     return () => clearTimeout(timer);
   }, [id, isMissing]);
   return { session, isExpected: isMissing && givenUp !== id };
+}
+
+function tellWhatGoesOn(id: string): void {
+  const active = sshSessionManager
+    .getTransfersSnapshot()
+    .filter((transfer) => transfer.sessionId === id && isActiveSFTPTransfer(transfer));
+  if (active.length === 0) return;
+  toast.message(i18n.t('sftp:transfer.activeSummary', { count: active.length }), {
+    description: i18n.t('sftp:transfer.goOn'),
+  });
 }

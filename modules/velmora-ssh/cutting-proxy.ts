@@ -6,7 +6,10 @@ export interface CuttingProxy {
   port: number;
   /** How often the client has sent something since the last call of `cutAfter`. */
   sent(): number;
-  /** The next messages still reach the server, so many of them, but no answer to the last one comes back. */
+  /**
+   * The next messages still reach the server, so many of them, but no answer to the last one comes back. Whoever
+   * connects anew is left alone.
+   */
   cutAfter(messages: number): void;
   close(): void;
 }
@@ -21,12 +24,17 @@ export async function startCuttingProxy(target: number | string): Promise<Cuttin
       sockets.add(socket);
       socket.on('error', () => {}).on('close', () => sockets.delete(socket));
     }
+    const cut = () => {
+      last = Number.POSITIVE_INFINITY;
+      client.destroy();
+      upstream.destroy();
+    };
     client.on('data', (piece) => {
       sent++;
       if (sent > last) return;
       upstream.write(piece);
       // The server does what it was asked for, then the line is dead.
-      if (sent === last) setTimeout(() => [client, upstream].map((socket) => socket.destroy()), 50);
+      if (sent === last) setTimeout(cut, 50);
     });
     upstream.on('data', (piece) => {
       if (sent < last) client.write(piece);

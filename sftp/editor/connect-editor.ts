@@ -5,7 +5,9 @@ export interface Editor {
   call<Name extends keyof EditorCalls>(
     name: Name,
     ...args: Parameters<EditorCalls[Name]>
-  ): Promise<ReturnType<EditorCalls[Name]>>;
+  ): Promise<Awaited<ReturnType<EditorCalls[Name]>>>;
+  /** What is typed goes to the frame. */
+  focus(): void;
   close(): void;
 }
 
@@ -38,6 +40,7 @@ export function connectEditor(frame: HTMLIFrameElement, listeners: EditorListene
       port.postMessage({ call: lastCall, name, args } satisfies EditorMessage);
       return answer.promise as Promise<never>;
     },
+    focus: () => frame.focus(),
     close: () => port.close(),
   };
 }

@@ -3,6 +3,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { classifyError } from '#core/errors/classify-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { connectedAgain } from '#sftp/connected-again.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
@@ -17,9 +18,10 @@ export interface RemoteTextFile {
   save(text: string, askToReplace: () => Promise<boolean>): Promise<boolean>;
 }
 
-/** How long a broken connection may take to come back, to tell what became of a save. Milliseconds. */
+/** How long a broken connection may take to come back. Milliseconds. */
 const patience = 20_000;
-const timeBetweenTries = 2000;
+const timeBetweenTries = 1000;
+const mostTries = 3;
 
 export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): Promise<RemoteTextFile> {
   const { path } = entry;
@@ -27,27 +29,19 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
   let known = await sshSessionManager.readSFTPFile(sessionId, path);
   const { text, hasByteOrderMark } = decodeText(known);
 
-  /** Null when the file is gone. */
+  /** Null when the file is gone. A broken connection is waited for. */
   async function readNow(): Promise<string | null> {
-    try {
-      return await sshSessionManager.readSFTPFile(sessionId, path);
-    } catch (error) {
-      if (classifyError(error) === 'errors:files.notFound') return null;
-      throw error;
-    }
-  }
-
-  /** The answer to a save may have been lost with the connection: then only the server knows. */
-  async function findOut(): Promise<string | null | undefined> {
-    for (const end = Date.now() + patience; Date.now() < end && sshSessionManager.getSession(sessionId); ) {
+    for (const end = Date.now() + patience; ; ) {
       try {
         await connectedAgain(sessionId);
-        return await readNow();
-      } catch {
+        return await sshSessionManager.readSFTPFile(sessionId, path);
+      } catch (error) {
+        const reason = classifyError(error);
+        if (reason === 'errors:files.notFound') return null;
+        if (Date.now() > end || !sshSessionManager.getSession(sessionId) || !isPassing(reason)) throw error;
         await new Promise((resolve) => setTimeout(resolve, timeBetweenTries));
       }
     }
-    return undefined;
   }
 
   return {
@@ -57,15 +51,18 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       const { base64, size } = encodeText({ text: changed, hasByteOrderMark });
       if (size > readableFileSize)
         throw new AppError('sftp:screen.writeLimit', { size: formatFileSize(readableFileSize) });
-      await connectedAgain(sessionId);
       const found = await readNow();
-      if (found !== base64) {
-        if (found !== known && !(await askToReplace())) return false;
+      if (found !== base64 && found !== known && !(await askToReplace())) return false;
+      for (let now: string | null | undefined = found, tries = 0; now !== base64; tries++) {
         try {
           await sshSessionManager.writeSFTPFile(sessionId, path, base64);
+          break;
         } catch (error) {
-          const left = await findOut();
-          if (left !== base64) throw notSaved(left === found ? 'notSaved' : 'unknownSave', error);
+          // The answer may have been lost with the connection: then only the server knows.
+          now = await readNow().catch(() => undefined);
+          if (now === base64 || (now === found && isPassing(classifyError(error)) && tries < mostTries))
+            continue;
+          throw notSaved(now === found ? 'notSaved' : 'unknownSave', error);
         }
       }
       known = base64;
@@ -73,6 +70,8 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
     },
   };
 }
+
+const isPassing = (reason: TextKey | null): boolean => reason?.startsWith('errors:connection.') ?? false;
 
 const notSaved = (state: 'notSaved' | 'unknownSave', reason: unknown): AppError =>
   AppError.fromMessage(`${i18n.t(`sftp:editor.${state}`)}\n${translateError(reason)}`);

@@ -62,6 +62,15 @@ export function SFTPCodeEditor({
     };
   }, [frame]);
 
+  // For the browser, a focused frame takes the focus from the window. Messages would wait for it to come back.
+  useEffect(() => {
+    const keepFocus = () => {
+      if (document.activeElement === frame) dispatchEvent(new FocusEvent('focus'));
+    };
+    addEventListener('blur', keepFocus);
+    return () => removeEventListener('blur', keepFocus);
+  }, [frame]);
+
   useEffect(() => {
     editor?.call('setTheme', colorScheme).catch(report);
   }, [editor, colorScheme]);

@@ -84,6 +84,7 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
   }
 
   const call = (operation: 'historyUndo' | 'historyRedo' | 'openSearch' | 'revert') => {
+    editor?.focus();
     editor?.call(operation).catch(showError);
   };
 
@@ -114,7 +115,8 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
       <div className={styles.message}>
         <FormMessage message={error} />
       </div>
-      <div className={styles.toolbar}>
+      {/* The keyboard stays open for the text while one of these is pressed. */}
+      <div className={styles.toolbar} role="toolbar" onMouseDown={(event) => event.preventDefault()}>
         <IconButton
           icon={Undo2}
           appearance="plain"

@@ -23,7 +23,10 @@ function dropUnneededCopies(): void {
   const needed = new Set(
     sshSessionManager
       .getTransfersSnapshot()
-      .filter(isVisibleSFTPTransfer)
+      // Without its session no failed upload can be tried again.
+      .filter(
+        (transfer) => isVisibleSFTPTransfer(transfer) && sshSessionManager.getSession(transfer.sessionId),
+      )
       .map(({ localPath }) => localPath),
   );
   // What can't be deleted now goes when the app starts the next time.

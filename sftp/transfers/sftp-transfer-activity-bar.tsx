@@ -10,11 +10,13 @@ import { formatPercent, isVisibleSFTPTransfer, sumOf, transferredPart } from './
 
 interface SFTPTransferActivityBarProps {
   transfers: readonly SFTPTransfer[];
+  /** The server, where it isn't plain from the screen. */
+  serverName?: string | undefined;
   onPress: () => void;
 }
 
 /** Sums up in one line what is under way and what has failed. Draws nothing without either. */
-export function SFTPTransferActivityBar({ transfers, onPress }: SFTPTransferActivityBarProps) {
+export function SFTPTransferActivityBar({ transfers, serverName, onPress }: SFTPTransferActivityBarProps) {
   const { t } = useTranslation('sftp');
   const visible = transfers.filter(isVisibleSFTPTransfer);
   if (visible.length === 0) return null;
@@ -26,6 +28,7 @@ export function SFTPTransferActivityBar({ transfers, onPress }: SFTPTransferActi
   const part = transferredPart(active);
   const isOver = active.length === 0;
   const details = [
+    serverName,
     uploads > 0 && t('transfer.uploadCount', { count: uploads }),
     downloads > 0 && t('transfer.downloadCount', { count: downloads }),
     failed > 0 && t('transfer.failedCount', { count: failed }),

@@ -43,6 +43,6 @@ function currentLayout(): AdaptiveLayout {
 
 /** The on-screen keyboard shortens the page; the layout must not change under the typing user. */
 function heightWithoutKeyboard(): number {
-  const isTyping = document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;
+  const isTyping = document.activeElement?.matches('input, textarea, [contenteditable], iframe') ?? false;
   return isTyping && innerWidth === window.width ? Math.max(innerHeight, window.height) : innerHeight;
 }

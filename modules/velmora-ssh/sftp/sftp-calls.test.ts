@@ -16,6 +16,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { mountSmallDisk } from '#lab/small-disk.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, open } = createLabEngine();
@@ -174,27 +175,14 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
   ])('refuse %s and say why', async (_, words, call) => {
     if (!existsSync(join(home, 'f'))) {
       makeFolder('f', { one: '1', two: '2', 'folder/': '', large: `${eightMegabytes}x` });
-      mountDisk('full', 'size=1m');
-      mountDisk('fixed', 'size=1m', 'ro');
+      for (const name of ['full', 'fixed']) mkdirSync(join(home, name));
+      mountSmallDisk(lab, 'full');
+      mountSmallDisk(lab, 'fixed', 'ro');
     }
     await expect(call(ids.sshd as string)).rejects.toThrow(words);
     expect(readFileSync(join(home, 'f/two'), 'utf8')).toBe('2');
     expect(await list(ids.sshd, '~/full')).toMatchObject({ entries: [{ name: 'old', size: 3 }] });
   });
-
-  /** A small disk that only the server sees, with a file "old". */
-  function mountDisk(name: string, size: string, mode?: string): void {
-    makeFolder(name);
-    const pid = readFileSync(join(lab.folder, 'sshd/pid'), 'utf8').split(' ')[0] as string;
-    const inside = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ')[0] as string;
-    const path = `/home/tester/${name}`;
-    const commands = [
-      `mount -t tmpfs -o ${size},uid=${user} tmpfs ${path}`,
-      `printf old > ${path}/old; chown ${user}:${user} ${path}/old`,
-      ...(mode ? [`mount -o remount,${mode} ${path}`] : []),
-    ];
-    execFileSync('nsenter', ['-t', inside, '-m', 'sh', '-c', commands.join('; ')]);
-  }
 
   test.each(['sshd', 'dropbear'])(
     'go with their folder, and nothing behind a link does (%s)',

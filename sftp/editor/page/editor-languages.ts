@@ -1,78 +1,43 @@
-import { angular } from '@codemirror/lang-angular';
-import { cpp } from '@codemirror/lang-cpp';
-import { css } from '@codemirror/lang-css';
-import { go } from '@codemirror/lang-go';
-import { html } from '@codemirror/lang-html';
-import { java } from '@codemirror/lang-java';
-import { javascript } from '@codemirror/lang-javascript';
-import { jinja } from '@codemirror/lang-jinja';
-import { json } from '@codemirror/lang-json';
-import { less } from '@codemirror/lang-less';
-import { markdown } from '@codemirror/lang-markdown';
-import { php } from '@codemirror/lang-php';
-import { python } from '@codemirror/lang-python';
-import { rust } from '@codemirror/lang-rust';
-import { sass } from '@codemirror/lang-sass';
-import { sql } from '@codemirror/lang-sql';
-import { vue } from '@codemirror/lang-vue';
-import { wast } from '@codemirror/lang-wast';
-import { xml } from '@codemirror/lang-xml';
-import { yaml } from '@codemirror/lang-yaml';
 import { StreamLanguage, type StreamParser } from '@codemirror/language';
-import { clojure } from '@codemirror/legacy-modes/mode/clojure';
-import { cmake } from '@codemirror/legacy-modes/mode/cmake';
-import { diff } from '@codemirror/legacy-modes/mode/diff';
-import { dockerFile } from '@codemirror/legacy-modes/mode/dockerfile';
-import { groovy } from '@codemirror/legacy-modes/mode/groovy';
-import { lua } from '@codemirror/legacy-modes/mode/lua';
-import { nginx } from '@codemirror/legacy-modes/mode/nginx';
-import { powerShell } from '@codemirror/legacy-modes/mode/powershell';
-import { properties } from '@codemirror/legacy-modes/mode/properties';
-import { ruby } from '@codemirror/legacy-modes/mode/ruby';
-import { shell } from '@codemirror/legacy-modes/mode/shell';
-import { swift } from '@codemirror/legacy-modes/mode/swift';
-import { toml } from '@codemirror/legacy-modes/mode/toml';
 import type { Extension } from '@codemirror/state';
 import type { EditorLanguage } from './editor-protocol.ts';
 
-const simple =
-  <State>(parser: StreamParser<State>) =>
-  () =>
-    StreamLanguage.define(parser);
-
-/** Colours for each language. They are made when a file needs them. */
-export const editorLanguages: Record<EditorLanguage, () => Extension> = {
-  angular: () => angular(),
-  clojure: simple(clojure),
-  cmake: simple(cmake),
-  cpp: () => cpp(),
-  css: () => css(),
-  diff: simple(diff),
-  dockerfile: simple(dockerFile),
-  go: () => go(),
-  groovy: simple(groovy),
-  html: () => html(),
-  java: () => java(),
-  javascript: () => javascript({ jsx: true, typescript: true }),
-  jinja: () => jinja(),
-  json: () => json(),
-  less: () => less(),
-  lua: simple(lua),
-  markdown: () => markdown(),
-  nginx: simple(nginx),
-  php: () => php(),
-  powershell: simple(powerShell),
-  properties: simple(properties),
-  python: () => python(),
-  ruby: simple(ruby),
-  rust: () => rust(),
-  sass: () => sass(),
-  shell: simple(shell),
-  sql: () => sql(),
-  swift: simple(swift),
-  toml: simple(toml),
-  vue: () => vue(),
-  wast: () => wast(),
-  xml: () => xml(),
-  yaml: () => yaml(),
+/** Colours for each language. All stand in the page's one script, but only what a file needs is run. */
+export const editorLanguages: Record<EditorLanguage, () => Promise<Extension>> = {
+  angular: async () => (await import('@codemirror/lang-angular')).angular(),
+  clojure: async () => simple((await import('@codemirror/legacy-modes/mode/clojure')).clojure),
+  cmake: async () => simple((await import('@codemirror/legacy-modes/mode/cmake')).cmake),
+  cpp: async () => (await import('@codemirror/lang-cpp')).cpp(),
+  css: async () => (await import('@codemirror/lang-css')).css(),
+  diff: async () => simple((await import('@codemirror/legacy-modes/mode/diff')).diff),
+  dockerfile: async () => simple((await import('@codemirror/legacy-modes/mode/dockerfile')).dockerFile),
+  go: async () => (await import('@codemirror/lang-go')).go(),
+  groovy: async () => simple((await import('@codemirror/legacy-modes/mode/groovy')).groovy),
+  html: async () => (await import('@codemirror/lang-html')).html(),
+  java: async () => (await import('@codemirror/lang-java')).java(),
+  javascript: async () =>
+    (await import('@codemirror/lang-javascript')).javascript({ jsx: true, typescript: true }),
+  jinja: async () => (await import('@codemirror/lang-jinja')).jinja(),
+  json: async () => (await import('@codemirror/lang-json')).json(),
+  less: async () => (await import('@codemirror/lang-less')).less(),
+  lua: async () => simple((await import('@codemirror/legacy-modes/mode/lua')).lua),
+  markdown: async () => (await import('@codemirror/lang-markdown')).markdown(),
+  nginx: async () => simple((await import('@codemirror/legacy-modes/mode/nginx')).nginx),
+  php: async () => (await import('@codemirror/lang-php')).php(),
+  powershell: async () => simple((await import('@codemirror/legacy-modes/mode/powershell')).powerShell),
+  properties: async () => simple((await import('@codemirror/legacy-modes/mode/properties')).properties),
+  python: async () => (await import('@codemirror/lang-python')).python(),
+  ruby: async () => simple((await import('@codemirror/legacy-modes/mode/ruby')).ruby),
+  rust: async () => (await import('@codemirror/lang-rust')).rust(),
+  sass: async () => (await import('@codemirror/lang-sass')).sass(),
+  shell: async () => simple((await import('@codemirror/legacy-modes/mode/shell')).shell),
+  sql: async () => (await import('@codemirror/lang-sql')).sql(),
+  swift: async () => simple((await import('@codemirror/legacy-modes/mode/swift')).swift),
+  toml: async () => simple((await import('@codemirror/legacy-modes/mode/toml')).toml),
+  vue: async () => (await import('@codemirror/lang-vue')).vue(),
+  wast: async () => (await import('@codemirror/lang-wast')).wast(),
+  xml: async () => (await import('@codemirror/lang-xml')).xml(),
+  yaml: async () => (await import('@codemirror/lang-yaml')).yaml(),
 };
+
+const simple = <State>(parser: StreamParser<State>): Extension => StreamLanguage.define(parser);

@@ -41,12 +41,12 @@ function serve(port: MessagePort): void {
   };
   const calls = createEditor(tell);
   addEventListener('error', ({ message }) => tell('error', message));
-  port.onmessage = ({ data }: MessageEvent<EditorMessage>) => {
+  port.onmessage = async ({ data }: MessageEvent<EditorMessage>) => {
     if (!('call' in data)) return;
     const answer = { answer: data.call };
     try {
       const call = calls[data.name] as (...args: unknown[]) => unknown;
-      port.postMessage({ ...answer, value: call(...data.args) });
+      port.postMessage({ ...answer, value: await call(...data.args) });
     } catch (error) {
       port.postMessage({ ...answer, error: String(error) });
     }
@@ -102,6 +102,11 @@ function createEditor(tell: Tell) {
   let loaded = createState('', []);
   const view = new EditorView({ state: loaded, parent: document.body });
   pinchFontSize(view.dom, () => view.requestMeasure());
+  // The on-screen keyboard has taken a part of the room, perhaps the one with the cursor.
+  addEventListener('resize', () => {
+    const { head } = view.state.selection.main;
+    if (view.hasFocus) view.dispatch({ effects: EditorView.scrollIntoView(head, { yMargin: 12 }) });
+  });
 
   const tellChange = () => {
     const { state } = view;
@@ -115,8 +120,8 @@ function createEditor(tell: Tell) {
   };
 
   const calls: EditorCalls = {
-    resetValue(text, language) {
-      loaded = createState(text, language ? editorLanguages[language]() : []);
+    async resetValue(text, language) {
+      loaded = createState(text, language ? await editorLanguages[language]() : []);
       view.setState(loaded);
       view.scrollDOM.scrollTo(0, 0);
       tellChange();
@@ -126,8 +131,6 @@ function createEditor(tell: Tell) {
     historyUndo: () => void undo(view),
     historyRedo: () => void redo(view),
     openSearch: () => void openSearchPanel(view),
-    scrollToCursor: () =>
-      view.dispatch({ effects: EditorView.scrollIntoView(view.state.selection.main.head, { yMargin: 12 }) }),
     setWordWrap: (on) => wrapping.set(view, on),
     setEditable: (on) => locking.set(view, !on),
     setTheme(theme) {
@@ -136,7 +139,6 @@ function createEditor(tell: Tell) {
     setTexts(texts) {
       phrases = searchPhrases(texts);
     },
-    focus: () => view.focus(),
   };
   return calls;
 }

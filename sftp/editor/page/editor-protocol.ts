@@ -3,7 +3,7 @@
 /** What the app asks of the page. Each call is answered, also when it fails. */
 export interface EditorCalls {
   /** Shows another file. Nothing of the one before can be undone or seen any more. */
-  resetValue(text: string, language: EditorLanguage | null): void;
+  resetValue(text: string, language: EditorLanguage | null): Promise<void>;
   /** The file's text with its own line endings. */
   getValue(): string;
   /** Back to the text that was loaded; this can be undone. */
@@ -11,13 +11,10 @@ export interface EditorCalls {
   historyUndo(): void;
   historyRedo(): void;
   openSearch(): void;
-  /** After the keyboard has taken a part of the room. */
-  scrollToCursor(): void;
   setWordWrap(on: boolean): void;
   setEditable(on: boolean): void;
   setTheme(theme: 'light' | 'dark'): void;
   setTexts(texts: SearchTexts): void;
-  focus(): void;
 }
 
 export interface EditorEvents {

@@ -50,25 +50,26 @@ const look = EditorView.theme({
     color: color.text,
     borderBottom: `1px solid ${color.border}`,
   },
-  // Fields as wide as there is room, and everything as high as a finger.
+  // Three rows on a phone: what to find, how, and what to put in its place.
   '.cm-panel.cm-search': {
     display: 'flex',
     flexWrap: 'wrap',
-    gap: '8px',
+    gap: '6px 8px',
     alignItems: 'center',
-    padding: '8px 52px 8px 12px',
+    maxWidth: '560px',
+    padding: '8px 48px 8px 12px',
     fontFamily: 'system-ui, sans-serif',
     fontSize: '14px',
   },
-  '.cm-panel.cm-search br': { display: 'none' },
   '.cm-panel.cm-search input, .cm-panel.cm-search button, .cm-panel.cm-search label': {
     margin: '0',
     fontSize: 'inherit',
   },
+  '.cm-panel.cm-search br': { display: 'block', flexBasis: '100%', height: '0', content: '""' },
   '.cm-panel.cm-search label': { display: 'flex', gap: '6px', alignItems: 'center', minHeight: '32px' },
   '.cm-panel.cm-search [type=checkbox]': { width: '18px', height: '18px', accentColor: color.accent },
-  '.cm-textfield': {
-    flex: '1 1 180px',
+  '.cm-panel.cm-search .cm-textfield': {
+    flex: '1 1 120px',
     minWidth: '0',
     height: '40px',
     padding: '0 12px',
@@ -77,19 +78,28 @@ const look = EditorView.theme({
     background: color.background,
     color: color.text,
   },
-  '.cm-button': {
+  '.cm-panel.cm-search .cm-button': {
+    flex: 'none',
     height: '40px',
-    padding: '0 14px',
+    padding: '0 12px',
     border: `1px solid ${color.border}`,
     borderRadius: '12px',
     background: color.background,
     color: color.text,
   },
-  '.cm-button:active': { background: color.border },
+  '.cm-panel.cm-search .cm-button:active': { background: color.border },
+  // The arrows say it in less room.
+  '.cm-panel.cm-search [name=next], .cm-panel.cm-search [name=prev]': {
+    width: '40px',
+    padding: '0',
+    fontSize: '0',
+  },
+  '.cm-panel.cm-search [name=next]::before': { fontSize: '18px', content: '"↓"' },
+  '.cm-panel.cm-search [name=prev]::before': { fontSize: '18px', content: '"↑"' },
   '.cm-panel.cm-search [name=select]': { display: 'none' },
   '.cm-panel.cm-search [name=close]': {
     top: '6px',
-    right: '6px',
+    right: '4px',
     width: '44px',
     height: '44px',
     color: color.text,

@@ -6,7 +6,9 @@ import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { type Lab, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
-import type { Row } from './row.ts';
+import { parseSFTPListResponse } from '#session/native-client/native-answers.ts';
+import { orderEntries } from '#sftp/entries/order-entries.ts';
+import { median, type Row } from './row.ts';
 
 const run = promisify(execFile);
 const megabytes = 512;
@@ -25,7 +27,7 @@ export async function rows(): Promise<Row[]> {
   await run('sh', ['-c', `head -c ${megabytes}M /dev/urandom > ${file} && chown 4242:4242 ${file}`]);
   await chmod(`${lab.folder}/keys/ed25519`, 0o600);
   try {
-    const results: Row[] = [];
+    const results = await compareListings(lab, lines);
     for (const { port, line, download } of lines) {
       const speeds = await compareTransfers(lab, port);
       const rest = { unit: 'MB/s', better: 'higher' } as const;
@@ -36,6 +38,49 @@ export async function rows(): Promise<Row[]> {
   } finally {
     await lab.close();
   }
+}
+
+/** A folder of many files, from the request to all that the app shows of them. */
+async function compareListings(lab: Lab, lines: { port: string; line: string }[]): Promise<Row[]> {
+  const files = 10_000;
+  const folder = `${lab.folder}/home/many`;
+  await run('sh', [
+    '-c',
+    `mkdir ${folder} && cd ${folder} && seq -f 'file %g.log' ${files} | tr '\\n' '\\0' | xargs -0 touch`,
+  ]);
+  const results: Row[] = [];
+  for (const { port, line } of lines) {
+    const { engine, open } = createLabEngine();
+    const id = await open(port, { notificationPurpose: 'sftp' });
+    const sftp = startSFTP(lab, port);
+    const times = { ours: [] as number[], yardstick: [] as number[] };
+    for (let round = 0; round < rounds; round++) {
+      times.ours.push(
+        await timeOf(async () => {
+          const listing = parseSFTPListResponse(await engine.listSFTPDirectory(id, '~/many'));
+          if (orderEntries(listing.entries, false).length !== files) throw new Error('Files are missing.');
+        }),
+      );
+      times.yardstick.push(await timeOf(() => sftp.run('ls -l many')));
+    }
+    await sftp.stop();
+    await engine.close();
+    results.push({
+      what: `SFTP list of 10,000 files${line}`,
+      ours: median(times.ours),
+      yardstick: median(times.yardstick),
+      unit: 'ms',
+      bar: 2,
+      better: 'lower',
+    });
+  }
+  return results;
+}
+
+async function timeOf(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
 }
 
 async function compareTransfers(lab: Lab, port: string) {

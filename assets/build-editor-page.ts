@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { build, type Plugin } from 'vite';
 
-/** The editor's page is one file: its frame may load nothing, so it comes with all that it needs. */
+/** The editor's page is one file: its frame may load nothing, and runs the one script that the page names. */
 export const buildEditorPage = (): Plugin => ({
   name: 'editor-page',
   apply: 'build',
@@ -35,7 +35,7 @@ function pageAround(script: string): string {
   return `<!doctype html>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1, maximum-scale=1">
-<meta http-equiv="content-security-policy" content="script-src 'sha256-${hash}'">
+<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'sha256-${hash}'; style-src 'unsafe-inline'">
 <title>Editor</title>
 <style>html, body { height: 100%; margin: 0; overflow: hidden; overscroll-behavior: none; }</style>
 <body><script type="module">${script}</script>

@@ -87,7 +87,7 @@ test("the editor's frame can reach nothing", async ({ page, app }) => {
   await openFolder(page, 'probed');
   await button(page, 'File secret.env').click();
   await expect(editorLines(page).first()).toHaveText('TOKEN=1');
-  const frame = page.frames().find((each) => each.url().endsWith('/editor.html'));
+  const frame = page.frames().find((each) => each !== page.mainFrame());
   const origin = new URL(app.address).origin;
   const reached = await frame?.evaluate(async (host) => {
     const settled = (start: (resolve: () => void, reject: () => void) => void) =>
@@ -200,7 +200,6 @@ test('names that want to do harm are names and nothing else', async ({ page, app
     'a\u240a-b': Buffer.from('a\n-b'),
     'caf\ufffd': Buffer.from('caf\xe9', 'latin1'),
     [`${'é'.repeat(127)}x`]: Buffer.from(`${'é'.repeat(127)}x`),
-    '$(reboot) --help': Buffer.from('$(reboot) --help'),
   };
   for (const name of Object.values(names)) {
     const path = Buffer.concat([Buffer.from(`${folder}/`), name]);

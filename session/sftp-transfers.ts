@@ -5,6 +5,7 @@ import { NotesOfKind } from '#core/page-notes.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
+import { publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
 
 /** A file on its way, or one that has ended lately. Every change makes a new record. */
@@ -16,6 +17,8 @@ export interface SFTPTransfer {
   readonly name: string;
   readonly localPath: string;
   readonly remotePath: string;
+  /** The complete file goes on to the user's folder for downloads, and may get another name there. */
+  readonly isForUser: boolean;
   /** Bytes. */
   readonly transferred: number;
   /** Bytes; 0 while unknown. */
@@ -98,12 +101,24 @@ export function createSFTPTransfers(
     if (!transfer || !isActiveSFTPTransfer(transfer)) return;
     if (progress.status !== 'running' && takenOver.has(transferId)) {
       const error = progress.status === 'failed' ? translateError(progress) : null;
-      update(transferId, { transferred, total, status: progress.status, error });
+      if (progress.status === 'completed') complete(transferId).catch((failure) => fail(transferId, failure));
+      else update(transferId, { transferred, total, status: progress.status, error });
       return;
     }
     const status = transfer.status === 'queued' ? 'running' : transfer.status;
     update(transferId, { transferred, total, status });
   }
+
+  async function complete(id: string): Promise<void> {
+    const transfer = transfers.get(id);
+    if (!transfer) return;
+    const { isForUser, localPath, name, transferred, total } = transfer;
+    const changes = isForUser ? { name: await publishDownload(localPath, name) } : {};
+    update(id, { ...changes, status: 'completed', transferred: total || transferred });
+  }
+
+  const fail = (id: string, error: unknown): void =>
+    update(id, { status: 'failed', error: translateError(error) });
 
   function listen(): void {
     if (!isListening) subscribeSFTPTransfers(handleProgress);
@@ -111,7 +126,10 @@ export function createSFTPTransfers(
   }
 
   function start(
-    description: Pick<SFTPTransfer, 'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath'>,
+    description: Pick<
+      SFTPTransfer,
+      'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath' | 'isForUser'
+    >,
     move: (nativeId: string, transferId: string) => Promise<void>,
   ): StartedTransfer {
     const nativeId = sessions.requireConnectedSSHSession(description.sessionId);
@@ -123,20 +141,14 @@ export function createSFTPTransfers(
     transfers.set(id, transfer);
     notes.write(id, transfer);
     publish();
-    const completion = move(nativeId, id).then(
-      () => {
-        const { transferred = 0, total = 0 } = transfers.get(id) ?? {};
-        update(id, { status: 'completed', transferred: total || transferred });
-      },
-      (error) => {
+    const completion = move(nativeId, id)
+      .then(() => complete(id))
+      .catch((error) => {
         const isCancelled = transfers.get(id)?.status === 'cancelling' || isCancelledError(error);
-        update(
-          id,
-          isCancelled ? { status: 'cancelled' } : { status: 'failed', error: translateError(error) },
-        );
+        if (isCancelled) update(id, { status: 'cancelled' });
+        else fail(id, error);
         throw isCancelled ? new SFTPTransferCancelledError() : error;
-      },
-    );
+      });
     // Whoever only looks at the list need not catch it.
     completion.catch(() => {});
     return { id, completion };
@@ -157,7 +169,8 @@ export function createSFTPTransfers(
 
   function releaseIdleSessions(): void {
     const isBusy = (id: string) =>
-      leases.has(id) || snapshot.some((transfer) => transfer.sessionId === id && isActiveSFTPTransfer(transfer));
+      leases.has(id) ||
+      snapshot.some((transfer) => transfer.sessionId === id && isActiveSFTPTransfer(transfer));
     for (const id of [...leaving].filter((id) => !isBusy(id))) {
       leaving.delete(id);
       // It may have become a terminal meanwhile.
@@ -204,13 +217,11 @@ export function createSFTPTransfers(
       remotePath: string,
       localPath: string,
       name: string,
-      /** What is still to be done with the complete file. The download fails when this does. */
-      finish: () => Promise<void> = async () => {},
+      { isForUser = false } = {},
     ): StartedTransfer =>
-      start({ sessionId, direction: 'download', name, localPath, remotePath }, async (nativeId, id) => {
-        await sshTools.downloadSFTPFileWithProgress(nativeId, id, remotePath, localPath);
-        await finish();
-      }),
+      start({ sessionId, direction: 'download', name, localPath, remotePath, isForUser }, (nativeId, id) =>
+        sshTools.downloadSFTPFileWithProgress(nativeId, id, remotePath, localPath),
+      ),
 
     startSFTPUpload: (
       sessionId: string,
@@ -218,8 +229,9 @@ export function createSFTPTransfers(
       remotePath: string,
       name: string,
     ): StartedTransfer =>
-      start({ sessionId, direction: 'upload', name, localPath, remotePath }, (nativeId, id) =>
-        sshTools.uploadSFTPFileWithProgress(nativeId, id, localPath, remotePath),
+      start(
+        { sessionId, direction: 'upload', name, localPath, remotePath, isForUser: false },
+        (nativeId, id) => sshTools.uploadSFTPFileWithProgress(nativeId, id, localPath, remotePath),
       ),
 
     /** False when there was nothing left to cancel. */

@@ -28,7 +28,8 @@ export function createFileActions({ sessionId, directory, isShown }: FileActions
   const change = (label: string, run: () => Promise<void>) => directory()?.change(label, run) ?? run();
 
   return {
-    upload: (path: string) => uploadFiles({ sessionId, directory: path, isShown, refresh }),
+    upload: (path: string, onReading: (part: number | null) => void) =>
+      uploadFiles({ sessionId, directory: path, isShown, refresh, onReading }),
 
     download: (entry: Pick<SFTPEntry, 'path' | 'name'>) => downloadRemoteFile(sessionId, entry, isShown),
 

@@ -65,6 +65,7 @@ export function SFTPScreen() {
   const [imageEntry, setImageEntry] = useState<SFTPEntry | null>(null);
   const [nameRequest, setNameRequest] = useState<NameRequest | null>(null);
   const [sheet, setSheet] = useState<'favorites' | 'downloads' | 'transfers' | null>(null);
+  const [reading, setReading] = useState<number | null>(null);
   const closeSheet = () => setSheet(null);
   const closeText = () => setTextEntry(null);
   const textFile = useTextFile(sessionId, textEntry, closeText);
@@ -129,7 +130,7 @@ export function SFTPScreen() {
               label={t('screen.uploadFile')}
               transfers={transfers.filter(({ direction }) => direction === 'upload')}
               disabled={!canChange}
-              onPress={() => listing && actions.upload(listing.path)}
+              onPress={() => listing && actions.upload(listing.path, setReading)}
             />
             <SFTPActionMenu
               className={styles.action}
@@ -144,7 +145,7 @@ export function SFTPScreen() {
         }
       />
       {directory ? (
-        <DirectoryView state={directory.now} transfers={transfers} {...handlers} />
+        <DirectoryView state={directory.now} reading={reading} transfers={transfers} {...handlers} />
       ) : (
         <ConnectionView session={session} isExpected={isExpected} />
       )}

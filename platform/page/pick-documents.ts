@@ -5,9 +5,22 @@ import { platform } from '#platform/platform.ts';
 const pieceSize = 4_194_304;
 
 /** The browser's own file chooser; the host gets a copy of each file. */
-export const pickDocuments: Pickers['pickDocuments'] = async (options) => {
+export const pickDocuments: Pickers['pickDocuments'] = async ({ onProgress, ...options }) => {
   const files = await chooseFiles(options);
-  return files && Promise.all(files.map(copyIntoCache));
+  if (!files) return null;
+  const total = files.reduce((sum, { size }) => sum + size, 0);
+  let copied = 0;
+  const onCopied = (bytes: number) => {
+    copied += bytes;
+    onProgress?.(copied / total);
+  };
+  onProgress?.(0);
+  const copies = await Promise.allSettled(files.map((file) => copyIntoCache(file, onCopied)));
+  const failed = copies.find((copy) => copy.status === 'rejected');
+  if (!failed) return copies.flatMap((copy) => (copy.status === 'fulfilled' ? [copy.value] : []));
+  const { files: cache } = platform();
+  for (const copy of copies) if (copy.status === 'fulfilled') cache.delete(copy.value.uri).catch(() => {});
+  throw failed.reason;
 };
 
 function chooseFiles({ types, multiple }: Parameters<Pickers['pickDocuments']>[0]): Promise<File[] | null> {
@@ -22,14 +35,20 @@ function chooseFiles({ types, multiple }: Parameters<Pickers['pickDocuments']>[0
   });
 }
 
-async function copyIntoCache(file: File): Promise<PickedDocument> {
+async function copyIntoCache(file: File, onCopied: (bytes: number) => void): Promise<PickedDocument> {
   const { files } = platform();
   const folder = files.cacheDirectory.replace(/\/?$/, `/picked/${crypto.randomUUID()}/`);
   const uri = folder + encodeURIComponent(file.name);
   await files.writeBytes(uri, new Uint8Array());
-  for (let start = 0; start < file.size; start += pieceSize) {
-    const piece = await file.slice(start, start + pieceSize).arrayBuffer();
-    await files.appendBytes(uri, new Uint8Array(piece));
+  try {
+    for (let start = 0; start < file.size; start += pieceSize) {
+      const piece = await file.slice(start, start + pieceSize).arrayBuffer();
+      await files.appendBytes(uri, new Uint8Array(piece));
+      onCopied(piece.byteLength);
+    }
+  } catch (error) {
+    files.delete(folder).catch(() => {});
+    throw error;
   }
   return { uri, name: file.name, size: file.size };
 }

@@ -37,12 +37,17 @@ export function SFTPCodeEditor({
   onError,
 }: SFTPCodeEditorProps) {
   const { colorScheme } = useAppTheme();
+  const [page, setPage] = useState<string | null>(null);
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const [editor, setEditor] = useState<Editor | null>(null);
   const ready = useEffectEvent(onReady);
   const change = useEffectEvent(onChange);
   const save = useEffectEvent(onSave);
   const report = useEffectEvent(onError);
+
+  useEffect(() => {
+    loadPage().then(setPage, report);
+  }, []);
 
   useEffect(() => {
     if (!frame) return;
@@ -85,11 +90,12 @@ export function SFTPCodeEditor({
     editor.call('resetValue', text, detectSFTPCodeLanguage(fileName)).then(() => ready(editor), report);
   }, [editor, text, fileName]);
 
+  if (!page) return null;
   return (
     <iframe
       title={title}
       className={styles.frame}
-      src={hostAddress.editor}
+      srcDoc={page}
       // Without a right to the app's origin: what runs there has no storage and can't reach the app.
       sandbox="allow-scripts"
       onLoad={({ currentTarget }) => setFrame(currentTarget)}
@@ -101,3 +107,16 @@ const searchTexts = () =>
   Object.fromEntries(
     searchTextNames.map((name) => [name, i18n.t(`sftp:editor.find.${name}`)]),
   ) as SearchTexts;
+
+let loadedPage: Promise<string> | null = null;
+
+function loadPage(): Promise<string> {
+  loadedPage ??= fetch(hostAddress.editor).then((response) => {
+    if (!response.ok) throw new Error(`The editor can't be loaded (${response.status}).`);
+    return response.text();
+  });
+  loadedPage.catch(() => {
+    loadedPage = null;
+  });
+  return loadedPage;
+}

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { platform } from '#platform/platform.ts';
+import { askBeforeLeaving } from '#sftp/ask-before-leaving.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
@@ -52,7 +53,8 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
   const isReady = editor !== null;
   const isDirty = state?.isDirty ?? false;
   const canAct = isReady && !isSaving;
-  useAskBeforeLeaving(entry !== null && isDirty);
+  const isAtRisk = entry !== null && isDirty;
+  useEffect(() => (isAtRisk ? askBeforeLeaving() : undefined), [isAtRisk]);
 
   const showError = (reason: unknown) => setError(translateError(reason));
 
@@ -198,14 +200,4 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
       </div>
     </AppPageSheet>
   );
-}
-
-/** The text lives in this page only. */
-function useAskBeforeLeaving(isNeeded: boolean): void {
-  useEffect(() => {
-    if (!isNeeded) return;
-    const ask = (event: BeforeUnloadEvent) => event.preventDefault();
-    addEventListener('beforeunload', ask);
-    return () => removeEventListener('beforeunload', ask);
-  }, [isNeeded]);
 }

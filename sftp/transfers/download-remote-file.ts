@@ -1,7 +1,7 @@
 import { i18n } from '#core/localization/i18n.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { toast } from '#ui/controls/toast.tsx';
-import { commitSFTPDownload, discardSFTPDownload, prepareSFTPDownload } from './download-store.ts';
+import { discardSFTPDownload, notifySFTPDownloads, prepareSFTPDownload } from './download-store.ts';
 import { tellTransferFailure } from './tell-transfer-failure.ts';
 
 /** Brings a file into the user's folder for downloads, and says how it went. */
@@ -12,22 +12,20 @@ export async function downloadRemoteFile(
 ): Promise<void> {
   try {
     const pending = await prepareSFTPDownload(name);
-    let savedName = pending.displayName;
+    const { displayName, temporaryUri } = pending;
+    const { startSFTPDownload, getSFTPTransfer } = sshSessionManager;
+    let savedName = displayName;
     try {
-      const publish = async () => {
-        savedName = await commitSFTPDownload(pending);
-      };
-      await sshSessionManager.startSFTPDownload(
-        sessionId,
-        path,
-        pending.temporaryUri,
-        pending.displayName,
-        publish,
-      ).completion;
+      const { id, completion } = startSFTPDownload(sessionId, path, temporaryUri, displayName, {
+        isForUser: true,
+      });
+      await completion;
+      savedName = getSFTPTransfer(id)?.name ?? displayName;
     } catch (error) {
       await discardSFTPDownload(pending).catch(() => {});
       throw error;
     }
+    notifySFTPDownloads();
     toast.success(i18n.t('sftp:screen.downloadComplete'), {
       description: i18n.t('sftp:screen.downloadedToAndroid', { name: savedName }),
     });

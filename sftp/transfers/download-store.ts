@@ -20,6 +20,7 @@ let lastPreparation: Promise<unknown> = Promise.resolve();
 
 /** Hears of each file that has come or gone. */
 export const subscribeSFTPDownloads = downloadsChanged.listen;
+export const notifySFTPDownloads = downloadsChanged.emit;
 
 /** Takes a free name. One after the other, so that two downloads never take the same. */
 export function prepareSFTPDownload(name: string): Promise<PendingSFTPDownload> {
@@ -35,19 +36,6 @@ export function prepareSFTPDownload(name: string): Promise<PendingSFTPDownload> 
   });
   lastPreparation = preparation.catch(() => {});
   return preparation;
-}
-
-/** Puts the complete file into the user's folder. Gives the name that it has got there. */
-export async function commitSFTPDownload({
-  displayName,
-  temporaryUri,
-}: PendingSFTPDownload): Promise<string> {
-  const name = await velmoraFiles().publishDownload(temporaryUri, displayName);
-  await platform()
-    .files.delete(temporaryUri)
-    .catch(() => {});
-  downloadsChanged.emit();
-  return name;
 }
 
 export const discardSFTPDownload = ({ temporaryUri }: PendingSFTPDownload): Promise<void> =>

@@ -3,6 +3,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { type SFTPTransfer, SFTPTransferCancelledError } from '#session/sftp-transfers.ts';
+import { askBeforeLeaving } from '#sftp/ask-before-leaving.ts';
 import { freeName, joinRemotePath, validateRemoteName } from '#sftp/entries/remote-names.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { deletePickedCopy, keepPickedCopy } from './picked-copies.ts';
@@ -14,6 +15,8 @@ interface UploadOptions {
   directory: string;
   isShown: () => boolean;
   refresh: () => Promise<void>;
+  /** How much of the picked files the app has read, from 0 to 1; null once it has. */
+  onReading: (part: number | null) => void;
 }
 
 interface Upload {
@@ -23,10 +26,17 @@ interface Upload {
 
 /** Sends files that the user picks, one after the other, and says how it went. */
 export async function uploadFiles(options: UploadOptions): Promise<void> {
-  const { sessionId, directory, isShown, refresh } = options;
+  const { sessionId, directory, isShown, refresh, onReading } = options;
   let waiting: PickedDocument[] = [];
+  // The host goes on with the file on its way, but only this page knows the next ones.
+  const stopAsking = askBeforeLeaving();
   try {
-    waiting = (await platform().pickers.pickDocuments({ types: ['*/*'], multiple: true })) ?? [];
+    const picking = platform().pickers.pickDocuments({
+      types: ['*/*'],
+      multiple: true,
+      onProgress: onReading,
+    });
+    waiting = (await picking.finally(() => onReading(null))) ?? [];
     if (waiting.length === 0) return;
     const uploads = nameUploads(waiting);
     // The list on the screen may be old by now.
@@ -60,6 +70,7 @@ export async function uploadFiles(options: UploadOptions): Promise<void> {
   } catch (error) {
     await tellTransferFailure('sftp:screen.uploadFailed', error, { isShown: isShown() });
   } finally {
+    stopAsking();
     for (const { uri } of waiting) deletePickedCopy(uri).catch(() => {});
   }
 }

@@ -1,3 +1,4 @@
+import { AppError } from '#core/errors/app-error.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 
@@ -9,12 +10,14 @@ export async function connectedAgain(sessionId: string): Promise<void> {
   const check = () => {
     const session = find();
     if (session?.status === 'connected') resolve();
-    else if (isDown(session)) reject(new Error(session?.error ?? 'SSH session is not connected.'));
+    else if (isDown(session)) reject(session?.error ? AppError.fromMessage(session.error) : notConnected());
   };
   const unlisten = sshSessionManager.subscribeStore(check);
   check();
   await promise.finally(unlisten);
 }
+
+const notConnected = () => new Error('SSH session is not connected.');
 
 const isDown = (session: ManagedSSHSession | null): boolean =>
   !session ||

@@ -19,8 +19,8 @@ export interface RemoteTextFile {
 }
 
 /** How long a broken connection may take to come back. Milliseconds. */
-const patience = 20_000;
-const timeBetweenTries = 1000;
+const patience = 10_000;
+const timeBetweenTries = 2000;
 const mostTries = 3;
 
 export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): Promise<RemoteTextFile> {
@@ -32,11 +32,13 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
   /** Null when the file is gone. A broken connection is waited for. */
   async function readNow(): Promise<string | null> {
     for (const end = Date.now() + patience; ; ) {
+      let isConnected = false;
       try {
         await connectedAgain(sessionId);
+        isConnected = true;
         return await sshSessionManager.readSFTPFile(sessionId, path);
       } catch (error) {
-        const reason = classifyError(error);
+        const reason = isConnected ? classifyError(error) : 'errors:connection.disconnected';
         if (reason === 'errors:files.notFound') return null;
         if (Date.now() > end || !sshSessionManager.getSession(sessionId) || !isPassing(reason)) throw error;
         await new Promise((resolve) => setTimeout(resolve, timeBetweenTries));

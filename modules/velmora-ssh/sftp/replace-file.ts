@@ -34,6 +34,7 @@ export async function replaceFile(
   if (!draft) return overwrite(sftp, path, content);
   let unfinished: UnfinishedChange | null = null;
   try {
+    if (old && isLocked(old, draft.own)) throw fileFailure('EACCES', path);
     await explained(sftp, draft.path, content.write(draft.file));
     if (old) {
       await draft.file.flush();
@@ -49,7 +50,7 @@ export async function replaceFile(
     await requireRoom(sftp, path, content.size - (old?.size ?? 0));
     const target = await explained(sftp, path, sftp.open(path, 'overwrite'));
     unfinished = { place: path, how: 'copy' };
-    await explained(sftp, path, fillFromDraft(sftp, draft.path, target, content.write));
+    await explained(sftp, path, copyDraft(sftp, draft.path, target, content));
     unfinished = null;
     await target.close();
     await sftp.remove(draft.path);
@@ -68,6 +69,7 @@ interface Draft {
   file: OpenFile;
   /** Whether it can take the place of the old file, with the same owner. */
   isAlike: boolean;
+  own: Attributes;
 }
 
 /** Beside the file, else at home. Null where the server takes no new file at all. */
@@ -80,12 +82,15 @@ async function openDraft(
   const name = `.${randomUUID()}.velmora-draft`;
   const beside = posix.join(posix.dirname(path), name);
   try {
-    if (!old) return { path: beside, file: await sftp.open(beside, 'create'), isAlike: true };
+    if (!old) return { path: beside, file: await sftp.open(beside, 'create'), isAlike: true, own: {} };
     const file = await unlessDenied(sftp.open(beside, 'create-private'));
-    if (file) return { path: beside, file, isAlike: await takesOwner(file, old) };
+    if (file) {
+      const own = await file.attributes();
+      return { path: beside, file, isAlike: await takesOwner(file, own, old), own };
+    }
     const home = posix.join(await sftp.realPath('.'), name);
     const atHome = await unlessDenied(sftp.open(home, 'create-private'));
-    return atHome && { path: home, file: atHome, isAlike: false };
+    return atHome && { path: home, file: atHome, isAlike: false, own: {} };
   } catch (error) {
     // The answer alone may have been lost.
     if (!sftp.isOpen()) leftovers.set(beside, null);
@@ -102,17 +107,20 @@ async function unlessDenied(opening: Promise<OpenFile>): Promise<OpenFile | null
   }
 }
 
-async function takesOwner(file: OpenFile, old: Attributes): Promise<boolean> {
+async function takesOwner(file: OpenFile, own: Attributes, old: Attributes): Promise<boolean> {
   // Some servers don't look through links: the draft would replace the link.
   if (isLink(old)) return false;
   const { uid, gid } = old;
-  const own = await file.attributes();
   if (uid === undefined || gid === undefined || (own.uid === uid && own.gid === gid)) return true;
   return file.setAttributes({ uid, gid }).then(
     () => true,
     () => false,
   );
 }
+
+/** The user has shut the file against changes; only the administrator's hand reaches past that. */
+const isLocked = ({ uid, mode = 0o200 }: Attributes, own: Attributes): boolean =>
+  uid !== undefined && uid !== 0 && uid === own.uid && (mode & 0o200) === 0;
 
 async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken: boolean): Promise<void> {
   if (!isTaken) return sftp.rename(draft, path);
@@ -126,6 +134,21 @@ async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken
     throw error;
   }
   await sftp.remove(old);
+}
+
+/** Once begun, it goes through: who cancels it now gets a whole file all the same. */
+async function copyDraft(
+  sftp: SFTPClient,
+  draft: string,
+  target: OpenFile,
+  { write }: NewContent,
+): Promise<void> {
+  try {
+    await fillFromDraft(sftp, draft, target, write);
+  } catch (error) {
+    if (!sftp.isOpen()) throw error;
+    await fillFromDraft(sftp, draft, target);
+  }
 }
 
 /** A file that grows in its place must not get stuck half-way. */

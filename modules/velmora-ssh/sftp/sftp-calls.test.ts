@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   chownSync,
   existsSync,
   lstatSync,
@@ -162,6 +163,7 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     ["another user's folder", 'permission denied', (id) => engine.createSFTPDirectory(id, '/etc/x')],
     ["another user's file", 'permission denied', (id) => engine.readSFTPFile(id, '/etc/shadow')],
     ["another user's rights", 'permission denied', (id) => engine.updateSFTPPermissions(id, '/etc', '777')],
+    ['a file that is shut', 'permission denied', (id) => engine.writeSFTPFile(id, '~/f/shut', '')],
     ['a full disk', 'no space left', (id) => engine.writeSFTPFile(id, '~/full/old', eightMegabytes)],
     ['a disk to read only', 'read-only', (id) => engine.writeSFTPFile(id, '~/fixed/old', '')],
     ['an endless file', 'Only regular files', (id) => engine.readSFTPFile(id, '/dev/zero')],
@@ -174,7 +176,8 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     ['a roundabout way', 'permission denied', (id) => engine.removeSFTPPath(id, '~/f/..')],
   ])('refuse %s and say why', async (_, words, call) => {
     if (!existsSync(join(home, 'f'))) {
-      makeFolder('f', { one: '1', two: '2', 'folder/': '', large: `${eightMegabytes}x` });
+      makeFolder('f', { one: '1', two: '2', shut: '3', 'folder/': '', large: `${eightMegabytes}x` });
+      chmodSync(join(home, 'f/shut'), 0o444);
       for (const name of ['full', 'fixed']) mkdirSync(join(home, name));
       mountSmallDisk(lab, 'full');
       mountSmallDisk(lab, 'fixed', 'ro');

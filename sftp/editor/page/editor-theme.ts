@@ -65,11 +65,12 @@ const look = EditorView.theme({
     margin: '0',
     fontSize: 'inherit',
   },
-  '.cm-panel.cm-search br': { display: 'block', flexBasis: '100%', height: '0', content: '""' },
+  '.cm-panel.cm-search br': { display: 'none' },
   '.cm-panel.cm-search label': { display: 'flex', gap: '6px', alignItems: 'center', minHeight: '32px' },
   '.cm-panel.cm-search [type=checkbox]': { width: '18px', height: '18px', accentColor: color.accent },
   '.cm-panel.cm-search .cm-textfield': {
-    flex: '1 1 120px',
+    boxSizing: 'border-box',
+    flex: '1 1 54%',
     minWidth: '0',
     height: '40px',
     padding: '0 12px',
@@ -77,7 +78,10 @@ const look = EditorView.theme({
     borderRadius: '12px',
     background: color.background,
     color: color.text,
+    // A smaller text makes some browsers magnify the page.
+    fontSize: '16px',
   },
+  '.cm-panel.cm-search [name=search]': { flexBasis: 'calc(100% - 100px)' },
   '.cm-panel.cm-search .cm-button': {
     flex: 'none',
     height: '40px',

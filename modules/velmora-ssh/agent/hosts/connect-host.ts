@@ -21,7 +21,7 @@ export async function connectHost(config: SSHConnectionConfig, signal: AbortSign
     const encoding = plain?.encoding ?? 'utf-8';
     return {
       connection,
-      files: createServerFiles(connection, encoding, new Set()),
+      files: createServerFiles(connection, encoding, new Map()),
       encoding,
       backspaceMode: plain?.backspaceMode ?? 'default',
     };

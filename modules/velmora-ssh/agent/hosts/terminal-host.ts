@@ -12,7 +12,7 @@ export function createTerminalHosts(session: Session, hostId: string): AgentHost
   const forget = session.onEnd(() => lost.abort(new ToolFailure(failureWords.connectionClosed)));
   const access: HostAccess | null = connection && {
     connection,
-    files: createServerFiles(connection, session.encoding, new Set()),
+    files: createServerFiles(connection, session.encoding, new Map()),
     encoding: session.encoding,
     backspaceMode: 'default',
   };

@@ -55,10 +55,14 @@ export function writeOver(
       (now.content && before.content ? now.content.equals(before.content) : now.content === before.content);
     if (!isSame) throw new ChangedMeanwhile();
     const sftp = await files.browse();
-    await replaceFile(sftp, before.path, files.leftovers, async (file) => {
-      await writeContent(sftp, file, Buffer.from(content));
-      // It hasn't taken the place of the old one yet.
-      signal.throwIfAborted();
+    const bytes = Buffer.from(content);
+    await replaceFile(sftp, before.path, files.leftovers, {
+      size: bytes.length,
+      async write(file) {
+        await writeContent(sftp, file, bytes);
+        // It hasn't taken the place of the old one yet.
+        signal.throwIfAborted();
+      },
     });
   });
 }

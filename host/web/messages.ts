@@ -36,6 +36,6 @@ export const messages = {
   shownElsewhere: { title: 'Velmora is already open', text: 'Its page shows your terminal now.' },
   ask: (path: string): Message => ({
     title: 'Open Velmora?',
-    text: `Another site has led you here. If Velmora is open in another tab, its sessions there will end. <a href="${path}">Open Velmora</a>`,
+    text: `Another site has led you here. If Velmora is open in another tab, it moves here with its sessions. <a href="${path}">Open Velmora</a>`,
   }),
 } satisfies Record<string, Message | ((path: string) => Message)>;

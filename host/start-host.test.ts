@@ -19,6 +19,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'velmora-host-'));
   await mkdir(join(folder, 'dist/assets'), { recursive: true });
   await writeFile(join(folder, 'dist/index.html'), '<head>the app');
+  await writeFile(join(folder, 'dist/editor.html'), '');
   await writeFile(join(folder, 'dist/assets/a-1.js'), 'x');
   await start(0);
 });

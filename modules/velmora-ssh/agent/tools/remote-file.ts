@@ -55,11 +55,11 @@ export function writeOver(
       (now.content && before.content ? now.content.equals(before.content) : now.content === before.content);
     if (!isSame) throw new ChangedMeanwhile();
     const sftp = await files.browse();
-    const bytes = Buffer.from(content);
+    const whole = writeContent(sftp, Buffer.from(content));
     await replaceFile(sftp, before.path, files.leftovers, {
-      size: bytes.length,
+      ...whole,
       async write(file) {
-        await writeContent(sftp, file, bytes);
+        await whole.write(file);
         // It hasn't taken the place of the old one yet.
         signal.throwIfAborted();
       },

@@ -139,7 +139,10 @@ test('a web page behind a port forward opens, also after the connection was lost
     await expect((await opened).getByText('hello from behind')).toBeVisible();
     await (await opened).close();
   };
-  await page.getByRole('switch', { name: 'Start Shop' }).click();
+  const start = page.getByRole('switch', { name: 'Start Shop' });
+  // While the screen slides in, a click would first scroll the row aside.
+  await expect(start).toBeInViewport({ ratio: 1 });
+  await start.click();
   await button(page, 'Trust the server fingerprint and connect').click();
   await expectPage();
   await lab.stop('sshd.mortal');
@@ -148,7 +151,7 @@ test('a web page behind a port forward opens, also after the connection was lost
   await expect(page.getByText('Connecting')).toBeHidden({ timeout: 30_000 });
   await expectPage();
   await page.getByRole('switch', { name: 'Stop Shop' }).click();
-  await expect(page.getByRole('switch', { name: 'Start Shop' })).toBeVisible();
+  await expect(start).toBeVisible();
   await lab.stop('sshd.mortal');
   web.close();
 });

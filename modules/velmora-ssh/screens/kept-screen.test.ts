@@ -66,6 +66,15 @@ test('a flood keeps its newest lines and the modes of its program, in bounded me
   expect(modes.bracketedPasteMode).toBe(true);
 });
 
+test('a program that has the screen to itself keeps what it drew long ago', async () => {
+  const screen = createKeptScreen(size, 100);
+  screen.add('\x1b[?1049h\x1b[Htitle');
+  for (let round = 0; round < 100; round++) screen.add(`\x1b[3H${round}\r\n`.repeat(2000));
+  screen.add('\x1b[2Hsecond');
+  const { lines: shown, type } = await contentAfter((await screen.read()).text);
+  expect([type, shown.at(-5)]).toEqual(['alternate', expect.stringContaining('title')]);
+});
+
 test('output that can not be drawn costs its own screen only', { timeout: 30_000 }, async () => {
   const [bad, good] = [createKeptScreen(size, 100), createKeptScreen(size, 100)];
   bad.add('\x1b[?1049h\x1b[2147483647L');

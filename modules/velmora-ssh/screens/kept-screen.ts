@@ -1,5 +1,5 @@
 import type { TerminalSize } from '#contract/terminal-size.ts';
-import { createTerminalModes } from '#modules/velmora-ssh/terminal/terminal-modes.ts';
+import { createTerminalModes, isFullScreen } from '#modules/velmora-ssh/terminal/terminal-modes.ts';
 import type { ScreenText } from './draw-screen.ts';
 import { drawInThread } from './screen-thread.ts';
 
@@ -13,10 +13,10 @@ export interface KeptScreen {
   read(): Promise<ScreenText>;
 }
 
-/** UTF-16 units of new output that are worth a drawing. Most sessions never get there before somebody looks. */
-const enoughToDraw = 262_144;
+/** UTF-16 units of new output that are worth a look. Most sessions never get there before a page takes over. */
+const enough = 262_144;
 /** More than this comes faster than it can be drawn. Then the newest of it has to do. */
-const mostToDraw = 4_194_304;
+const tooMuch = 4_194_304;
 const newest = 1_048_576;
 
 export function createKeptScreen(size: TerminalSize, scrollback: number): KeptScreen {
@@ -25,24 +25,44 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
   /** As it came, with the sizes that it came for. */
   let since: ScreenText[] = [];
   let sinceLength = 0;
+  /** What has to be kept anyway is no reason to begin again. */
+  let limit = enough;
   let drawing: Promise<void> | null = null;
 
-  async function draw() {
+  function draw(): Promise<void> {
     const texts = [drawn, ...since];
     since = [];
     sinceLength = 0;
-    // What can't be drawn now never will be.
-    drawn = await drawInThread(texts, scrollback).catch(() => ({ ...size, text: modes.toString() }));
-    drawing = null;
+    const own = drawInThread(texts, scrollback)
+      // What can't be drawn now never will be.
+      .catch(() => ({ ...size, text: modes.toString() }))
+      .then((result) => {
+        if (drawing !== own) return;
+        drawn = result;
+        limit = Math.max(enough, 2 * drawn.text.length);
+        drawing = null;
+      });
+    drawing = own;
+    return own;
   }
 
-  /** What is left may begin within a sequence or a character. */
-  function forgetOldest() {
+  /** Drawing costs as much as a page needs for it, so a log that floods by is only cut. */
+  function shorten() {
     const text = since.map((each) => each.text).join('');
-    const excess = text.length - newest;
-    const start = text.indexOf('\n', excess) + 1 || excess;
-    since = [{ ...size, text: `\x1bc${modes}${text.slice(start)}` }];
-    sinceLength = newest;
+    const start = isFullScreen(modes.toString()) ? 0 : startOfLines(text, scrollback + size.rows);
+    if (start > 0) beginAt(text, start);
+    else if (!drawing) void draw();
+    else if (sinceLength > tooMuch)
+      beginAt(text, text.indexOf('\n', text.length - newest) + 1 || text.length - newest);
+  }
+
+  /** As if there had never been anything before it. */
+  function beginAt(text: string, start: number) {
+    drawing = null;
+    drawn = { ...size, text: modes.toString() };
+    since = [{ ...size, text: text.slice(start) }];
+    sinceLength = text.length - start;
+    limit = Math.max(enough, 2 * sinceLength);
   }
 
   return {
@@ -52,9 +72,7 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
       if (last) last.text += text;
       else since.push({ ...size, text });
       sinceLength += text.length;
-      if (sinceLength > mostToDraw) forgetOldest();
-      // A long history is worth more output, since it is drawn again each time.
-      if (sinceLength >= Math.max(enoughToDraw, 2 * drawn.text.length)) drawing ??= draw();
+      if (sinceLength > limit) shorten();
     },
     resize(next) {
       size = next;
@@ -62,11 +80,15 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
     },
     modes: () => modes.toString(),
     async read() {
-      while (drawing || since.length > 0) {
-        drawing ??= draw();
-        await drawing;
-      }
+      while (drawing || since.length > 0) await (drawing ?? draw());
       return drawn;
     },
   };
+}
+
+/** Where the last lines of a text begin; 0 when it has fewer. */
+function startOfLines(text: string, count: number): number {
+  let end = text.length;
+  for (let line = 0; line <= count && end > 0; line++) end = text.lastIndexOf('\n', end - 1);
+  return end + 1;
 }

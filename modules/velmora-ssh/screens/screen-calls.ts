@@ -35,8 +35,11 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
       },
       async showScreen(screenId) {
         const screen = screens.get(screenId);
-        if (screen?.session && !screen.closed) await screen.session.terminal.show();
-        else if (screen) screen.emit(await screen.kept.read());
+        if (!screen) return;
+        // A session that begins meanwhile shows the screen itself, so that its output comes behind it.
+        const drawn = screen.closed && (await screen.kept.read());
+        if (drawn && screen.closed) screen.emit(drawn);
+        else await screen.session?.terminal.show();
       },
       async writeToScreen(screenId, text) {
         screens.get(screenId)?.kept.add(text);

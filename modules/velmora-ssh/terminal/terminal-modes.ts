@@ -30,10 +30,15 @@ export function createTerminalModes(): TerminalModes {
   };
 }
 
+/** A program has the screen to itself, and the lines before are out of sight. */
+export const isFullScreen = (modes: string): boolean => otherScreen.test(modes);
+
 /** One that never ends must not be kept, and looked at anew with all that follows. */
 const longestSequence = 64;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
+const otherScreen = /\x1b\[\?(1049|1047|47)h/;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: as above
 const changes = /\x1b(?:\[\?([\d;]{1,60})([hl])|[=>c])/g;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: as above
 const beginning = /^\x1b(\[(\?[\d;]*)?)?$/;

@@ -2,6 +2,7 @@ import type { BackspaceMode, TerminalEncoding } from '#contract/ssh/connection.t
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { createOutputFlow, type OutputFlow, type OutputFlowOptions } from './output-flow.ts';
 import type { TerminalLine } from './terminal-line.ts';
+import { isFullScreen } from './terminal-modes.ts';
 import { createTextDecoder, encodeText } from './text-encoding.ts';
 
 /** A session's terminal. What it is connected to may change while it is in use. */
@@ -75,7 +76,7 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
         front = null;
         flow.push(`${normalScreen}${plainModes}${modes}`, 0);
         show(shell);
-        if (shell && fullScreen.test(modes)) redraw(shell.line, () => size);
+        if (shell && isFullScreen(modes)) redraw(shell.line, () => size);
       };
     },
     write(text) {
@@ -89,7 +90,7 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
       shown?.line.resize(next);
     },
     followOn() {
-      flow.push(`${fullScreen.test(flow.modes()) ? normalScreen : ''}${plainModes}${plainLines}`, 0);
+      flow.push(`${isFullScreen(flow.modes()) ? normalScreen : ''}${plainModes}${plainLines}`, 0);
     },
     acknowledge: flow.acknowledge,
     leave: flow.leave,
@@ -105,9 +106,6 @@ const normalScreen = '\x1b[?1049l';
 const plainModes = '\x1b[m\x1b(B\x0f\x1b>\x1b[?1;1000;1002;1003;1004;1005;1006;2004l\x1b[?7;25h';
 /** Lines are written over the whole screen, and over what stands there. */
 const plainLines = '\x1b7\x1b[r\x1b[?6l\x1b8\x1b[4l';
-
-// biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
-const fullScreen = /\x1b\[\?(1049|1047|47)h/;
 
 /** A full-screen program draws anew when its size changes. Two changes at once would look like none. */
 function redraw(line: TerminalLine, size: () => TerminalSize): void {

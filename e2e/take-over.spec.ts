@@ -1,0 +1,67 @@
+import type { Page } from '@playwright/test';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { expect, test } from './app.ts';
+import { openHost, openShell, shownRows } from './open-shell.ts';
+
+test.skip(!labWorksHere, 'Real servers need root on Linux.');
+
+let lab: Lab;
+let port: string;
+
+test.setTimeout(120_000);
+test.beforeAll(async () => {
+  lab = await openLab();
+  port = await lab.start('sshd');
+});
+test.afterAll(() => lab.close());
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+test('programs go on over a reload, a closed tab and another window', async ({ page, app, context }) => {
+  await openShell(page, port);
+  await page.keyboard.type('seq 100 150 > n; vim -u NONE -c "set ruler" n\n');
+  await expect(shownRows(page)).toContainText('1,1');
+  // Without the greeting, which goes at the next change of size.
+  await page.keyboard.press('Control+l');
+  await expect(shownRows(page)).not.toContainText('"n"');
+  await page.keyboard.type('3jl');
+  await expect(shownRows(page)).toContainText('4,2');
+  const editor = await shownRows(page).innerText();
+  await button(page, 'Back').click();
+  await button(page, 'More actions for Lab').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Open new SSH session' }).click();
+  await expect(shownRows(page)).toContainText('$');
+  await page.keyboard.type('top -d 1\n');
+
+  /** Both are there as they were, and answer. */
+  const check = async (page: Page) => {
+    await expect(shownRows(page)).toContainText('PID');
+    const time = await shownRows(page).innerText();
+    await expect(shownRows(page)).not.toHaveText(time);
+    await button(page, 'Switch to session Lab').click();
+    await expect.poll(() => shownRows(page).innerText()).toBe(editor);
+    await page.keyboard.type('j');
+    await expect(shownRows(page)).toContainText('5,2');
+    await page.keyboard.type('k');
+    await expect(shownRows(page)).toContainText('4,2');
+    await button(page, 'Switch to session Lab').click();
+  };
+  await check(page);
+
+  await page.reload();
+  await check(page);
+
+  await page.close();
+  const next = await context.newPage();
+  await next.goto(new URL('/', app.address).href);
+  await openHost(next);
+  await check(next);
+
+  const other = await context.newPage();
+  await other.goto(new URL('/', app.address).href);
+  await expect(next.getByRole('dialog')).toContainText('open in another window');
+  await openHost(other);
+  await check(other);
+  await next.getByRole('button', { name: 'Use it here' }).click();
+  await check(next);
+});

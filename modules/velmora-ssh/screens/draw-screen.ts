@@ -1,6 +1,7 @@
 import unicode from '@xterm/addon-unicode11';
 import headless from '@xterm/headless';
 import type { TerminalSize } from '#contract/terminal-size.ts';
+import { limitRepetitions } from '#modules/velmora-terminal/xterm-internals.ts';
 import { isWithinSequence, writeScreen } from './write-screen.ts';
 
 /** Output that was made for a terminal of this size. */
@@ -17,6 +18,7 @@ export async function drawScreen(texts: ScreenText[], scrollback: number): Promi
   const terminal = new headless.Terminal({ cols, rows, scrollback, allowProposedApi: true });
   terminal.loadAddon(new unicode.Unicode11Addon() as never);
   terminal.unicode.activeVersion = '11';
+  limitRepetitions(terminal as never);
   for (const { cols, rows, text } of texts) {
     terminal.resize(cols, rows);
     await new Promise<void>((resolve) => terminal.write(text, resolve));

@@ -76,8 +76,9 @@ test('a program that has the screen to itself keeps what it drew long ago', asyn
 });
 
 test('output that can not be drawn costs its own screen only', { timeout: 30_000 }, async () => {
-  const [bad, good] = [createKeptScreen(size, 100), createKeptScreen(size, 100)];
-  bad.add('\x1b[?1049h\x1b[2147483647L');
+  const [bad, good] = [createKeptScreen({ cols: 500, rows: 200 }, 100), createKeptScreen(size, 100)];
+  // Few bytes that write a whole screen each.
+  bad.add(`\x1b[?1049h${'x\x1b[99999b'.repeat(20_000)}`);
   good.add('fine');
   const [lost, kept] = await Promise.all([bad.read(), good.read()]);
   expect(lost.text).toBe('\x1b[?1049h');

@@ -29,7 +29,7 @@ export async function readContent(sftp: SFTPClient, path: string): Promise<Buffe
   return Buffer.concat(blocks.flatMap(({ pieces }) => pieces));
 }
 
-export const writeContent = (sftp: SFTPClient, content: Buffer): NewContent => ({
+export const newContent = (sftp: SFTPClient, content: Buffer): NewContent => ({
   size: content.length,
   write: (file) =>
     moveBlocks(content.length, { pace: sftp.pace, signal: never }, (position, length) =>

@@ -1,7 +1,7 @@
 import type { SFTPCalls, SFTPEvents } from '#contract/ssh/sftp.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
-import { readContent, writeContent } from './file-content.ts';
+import { newContent, readContent } from './file-content.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { Leftovers } from './leftovers.ts';
 import { listDirectory } from './list-directory.ts';
@@ -80,7 +80,7 @@ export function createSFTPCalls(
       const { browse, leftovers } = filesOf(sessionId);
       const sftp = await browse();
       const content = Buffer.from(contentBase64, 'base64');
-      await replaceFile(sftp, fromHome(path), leftovers, writeContent(sftp, content));
+      await replaceFile(sftp, fromHome(path), leftovers, newContent(sftp, content));
     },
 
     downloadSFTPFile: (sessionId, path, uri) => download(sessionId, null, path, uri),

@@ -1,6 +1,6 @@
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
-import { readContent, writeContent } from '#modules/velmora-ssh/sftp/file-content.ts';
+import { newContent, readContent } from '#modules/velmora-ssh/sftp/file-content.ts';
 import { replaceFile } from '#modules/velmora-ssh/sftp/replace-file.ts';
 import { ChangedMeanwhile, ToolFailure } from './tool.ts';
 
@@ -55,11 +55,11 @@ export function writeOver(
       (now.content && before.content ? now.content.equals(before.content) : now.content === before.content);
     if (!isSame) throw new ChangedMeanwhile();
     const sftp = await files.browse();
-    const whole = writeContent(sftp, Buffer.from(content));
+    const { size, write } = newContent(sftp, Buffer.from(content));
     await replaceFile(sftp, before.path, files.leftovers, {
-      ...whole,
+      size,
       async write(file) {
-        await whole.write(file);
+        await write(file);
         // It hasn't taken the place of the old one yet.
         signal.throwIfAborted();
       },

@@ -16,8 +16,8 @@ import {
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
+import { insideOf, mountSmallDisk } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { mountSmallDisk } from '#lab/small-disk.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, open } = createLabEngine();
@@ -222,16 +222,18 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
   test('are there again when the server has ended its SFTP', async () => {
     makeFolder('again');
     renameSync(join(home, 'again'), join(home, 'again-renamed'));
-    for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
-      const command = (() => {
-        try {
-          return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
-        } catch {
-          return '';
-        }
-      })();
-      const environment = command.includes('sftp-server') ? readFileSync(`/proc/${pid}/environ`, 'utf8') : '';
-      if (environment.includes('HOME=/home/tester')) process.kill(Number(pid));
+    const read = (link: string) => {
+      try {
+        return readlinkSync(link);
+      } catch {
+        return '';
+      }
+    };
+    // Other tests have such programs too, each lab in a place of its own.
+    const place = read(`/proc/${insideOf(lab, 'dropbear')}/ns/mnt`);
+    for (const pid of readdirSync('/proc')) {
+      const isOurs = /^\d+$/.test(pid) && read(`/proc/${pid}/ns/mnt`) === place;
+      if (isOurs && read(`/proc/${pid}/exe`).endsWith('sftp-server')) process.kill(Number(pid));
     }
     await new Promise((resolve) => setTimeout(resolve, 200));
     expect((await list(ids.dropbear, '~')).entries.map(({ name }) => name)).toContain('again-renamed');

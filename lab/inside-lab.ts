@@ -4,13 +4,17 @@ import type { Lab } from './lab.ts';
 
 /** Puts a disk of 1 MB that only "sshd" sees into a folder at home. It holds a file "old" of the user's. */
 export function mountSmallDisk(lab: Lab, folder: string, mode?: 'ro'): void {
-  const pid = readFileSync(`${lab.folder}/sshd/pid`, 'utf8').split(' ')[0] as string;
-  const inside = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ')[0] as string;
   const path = `/home/tester/${folder}`;
   const commands = [
     `mount -t tmpfs -o size=1m,uid=4242 tmpfs ${path}`,
     `printf old > ${path}/old; chown 4242:4242 ${path}/old`,
     ...(mode ? [`mount -o remount,${mode} ${path}`] : []),
   ];
-  execFileSync('nsenter', ['-t', inside, '-m', 'sh', '-c', commands.join('; ')]);
+  execFileSync('nsenter', ['-t', insideOf(lab, 'sshd'), '-m', 'sh', '-c', commands.join('; ')]);
+}
+
+/** The first process of a server. It sees what the server sees. */
+export function insideOf(lab: Lab, server: string): string {
+  const pid = readFileSync(`${lab.folder}/${server}/pid`, 'utf8').split(' ')[0] as string;
+  return readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ')[0] as string;
 }

@@ -59,7 +59,7 @@ export class EntryPage {
         `<head><script type="importmap">${importMap}</script><script>${clearLeftovers}</script>`,
       );
     // The text editor's frame takes over the page's policy, and brings its script along.
-    const editor = await readFile(join(this.#folder, hostAddress.editor), 'utf8');
+    const editor = await readFile(join(this.#folder, hostAddress.editor), 'utf8').catch(() => '');
     const [editorScript = ''] = /'sha256-[^']+'/.exec(editor) ?? [];
     return { html, scriptSources: [...[importMap, clearLeftovers].map(digestSource), editorScript] };
   }

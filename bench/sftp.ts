@@ -25,6 +25,7 @@ export async function rows(): Promise<Row[]> {
   ];
   const file = `${lab.folder}/home/file`;
   await run('sh', ['-c', `head -c ${megabytes}M /dev/urandom > ${file} && chown 4242:4242 ${file}`]);
+  await run('sh', ['-c', `head -c ${Math.floor(megabytes / 10)}M ${file} > ${lab.folder}/home/tenth`]);
   await chmod(`${lab.folder}/keys/ed25519`, 0o600);
   try {
     const results = await compareListings(lab, lines);
@@ -118,7 +119,7 @@ async function speedOf(transfer: () => Promise<unknown>): Promise<number> {
   return (megabytes * 1.048576) / ((performance.now() - start) / 1000);
 }
 
-/** Terminal and download share a connection, here and there. */
+/** Terminal and downloads share a connection, here and there: ten of ours, one of `sftp`. */
 async function compareKeystrokes(lab: Lab, port: string): Promise<Row> {
   const sharing = ['-o', `ControlPath=${lab.folder}/shared`];
   const ssh = spawn(
@@ -146,7 +147,12 @@ async function compareKeystrokes(lab: Lab, port: string): Promise<Row> {
       await once(ssh.stdout, 'data');
     };
     const local = `${lab.folder}/local`;
-    const download = () => engine.downloadSFTPFile(id, '~/file', `file://${local}`);
+    const download = () =>
+      Promise.all(
+        Array.from({ length: 10 }, (_, index) =>
+          engine.downloadSFTPFile(id, '~/tenth', `file://${local}-${index}`),
+        ),
+      );
     times.ours.push(...(await typeDuring(download, typeHere)));
     times.yardstick.push(...(await typeDuring(() => sftp.run(`get file ${local}`), typeThere)));
   }
@@ -156,7 +162,7 @@ async function compareKeystrokes(lab: Lab, port: string): Promise<Row> {
   const slowest = (all: number[]) =>
     all.sort((first, second) => first - second)[Math.floor(all.length * 0.99)];
   return {
-    what: 'Keystroke to echo beside a download, 99 % (16 ms, or as ssh)',
+    what: 'Keystroke to echo beside ten downloads, 99 % (16 ms, or as ssh)',
     ours: slowest(times.ours) ?? 0,
     yardstick: Math.max(16, slowest(times.yardstick) ?? 0),
     unit: 'ms',

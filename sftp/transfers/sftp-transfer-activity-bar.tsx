@@ -7,6 +7,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { ProgressBar } from './progress-bar.tsx';
 import styles from './sftp-transfer-activity-bar.module.css';
 import { formatPercent, isVisibleSFTPTransfer, sumOf, transferredPart } from './sftp-transfer-status.ts';
+import { TransferBadge } from './transfer-badge.tsx';
 
 interface SFTPTransferActivityBarProps {
   transfers: readonly SFTPTransfer[];
@@ -39,9 +40,7 @@ export function SFTPTransferActivityBar({ transfers, serverName, onPress }: SFTP
   return (
     <button type="button" className={styles.bar} aria-label={t('transfer.openCenter')} onClick={onPress}>
       <span className={styles.line}>
-        <span className={classNames(styles.badge, isOver && styles.failed)}>
-          <ArrowUpDown size={17} />
-        </span>
+        <TransferBadge icon={ArrowUpDown} hasFailed={isOver} />
         <span className={styles.texts}>
           <Text lines={1} className={styles.title}>
             {isOver

@@ -8,6 +8,7 @@ import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ProgressBar } from './progress-bar.tsx';
 import { formatPercent, transferredPart } from './sftp-transfer-status.ts';
+import { TransferBadge } from './transfer-badge.tsx';
 import styles from './transfer-task-row.module.css';
 
 export interface TransferTaskHandlers {
@@ -27,14 +28,12 @@ export function TransferTaskRow({
   const name = shownName(transfer.name);
   const hasFailed = status === 'failed';
   const part = transferredPart([transfer]);
-  const Badge = hasFailed ? CircleX : direction === 'upload' ? ArrowUp : ArrowDown;
+  const badge = hasFailed ? CircleX : direction === 'upload' ? ArrowUp : ArrowDown;
   const amounts = [transferred, ...(total > 0 ? [total] : [])].map(formatFileSize).join(' / ');
   return (
     <div className={styles.row}>
       <div className={styles.line}>
-        <span className={classNames(styles.badge, hasFailed && styles.failed)}>
-          <Badge size={18} />
-        </span>
+        <TransferBadge icon={badge} hasFailed={hasFailed} />
         <div className={styles.texts}>
           <Text lines={1} className={styles.name}>
             {name}

@@ -38,8 +38,8 @@ export async function readContainersAgain(
   return { ...before, stdout: sections.join('\0') };
 }
 
-/** "Up 3 minutes (healthy)" without its time. */
-const kindOf = (status: string) => status.replace(/^(\w+)[^(]*/, '$1 ');
+/** "Exited (1) 3 minutes ago" without its time. */
+const kindOf = (status: string) => status.match(/^\w+|\(.*?\)/g)?.join(' ');
 
 export function dockerOverview({ stdout, stderr, exitCode }: CommandResult): DockerOverview {
   const [version = '', compose = '', listed, inspected, images, volumes, unusedVolumes = '', networks] =

@@ -189,6 +189,8 @@ esac`,
     await run('docker stop -t 0 busy');
     const stopped = { states: ['busy exited', 'idle created'], asked: ['ps --all', 'container inspect'] };
     expect(await look(true)).toEqual(stopped);
+    // Its status tells another time by now, which is no change.
+    await run('sleep 1');
     expect(await look(true)).toEqual({ ...stopped, asked: ['ps --all'] });
     await run('docker rm busy');
     expect((await look(true)).states).toEqual(['idle created']);

@@ -35,12 +35,12 @@ bring_current_npm() {
 
 node_24() {
   for node in node_modules/.bin/node node; do
-    if "$node" -e 'process.exit(process.versions.node.split(".")[0] >= 24 ? 0 : 1)' 2>/dev/null; then
+    if "$node" -e 'process.exit(require("crypto").argon2 ? 0 : 1)' 2>/dev/null; then
       echo "$node"
       return
     fi
   done
-  stop_with 'Velmora needs Node.js 24 or newer on this system.'
+  stop_with 'Velmora needs Node.js 24.7 or newer on this system.'
 }
 
 # Names a source of the page that is newer than the given file, if there is one.

@@ -7,7 +7,7 @@ export interface SyncCalls extends SyncTransportCalls, SyncCipherCalls, SyncRule
 
 /** One call at a time, up to three reads of objects aside. A refused HTTP request rejects with its `status`. */
 export interface SyncTransportCalls {
-  /** Resolves when the place can be used; writes nothing. */
+  /** Resolves when the place can be read; writes nothing. */
   testSyncProvider(config: JSONText<NativeSyncConfig>): Promise<void>;
   /** Null only when the place is certainly empty: the app then fills it with its own library. */
   downloadSyncProviderEnvelope(config: JSONText<NativeSyncConfig>): Promise<JSONText<SyncEnvelope | null>>;
@@ -16,19 +16,21 @@ export interface SyncTransportCalls {
     config: JSONText<NativeSyncConfig>,
     envelope: JSONText<SyncEnvelope>,
   ): Promise<void>;
+  /** Costs one small request while nothing has changed since the previous read. */
   readSyncRemote(
     config: JSONText<NativeSyncConfig>,
-    previous: JSONText<SyncRemoteSnapshot | null>,
-  ): Promise<JSONText<SyncRemoteSnapshot>>;
+    previous: JSONText<SyncRemoteMark | null>,
+  ): Promise<JSONText<SyncRemoteSnapshot | 'unchanged'>>;
   /**
    * Readers see the old envelope or the new one, never half of one. With a baseline the call rejects with
-   * "version conflict" when the cloud has changed since; one without an envelope means "only if still empty".
+   * "version conflict" when the cloud has changed since; one with the mark null means "only if still empty".
+   * Resolves to the baseline for the next upload, null where the service doesn't tell it.
    */
   uploadSyncRemote(
     config: JSONText<NativeSyncConfig>,
     envelope: JSONText<SyncEnvelope>,
-    baseline: JSONText<SyncRemoteSnapshot | null>,
-  ): Promise<void>;
+    baseline: JSONText<SyncRemoteMark | null>,
+  ): Promise<JSONText<SyncRemoteMark | null>>;
   readSyncProviderObject(
     config: JSONText<NativeSyncConfig>,
     objectKey: string,
@@ -39,15 +41,20 @@ export interface SyncTransportCalls {
     objectKey: string,
     contentBase64: string,
   ): Promise<void>;
+  /** The key of an SFTP server binds it from the first login on. For a server that is set up anew. */
+  forgetSyncServerKey(host: string, port: number): Promise<void>;
 }
 
-/** The engine may add fields of its own, such as a commit or an ETag; they come back with the next call. */
-export interface SyncRemoteSnapshot {
-  /** Complete every time, also when nothing has changed. */
-  envelope: SyncEnvelope | null;
+/** By what the engine knows a state of the cloud again. */
+export interface SyncRemoteMark {
+  /** Null: the place was empty. */
+  mark: string | null;
   /** Time of the last full read, milliseconds since 1970. */
   fullCheckedAt: number;
-  [ownField: string]: unknown;
+}
+
+export interface SyncRemoteSnapshot extends SyncRemoteMark {
+  envelope: SyncEnvelope | null;
 }
 
 export type SyncObject = { exists: true; contentBase64: string } | { exists: false };

@@ -11,6 +11,7 @@ import type { ProcessCalls } from '#contract/ssh/processes.ts';
 import type { ScreenCalls } from '#contract/ssh/screens.ts';
 import type { SessionCalls } from '#contract/ssh/session.ts';
 import type { SFTPCalls } from '#contract/ssh/sftp.ts';
+import type { SyncCalls } from '#contract/ssh/sync.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
 import type { TmuxCalls } from '#contract/ssh/tmux.ts';
 import type { VelmoraSSHEvents } from '#contract/velmora-ssh.ts';
@@ -28,6 +29,7 @@ import { createScreens } from './screens/screen-calls.ts';
 import { createSessions } from './session.ts';
 import { createSessionCalls } from './session-calls.ts';
 import { createSFTPCalls } from './sftp/sftp-calls.ts';
+import { createSyncCalls } from './sync/sync-calls.ts';
 import { createSystemdCalls } from './systemd/systemd-calls.ts';
 import { createTmuxCalls } from './tmux/tmux-calls.ts';
 
@@ -45,6 +47,7 @@ export interface VelmoraSSHEngine
     DockerCalls,
     AgentCalls,
     FontCalls,
+    SyncCalls,
     Omit<DiagnosticsCalls, 'reportStartupTelemetry'>,
     Listenable<VelmoraSSHEvents> {
   /** The page is gone: what it has opened goes on unseen, until a page takes it over. */
@@ -69,6 +72,7 @@ export function createVelmoraSSH({ folder, locate = refuse, network }: VelmoraSS
   const sessions = createSessions(events, screens);
   const sessionCalls = createSessionCalls(sessions, events);
   const { endAgents, ...agentCalls } = createAgentCalls(sessions, events, network);
+  const { closePlaces, ...syncCalls } = createSyncCalls(folder);
   return {
     ...sessionCalls,
     ...screens.calls,
@@ -81,6 +85,7 @@ export function createVelmoraSSH({ folder, locate = refuse, network }: VelmoraSS
     ...createDockerCalls(sessions),
     ...createDiagnosticsLog(folder),
     ...createFontCalls(locate),
+    ...syncCalls,
     ...createSFTPCalls(sessions, events, locate),
     ...createPortForwardCalls(sessions, events),
     listen: events.listen,
@@ -91,6 +96,7 @@ export function createVelmoraSSH({ folder, locate = refuse, network }: VelmoraSS
     },
     async close() {
       endAgents();
+      closePlaces();
       await sessionCalls.endSessions();
     },
   };

@@ -1,0 +1,16 @@
+// Starts an S3 server: s3.mjs KIND PACKAGES PORT FOLDER
+import { pathToFileURL } from 'node:url';
+
+const [kind, packages, port, folder] = process.argv.slice(2);
+const load = (file) => import(pathToFileURL(`${packages}/node_modules/${file}`));
+
+if (kind === 's3') {
+  const { default: S3rver } = await load('@20minutes/s3rver/lib/s3rver.js');
+  const address = { address: '127.0.0.1', port: Number(port) };
+  await new S3rver({ ...address, directory: folder, configureBuckets: [{ name: 'test' }] }).run();
+} else {
+  const { buildApp } = await load('fauxqs/dist/app.js');
+  // On its own it would listen on every address.
+  await buildApp({ logger: false }).listen({ host: '127.0.0.1', port: Number(port) });
+  await fetch(`http://127.0.0.1:${port}/test`, { method: 'PUT' });
+}

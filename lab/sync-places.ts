@@ -1,0 +1,96 @@
+import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { startGitHubServer } from './github.ts';
+import type { Lab } from './lab.ts';
+import { startSyncService } from './sync-service.ts';
+
+export type SyncPlaceName = 'official' | 'github' | 'git' | 'webdav' | 's3' | 's3-compare' | 'ftp' | 'sftp';
+
+export const syncPlaceNames: SyncPlaceName[] = [
+  'official',
+  'github',
+  'git',
+  'webdav',
+  's3',
+  's3-compare',
+  'ftp',
+  'sftp',
+];
+
+export interface SyncPlaces {
+  /** An empty folder in a running server. `reach` can lead through something else to its port. */
+  open(name: SyncPlaceName, folder: string, reach?: (port: number) => number): Promise<NativeSyncConfig>;
+  close(): Promise<void>;
+}
+
+/** One server for each way to sync: real ones, and stand-ins for GitHub and the official service. */
+export async function startSyncPlaces(lab: Lab | null): Promise<SyncPlaces> {
+  const official = await startSyncService();
+  const github = await startGitHubServer();
+  github.allowance = Number.POSITIVE_INFINITY;
+  github.tokens.set('token-1', 'write');
+  const ports = new Map<string, Promise<number>>();
+  const start = (name: string): Promise<number> => {
+    const known = ports.get(name);
+    if (known) return known;
+    if (!lab) throw new Error('Real servers need the lab.');
+    const port = lab.start(name).then(Number);
+    ports.set(name, port);
+    return port;
+  };
+  const login = { username: 'tester', password: 'pw-1' };
+
+  return {
+    async open(name, folder, reach = (port) => port) {
+      const config = createDefaultCloudSyncConfig('user-1', '');
+      const at = (port: number) => `http://127.0.0.1:${reach(port)}`;
+      switch (name) {
+        case 'official': {
+          official.tokens.set(folder, folder);
+          const baseURL = at(Number(new URL(official.baseURL).port));
+          return {
+            ...config,
+            provider: 'official',
+            official: { baseURL, accessToken: folder, expiresAt: Date.now() + 3_600_000 },
+          };
+        }
+        case 'github':
+          github.repositories.set(`ada/${folder}`, new Map([['main', new Map()]]));
+          Object.assign(config.github, {
+            repository: `${at(Number(new URL(github.origin).port))}/ada/${folder}`,
+            token: 'token-1',
+          });
+          return { ...config, provider: 'github' };
+        case 'git':
+          Object.assign(config.git, {
+            ...login,
+            remoteUrl: `${at(await start('git'))}/test.git`,
+            dir: folder,
+          });
+          return { ...config, provider: 'git' };
+        case 'webdav':
+          Object.assign(config.webdav, { ...login, url: at(await start('webdav')), dir: `/${folder}` });
+          return { ...config, provider: 'webdav' };
+        case 's3':
+        case 's3-compare':
+          Object.assign(config.s3, {
+            endpoint: at(await start(name)),
+            bucket: 'test',
+            accessKeyId: 'S3RVER',
+            secretAccessKey: 'S3RVER',
+            dir: folder,
+          });
+          return { ...config, provider: 's3' };
+        case 'ftp':
+        case 'sftp': {
+          const port = reach(await start(name === 'ftp' ? 'ftp' : 'sshd'));
+          Object.assign(config[name], { ...login, host: '127.0.0.1', port, dir: `/home/tester/${folder}` });
+          return { ...config, provider: name };
+        }
+      }
+    },
+    async close() {
+      await Promise.all([official.close(), github.close()]);
+    },
+  };
+}

@@ -1,0 +1,226 @@
+import { expect, test } from 'vitest';
+import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { type Choices, mergeSnapshots } from './merge-snapshots.ts';
+
+const times = { createdAt: 1, updatedAt: 1 };
+const host = (id: string, changes: object = {}): SyncRecord => ({
+  id,
+  name: id,
+  address: `${id}.example`,
+  port: 22,
+  groupId: '',
+  orderIndex: 0,
+  ...times,
+  ...changes,
+});
+const library = (changes: Partial<SyncData> = {}): SyncData => ({
+  version: '1',
+  exportedAt: 1,
+  networkProxies: [],
+  hosts: [],
+  credentials: [],
+  hostGroups: [],
+  snippets: [],
+  snippetGroups: [],
+  portForwards: [],
+  terminalThemes: [],
+  sftpFavoritePaths: [],
+  assetLogos: [],
+  settings: {},
+  ...changes,
+});
+
+function merge(base: SyncData, local: SyncData, remote: SyncData, choices: Choices = {}) {
+  const result = mergeSnapshots(base, local, remote, choices);
+  return 'data' in result ? result.data : result.conflicts;
+}
+const merged = (...sides: Parameters<typeof merge>): SyncData => {
+  const result = merge(...sides);
+  if (Array.isArray(result)) throw new Error(`Asks: ${JSON.stringify(result)}`);
+  return result;
+};
+
+test('what only one side has changed is taken from it', () => {
+  const base = library({ hosts: ['a', 'b', 'c', 'd'].map((id) => host(id)) });
+  const local = library({
+    hosts: [
+      host('a', { name: 'local' }),
+      host('c', { orderIndex: 5, updatedAt: 9 }),
+      host('d'),
+      host('new-1'),
+    ],
+  });
+  const remote = library({
+    hosts: [
+      host('a', { groupId: 'g', updatedAt: 7 }),
+      host('b'),
+      host('c', { name: 'remote' }),
+      host('new-2'),
+    ],
+    hostGroups: [{ id: 'g', name: 'Group' }],
+  });
+  expect(merged(base, local, remote).hosts).toEqual([
+    host('a', { name: 'local', groupId: 'g', updatedAt: 7 }),
+    host('c', { name: 'remote', orderIndex: 5, updatedAt: 9 }),
+    host('new-1'),
+    host('new-2'),
+  ]);
+});
+
+test('the user decides about records that both sides have changed, without seeing a secret', () => {
+  const base = library({ hosts: [host('a', { password: 'old' }), host('b'), host('same')] });
+  const local = library({
+    hosts: [host('a', { name: 'mine', password: 'SECRET-1' }), host('same', { port: 2 })],
+  });
+  const favorite = { id: 'f', scope: 'host:b', path: '/srv', label: 'srv', ...times };
+  const remote = library({
+    hosts: [host('a', { password: 'SECRET-2' }), host('b', { port: 23 }), host('same', { port: 2 })],
+    sftpFavoritePaths: [favorite],
+  });
+  base.sftpFavoritePaths = [favorite];
+  const conflicts = merge(base, local, remote);
+  expect(conflicts).toEqual([
+    {
+      key: 'hosts/a',
+      kind: 'hosts',
+      name: 'mine',
+      relatedCount: 0,
+      fields: ['name', 'password'],
+      localDetails: { name: 'mine', address: 'a.example', port: 22 },
+      remoteDetails: { name: 'a', address: 'a.example', port: 22 },
+      localDeleted: false,
+      remoteDeleted: false,
+    },
+    expect.objectContaining({ key: 'hosts/b', relatedCount: 1, localDeleted: true, remoteDeleted: false }),
+  ]);
+  expect(merge(base, local, remote, { 'hosts/a': 'local' })).toEqual(conflicts);
+
+  const kept = merged(base, local, remote, { 'hosts/a': 'local', 'hosts/b': 'remote' });
+  expect(kept.hosts.map(({ id, password }) => [id, password])).toEqual([
+    ['a', 'SECRET-1'],
+    ['same', undefined],
+    ['b', undefined],
+  ]);
+  expect(kept.sftpFavoritePaths).toEqual([favorite]);
+  const gone = merged(base, local, remote, { 'hosts/a': 'remote', 'hosts/b': 'local' });
+  expect(gone.hosts.map(({ id, password }) => [id, password])).toEqual([
+    ['a', 'SECRET-2'],
+    ['same', undefined],
+  ]);
+  expect(gone.sftpFavoritePaths).toEqual([]);
+});
+
+test('what the other side has begun to use comes back', () => {
+  const credential = { id: 'c', name: 'Key', ...times };
+  const tree = [{ id: 'g', name: 'Outer', children: [{ id: 'inner', name: 'Inner' }] }];
+  const base = library({
+    credentials: [credential],
+    hostGroups: tree,
+    hosts: [host('jump'), host('unused')],
+  });
+  const remote = library({
+    ...base,
+    hosts: [...base.hosts, host('new', { credentialId: 'c', groupId: 'inner', jumpHostIds: ['jump'] })],
+  });
+  const result = merged(base, library(), remote);
+  expect(result.credentials).toEqual([credential]);
+  expect(result.hostGroups).toEqual(tree);
+  expect(result.hosts.map(({ id }) => id).sort()).toEqual(['jump', 'new']);
+
+  // A rule that the deleting side has left behind keeps nothing alive.
+  const rule = { id: 'r', hostId: 'jump', ...times };
+  const before = library({ hosts: [host('jump')], portForwards: [rule] });
+  expect(merged(before, library({ portForwards: [rule] }), before).hosts).toEqual([]);
+});
+
+test('groups that were put below each other, and a name given twice, are asked about', () => {
+  const base = library({
+    hostGroups: [
+      { id: 'x', name: 'X' },
+      { id: 'y', name: 'Y' },
+    ],
+    hosts: [host('a'), host('b')],
+  });
+  const below = (outer: string, inner: string) => [
+    { id: outer, name: outer.toUpperCase(), children: [{ id: inner, name: inner.toUpperCase() }] },
+  ];
+  const local = library({ hostGroups: below('x', 'y'), hosts: [host('a', { customId: 'web' }), host('b')] });
+  const remote = library({ hostGroups: below('y', 'x'), hosts: [host('a'), host('b', { customId: 'Web' })] });
+  const keys = ['hostGroups/x/place', 'hosts/customId/web'];
+  expect(merge(base, local, remote)).toMatchObject(keys.map((key) => ({ key })));
+  for (const side of ['local', 'remote'] as const) {
+    const result = merged(base, local, remote, Object.fromEntries(keys.map((key) => [key, side])));
+    const chosen = { local, remote }[side];
+    expect(result.hostGroups).toEqual(chosen.hostGroups);
+    expect(result.hosts.map(({ customId }) => customId)).toEqual(
+      chosen.hosts.map(({ customId }) => customId),
+    );
+  }
+});
+
+test('a changed proxy reaches its hosts, and the copy in them changes nothing back', () => {
+  const proxy = (address: string) => ({
+    id: 'p',
+    name: 'Proxy',
+    type: 'http',
+    address,
+    port: 1,
+    username: '',
+    password: 'pw',
+    ...times,
+  });
+  const using = (address: string, changes = {}) =>
+    host('a', {
+      proxyId: 'p',
+      connectMode: 'proxy',
+      proxyType: 'http',
+      proxyAddress: address,
+      proxyPort: 1,
+      proxyUsername: '',
+      proxyPassword: 'pw',
+      ...changes,
+    });
+  const base = library({ networkProxies: [proxy('old')], hosts: [using('old')] });
+  const local = library({ networkProxies: [proxy('new')], hosts: [using('new')] });
+  const remote = library({ networkProxies: [proxy('old')], hosts: [using('old', { name: 'renamed' })] });
+  const result = merged(base, local, remote);
+  expect(result.networkProxies).toEqual([proxy('new')]);
+  expect(result.hosts).toEqual([using('new', { name: 'renamed' })]);
+
+  // A client that knows no separate proxies has changed the copy.
+  const { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, ...old } = library({
+    hosts: [using('third')],
+  });
+  const theme = { id: 't', name: 'Theme', ...times };
+  const later = merged(base, library({ ...base, terminalThemes: [theme] }), old);
+  expect(later.networkProxies).toEqual([proxy('old'), { ...proxy('third'), id: 'proxy-a', name: 'a 代理' }]);
+  expect(later.hosts).toEqual([using('third', { proxyId: 'proxy-a' })]);
+  expect(later.terminalThemes).toEqual([theme]);
+});
+
+test('settings are joined name by name, and records in them one by one', () => {
+  const profile = (id: string, name = id) => ({ id, name });
+  const settings = (changes: object) => library({ settings: { updatedAt: 1, ...changes } });
+  const base = settings({ appearance: { theme: 'auto', language: 'en' }, ai: { profiles: [profile('a')] } });
+  const local = settings({
+    appearance: { theme: 'dark', language: 'en' },
+    ai: { profiles: [profile('a'), profile('b')] },
+  });
+  const remote = settings({
+    appearance: { theme: 'auto', language: 'zh' },
+    ai: { profiles: [profile('a', 'renamed'), profile('c')] },
+    privacy: { telemetryEnabled: false },
+  });
+  expect(merged(base, local, remote).settings).toEqual({
+    updatedAt: 1,
+    appearance: { theme: 'dark', language: 'zh' },
+    ai: { profiles: [profile('a', 'renamed'), profile('c'), profile('b')] },
+    privacy: { telemetryEnabled: false },
+  });
+  const other = settings({ ...base.settings, appearance: { theme: 'light', language: 'en' } });
+  expect(merge(base, local, other)).toMatchObject([{ key: 'settings', fields: ['appearance.theme'] }]);
+  expect(merged(base, local, other, { settings: 'remote' }).settings).toMatchObject({
+    appearance: { theme: 'light' },
+  });
+  expect(merged(base, local, library({ settings: null })).settings).toEqual(local.settings);
+});

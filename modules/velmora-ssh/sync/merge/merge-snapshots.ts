@@ -1,0 +1,122 @@
+import type { SyncMerge } from '#contract/ssh/sync.ts';
+import type { SyncConflictItem, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { describeConflict } from './describe-conflict.ts';
+import { findCircle } from './group-tree.ts';
+import { type Library, type ListKind, listKinds, readBase, readLibrary, writeLibrary } from './library.ts';
+import { mergeRecord, type Versions } from './merge-records.ts';
+import { mergeSettings } from './merge-settings.ts';
+import { hostOfScope, restoreWhatIsUsed } from './references.ts';
+
+export type Choices = Record<string, 'local' | 'remote'>;
+
+/** Joins what two sides have made of the same snapshot. What both have changed is the user's to decide. */
+export function mergeSnapshots(
+  baseData: SyncData,
+  localData: SyncData,
+  remoteData: SyncData,
+  choices: Choices,
+): SyncMerge {
+  const local = readLibrary(localData, null);
+  const base = readBase(baseData, local);
+  const remote = readLibrary(remoteData, base);
+  const merged = Object.fromEntries(listKinds.map((kind) => [kind, new Map()])) as Library;
+  const conflicts: SyncConflictItem[] = [];
+  const choose = (item: SyncConflictItem) => {
+    conflicts.push(item);
+    return Object.hasOwn(choices, item.key) ? choices[item.key] : undefined;
+  };
+  /** Hosts that one side has deleted, with the side that the user has chosen. */
+  const decidedHosts = new Map<string, 'local' | 'remote'>();
+
+  for (const kind of listKinds) {
+    for (const key of new Set([...local[kind].keys(), ...remote[kind].keys(), ...base[kind].keys()])) {
+      const versions = {
+        base: base[kind].get(key),
+        local: local[kind].get(key),
+        remote: remote[kind].get(key),
+      };
+      const [host = ''] = kind === 'sftpFavoritePaths' ? hostOfScope(scopeOf(versions)) : [];
+      const decided = decidedHosts.get(host);
+      const record = decided ? versions[decided] : settle(kind, key, versions);
+      if (record) merged[kind].set(key, record);
+    }
+  }
+
+  function settle(kind: ListKind, key: string, versions: Versions): SyncRecord | undefined {
+    const result = mergeRecord(versions);
+    if ('merged' in result) return result.merged;
+    const isDeletedHost = kind === 'hosts' && !(versions.local && versions.remote);
+    const followers = isDeletedHost ? favouritesOf(key) : 0;
+    const choice = choose(describeConflict(kind, key, result.conflict, followers));
+    if (isDeletedHost) decidedHosts.set(key, choice ?? 'remote');
+    return result.conflict[choice ?? 'remote'];
+  }
+
+  /** They were deleted with the host, and come back with it. */
+  function favouritesOf(hostId: string): number {
+    const lists = [local, remote].map(({ sftpFavoritePaths }) =>
+      [...sftpFavoritePaths.values()].filter(({ scope }) => hostOfScope(scope).includes(hostId)),
+    );
+    return Math.max(...lists.map(({ length }) => length));
+  }
+
+  untangleGroups(merged, local, remote, choose);
+  untangleCustomIds(merged, local, remote, choose);
+  const before = [baseData.settings, localData.settings, remoteData.settings] as const;
+  let { settings, fields } = mergeSettings(...before, undefined);
+  if (fields.length > 0) {
+    const item = { ...describeConflict('settings', '', {}, 0), fields };
+    settings = mergeSettings(...before, choose(item)).settings;
+  }
+
+  const isOpen = conflicts.some(({ key }) => !Object.hasOwn(choices, key));
+  if (isOpen) return { conflicts };
+  restoreWhatIsUsed(merged, [local, remote], settings);
+  return { data: { ...remoteData, ...localData, ...writeLibrary(merged), settings } };
+}
+
+type Choose = (item: SyncConflictItem) => 'local' | 'remote' | undefined;
+
+const scopeOf = ({ base, local, remote }: Versions): unknown => (local ?? remote ?? base)?.scope;
+
+/** Each side has put one group below the other. */
+function untangleGroups(merged: Library, local: Library, remote: Library, choose: Choose): void {
+  let side: Library | null = null;
+  for (
+    let circle = findCircle(merged.hostGroups);
+    circle.length > 0;
+    circle = findCircle(merged.hostGroups)
+  ) {
+    const [first = ''] = circle;
+    const versions = { local: local.hostGroups.get(first), remote: remote.hostGroups.get(first) };
+    // One answer for all: with the places of a single side no circle can be left.
+    side ??=
+      choose(describeConflict('hostGroups', `${first}/place`, versions, circle.length - 1)) === 'local'
+        ? local
+        : remote;
+    for (const id of circle) {
+      const group = merged.hostGroups.get(id) as SyncRecord;
+      merged.hostGroups.set(id, { ...group, parentId: side.hostGroups.get(id)?.parentId ?? '' });
+    }
+  }
+}
+
+/** Each side has given the same short name to another host. */
+function untangleCustomIds(merged: Library, local: Library, remote: Library, choose: Choose): void {
+  const named = Map.groupBy(merged.hosts.entries(), ([, { customId }]) =>
+    String(customId ?? '').toLowerCase(),
+  );
+  named.delete('');
+  for (const [customId, hosts] of named) {
+    if (hosts.length < 2) continue;
+    const ownerIn = (side: Library) =>
+      hosts.find(([id]) => String(side.hosts.get(id)?.customId ?? '').toLowerCase() === customId)?.[0] ?? '';
+    const owners = { local: ownerIn(local), remote: ownerIn(remote) };
+    const versions = { local: merged.hosts.get(owners.local), remote: merged.hosts.get(owners.remote) };
+    const item = describeConflict('hosts', `customId/${customId}`, versions, 0);
+    const owner = owners[choose({ ...item, fields: ['customId'] }) ?? 'remote'] || hosts[0]?.[0];
+    for (const [id, { customId: _, ...host }] of hosts) {
+      if (id !== owner) merged.hosts.set(id, host as SyncRecord);
+    }
+  }
+}

@@ -1,0 +1,51 @@
+import { createHash } from 'node:crypto';
+import { type Failure, failureWords } from '#contract/failure.ts';
+
+/** The file that holds the newest snapshot. Only it is replaced by comparing. */
+export const dataFile = 'sync.dat';
+
+/**
+ * Where a user's devices meet: a folder in a storage service, with "sync.dat" and pictures in it. Names are paths below
+ * the folder. One call at a time, reads aside.
+ */
+export interface Place {
+  /**
+   * Null only when the file is certainly absent: the app then fills the place with its own library. "unchanged" when it
+   * still has the known mark. All else that the service answers is thrown.
+   */
+  read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null>;
+  /**
+   * Replaces the data file as a whole if it still has the mark (null: if there is still none), else throws
+   * `versionConflict`. Resolves to the new mark, or to null where the service doesn't tell it.
+   */
+  replaceData(content: Buffer, expectedMark: string | null): Promise<string | null>;
+  /** Writes any other file. Makes missing folders. */
+  write(name: string, content: Buffer): Promise<void>;
+  close(): void;
+}
+
+export interface CloudFile {
+  content: Buffer;
+  /** Changes with the content: an ETag, the name of a git object, a digest. */
+  mark: string;
+}
+
+/** Whether a read with the expected mark found what is to be replaced. */
+export const isExpected = (found: CloudFile | 'unchanged' | null, expectedMark: string | null): boolean =>
+  found === (expectedMark ? 'unchanged' : null);
+
+/** A mark for services that have none of their own. */
+export const digestOf = (content: Buffer): string =>
+  `sha256:${createHash('sha256').update(content).digest('hex')}`;
+
+export const isDigest = (mark: string): boolean => mark.startsWith('sha256:');
+
+export const versionConflict = (): Failure => new Error(failureWords.syncConflict);
+
+/** Never with the service's own text: it could hold an address with a login, or words that mean something else here. */
+export const refusal = (service: string, status: number): Failure =>
+  Object.assign(new Error(`${service} answered with HTTP ${status}.`), { status });
+
+export const pathParts = (path: string): string[] => path.split('/').filter(Boolean);
+
+export const inAddress = (parts: string[]): string => parts.map(encodeURIComponent).join('/');

@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto';
+import { isIP } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { AwsV4Signer } from 'aws4fetch';
+import type { S3Sync } from '#contract/ssh/sync-config.ts';
+import {
+  type CloudFile,
+  dataFile,
+  inAddress,
+  isExpected,
+  type Place,
+  pathParts,
+  refusal,
+  versionConflict,
+} from './place.ts';
+import { readWebAddress, textOf } from './web-address.ts';
+import type { WebAnswer, WebClient } from './web-client.ts';
+
+/** More than the two requests of a turn can take. */
+const staleAfterMs = 300_000;
+const defaultRegion = 'us-east-1';
+
+/** Some services take `If-Match` and ignore it. A probe finds out before the first upload; there, turns are taken. */
+export function createS3Place(settings: S3Sync, client: WebClient): Place {
+  const { accessKeyId, secretAccessKey } = settings;
+  const region = settings.region.trim() || defaultRegion;
+  const bucket = bucketAddress(settings, region);
+  const folder = pathParts(settings.dir);
+  const lead = folder.length > 0 && settings.dir.trim().startsWith('/') ? '/' : '';
+  const key = (name: string) => lead + inAddress([...folder, ...pathParts(name)]);
+  let comparesItself: Promise<boolean> | null = null;
+
+  async function send(method: string, path: string, headers: Record<string, string> = {}, body?: Buffer) {
+    const signer = new AwsV4Signer({
+      method,
+      url: bucket + path,
+      headers: { ...headers, ...(body && { 'content-type': 'application/octet-stream' }) },
+      accessKeyId: accessKeyId.trim(),
+      secretAccessKey,
+      service: 's3',
+      region,
+    });
+    const signed = await signer.sign();
+    return client.send(method, signed.url.href, Object.fromEntries(signed.headers), body);
+  }
+  const sendTo = (method: string, name: string, headers?: Record<string, string>, body?: Buffer) =>
+    send(method, `/${key(name)}`, headers, body);
+  const failure = ({ status }: WebAnswer) => refusal('The storage service', status);
+
+  async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
+    const answer = await sendTo('GET', name, knownMark ? { 'if-none-match': knownMark } : {});
+    if (answer.status === 304 && knownMark) return 'unchanged';
+    // A missing bucket is a 404, too.
+    if (answer.status === 404 && String(answer.body).includes('<Code>NoSuchKey</Code>')) return null;
+    if (answer.status !== 200) throw failure(answer);
+    return { content: answer.body, mark: answer.headers.etag ?? '' };
+  }
+
+  async function probe(): Promise<boolean> {
+    const answer = await sendTo('PUT', 'sync.probe', { 'if-match': '"none"' }, Buffer.alloc(0));
+    if (answer.status === 412 || answer.status === 404) return true;
+    if (answer.status < 300 || answer.status === 501) return false;
+    throw failure(answer);
+  }
+
+  async function put(content: Buffer, headers: Record<string, string>): Promise<string | null> {
+    const answer = await sendTo('PUT', dataFile, headers, content);
+    // 409: another conditional upload was under way. 404: the file that should match is gone.
+    const lost = headers['if-match'] ? [404, 409, 412] : [409, 412];
+    if (lost.includes(answer.status)) throw versionConflict();
+    if (answer.status >= 300) throw failure(answer);
+    return answer.headers.etag ?? null;
+  }
+
+  /** Whoever sees no other sign beside his own may write. Of two that come together, both step back. */
+  async function takeTurn(sign: string): Promise<void> {
+    for (let wait = 50; ; wait = Math.min(wait * 2, 2000)) {
+      const placed = await sendTo('PUT', sign, {}, Buffer.alloc(0));
+      if (placed.status >= 300) throw failure(placed);
+      if (await isAlone(sign)) return;
+      await sendTo('DELETE', sign);
+      await sleep(wait * Math.random());
+    }
+  }
+
+  async function isAlone(sign: string): Promise<boolean> {
+    const signs = encodeURIComponent(decodeURIComponent(key('sync.turns')));
+    // Asked of the bucket itself: with a slash before the "?" some services refuse the signature.
+    const answer = await send('GET', `?list-type=2&prefix=${signs}%2F`);
+    if (answer.status !== 200) throw failure(answer);
+    const now = Date.parse(answer.headers.date ?? '') || Date.now();
+    const found = [...String(answer.body).matchAll(/<Key>([^<]+)<\/Key>.*?<LastModified>([^<]+)</gs)];
+    return found
+      .filter(([, other = '']) => !other.endsWith(sign))
+      .every(([, , time = '']) => now - Date.parse(time) > staleAfterMs);
+  }
+
+  return {
+    read,
+    async replaceData(content, expectedMark) {
+      comparesItself ??= probe();
+      const comparing = await comparesItself.catch((error) => {
+        comparesItself = null;
+        throw error;
+      });
+      if (comparing)
+        return put(content, expectedMark ? { 'if-match': expectedMark } : { 'if-none-match': '*' });
+      const sign = `sync.turns/${randomUUID()}`;
+      try {
+        await takeTurn(sign);
+        if (!isExpected(await read(dataFile, expectedMark), expectedMark)) throw versionConflict();
+        return await put(content, {});
+      } finally {
+        await sendTo('DELETE', sign).catch(() => {}); // it gets stale
+      }
+    },
+    async write(name, content) {
+      const answer = await sendTo('PUT', name, {}, content);
+      if (answer.status >= 300) throw failure(answer);
+    },
+    close: client.close,
+  };
+}
+
+function bucketAddress({ endpoint, bucket, usePathStyle }: S3Sync, region: string): string {
+  const name = encodeURIComponent(bucket.trim());
+  const text = endpoint.trim() || `https://s3.${region}.amazonaws.com`;
+  // Many services show it as a bare host name.
+  const url = readWebAddress(text.includes('://') ? text : `https://${text}`, 'The S3 endpoint');
+  // An address in numbers takes no name in front of it.
+  if (usePathStyle || isIP(url.hostname.replace(/^\[|\]$/g, ''))) return `${textOf(url)}/${name}`;
+  return textOf(url).replace('://', `://${name}.`);
+}

@@ -1,0 +1,200 @@
+import { posix } from 'node:path';
+import { type Failure, failureWords } from '#contract/failure.ts';
+import type { SSHServer } from '#contract/ssh/connection.ts';
+import type { SFTPSync } from '#contract/ssh/sync-config.ts';
+import { ConnectFailure, connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { type Connection, openConnection } from '#modules/velmora-ssh/connection/connection.ts';
+import { StatusError } from '#modules/velmora-ssh/sftp/sftp-channel.ts';
+import { type OpenFile, openSFTPClient, type SFTPClient } from '#modules/velmora-ssh/sftp/sftp-client.ts';
+import type { RemoteFolder } from './folder-place.ts';
+import { pathParts } from './place.ts';
+import type { ServerKeys } from './server-keys.ts';
+
+const timeoutSec = 30;
+const fileLimit = 256 * 1024 * 1024;
+const partLength = 4 * 1024 * 1024;
+const noSuchFile = 2;
+const failed = 4;
+const exists = 11;
+
+/** Over the engine's own SSH, on a connection kept for the next check. */
+export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): RemoteFolder {
+  let opened: { connection: Connection; sftp: SFTPClient } | null = null;
+  const root = `/${pathParts(settings.dir).join('/')}`;
+  const path = (name: string) => posix.join(root, name);
+
+  async function connect(): Promise<SFTPClient> {
+    if (opened?.sftp.isOpen()) return opened.sftp;
+    opened?.connection.close();
+    opened = null;
+    const connection = await logIn(settings, serverKeys);
+    try {
+      opened = { connection, sftp: await openSFTPClient(connection, 'utf-8') };
+    } catch (error) {
+      connection.close();
+      throw error;
+    }
+    return opened.sftp;
+  }
+
+  /** Undefined for one of the answers that the caller expects. */
+  async function ask<Value>(
+    action: (sftp: SFTPClient) => Promise<Value>,
+    ...expected: number[]
+  ): Promise<Value | undefined> {
+    const sftp = await connect();
+    try {
+      return await action(sftp);
+    } catch (error) {
+      if (!(error instanceof StatusError)) throw error;
+      if (expected.includes(error.status)) return undefined;
+      if (error.status === 3) throw new Error(failureWords.permissionDenied);
+      throw new Error(`The SFTP server refused with status ${error.status}.`);
+    }
+  }
+
+  async function makeFolders(folder: string): Promise<void> {
+    const parts = pathParts(folder);
+    // The upper ones exist already, and a server may hide them: whether it worked shows with the next request.
+    for (let depth = 1; depth <= parts.length; depth++) {
+      const part = `/${parts.slice(0, depth).join('/')}`;
+      await ask((sftp) => sftp.makeDirectory(part), 3, failed, exists);
+    }
+  }
+
+  return {
+    async list() {
+      const entries = await ask((sftp) => sftp.readDirectory(root), noSuchFile);
+      return (entries ?? []).map(({ name }) => name);
+    },
+    async read(name) {
+      const content = await ask(async (sftp) => readWhole(await sftp.open(path(name), 'read')), noSuchFile);
+      return content ?? null;
+    },
+    async write(name, content) {
+      const write = (sftp: SFTPClient) => writeWhole(sftp, path(name), content);
+      if (await ask(write, noSuchFile)) return;
+      await makeFolders(posix.dirname(path(name)));
+      if (!(await ask(write, noSuchFile))) throw new Error('The SFTP server can not open the sync folder.');
+    },
+    async makeFolder(name) {
+      const made = async (sftp: SFTPClient) => {
+        await sftp.makeDirectory(path(name));
+        return true;
+      };
+      return (await ask(made, failed, exists)) ?? false;
+    },
+    async replace(from, to) {
+      return (
+        (await ask(async (sftp) => {
+          await sftp.replace?.(path(from), path(to));
+          return sftp.replace !== null;
+        })) ?? false
+      );
+    },
+    rename: (from, to) => ask((sftp) => sftp.rename(path(from), path(to))),
+    remove: (name) => ask((sftp) => sftp.remove(path(name))),
+    removeFolder: (name) => ask((sftp) => sftp.removeDirectory(path(name))),
+    async stamp(name) {
+      const attributes = await ask((sftp) => sftp.stat(path(name)), noSuchFile);
+      return attributes?.modTime === undefined ? null : `${attributes.size} ${attributes.modTime}`;
+    },
+    close: () => opened?.connection.close(),
+  };
+}
+
+async function readWhole(file: OpenFile): Promise<Buffer> {
+  try {
+    const pieces: Buffer[] = [];
+    for (let size = 0; ; ) {
+      const part = await file.read(size, partLength);
+      const length = part.reduce((sum, piece) => sum + piece.length, 0);
+      pieces.push(...part);
+      size += length;
+      if (length < partLength) return Buffer.concat(pieces);
+      if (size > fileLimit) throw new Error('The synced file is too long.');
+    }
+  } finally {
+    file.close().catch(() => {});
+  }
+}
+
+async function writeWhole(sftp: SFTPClient, path: string, content: Buffer): Promise<true> {
+  // One that broke off has left its part behind.
+  const file = await sftp.open(path, 'create').catch(() => sftp.open(path, 'overwrite'));
+  try {
+    for (let at = 0; at < content.length; at += partLength) {
+      await file.write(at, content.subarray(at, at + partLength));
+    }
+    await file.flush();
+  } finally {
+    await file.close();
+  }
+  return true;
+}
+
+/** The key that the server shows first is its own from then on. It is learned before any secret is sent. */
+async function logIn(settings: SFTPSync, serverKeys: ServerKeys): Promise<Connection> {
+  const host = settings.host.trim();
+  const port = settings.port || 22;
+  const pinned = await serverKeys.find(host, port);
+  try {
+    return await open(settings, host, port, pinned);
+  } catch (error) {
+    const answer = error instanceof ConnectFailure ? error.answer : null;
+    if (pinned || answer?.code !== 'ssh_host_key_unknown') throw explained(error);
+    const { publicKey } = answer.details;
+    const connection = await open(settings, host, port, publicKey).catch((cause) => {
+      throw explained(cause);
+    });
+    await serverKeys.remember(host, port, publicKey);
+    return connection;
+  }
+}
+
+function open(
+  settings: SFTPSync,
+  host: string,
+  port: number,
+  knownHostPublicKey: string | null,
+): Promise<Connection> {
+  const { authType, username, password, privateKey, passphrase } = settings;
+  const login =
+    authType === 'password'
+      ? ({ authMethod: 'password', password, privateKey: null, passphrase: null } as const)
+      : ({ authMethod: 'privateKey', password: null, privateKey, passphrase: passphrase || null } as const);
+  const server: SSHServer = {
+    hostId: '',
+    host,
+    port,
+    username: username.trim(),
+    knownHostPublicKey,
+    timeoutSec,
+    sshKeepAlive: false,
+    ...login,
+    otpEnabled: false,
+    otpSecret: null,
+    otpPrompt: null,
+    proxyType: null,
+    proxyAddress: null,
+    proxyPort: 0,
+    proxyUsername: null,
+    proxyPassword: null,
+  };
+  return openConnection([server], {
+    signal: new AbortController().signal,
+    log() {},
+    ask: null,
+    showBanner() {},
+  });
+}
+
+const words: Record<string, string> = {
+  ssh_host_key_changed: failureWords.serverKeyChanged,
+  ssh_auth_failed: failureWords.loginRefused,
+};
+
+function explained(error: unknown): Failure {
+  const { code, message } = connectError(error);
+  return Object.assign(new Error(words[code] ?? message), { code });
+}

@@ -1,0 +1,120 @@
+import { once } from 'node:events';
+import * as http from 'node:http';
+import * as https from 'node:https';
+import type { NetConnectOpts, Socket } from 'node:net';
+import type { Failure } from '#contract/failure.ts';
+import { connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { encryptFor, reachThroughProxy, type WebProxy } from './web-proxy.ts';
+
+export interface WebAnswer {
+  status: number;
+  headers: http.IncomingHttpHeaders;
+  body: Buffer;
+}
+
+/**
+ * Sends requests to storage services. A redirect is an answer like any other: followed, it would decide where the
+ * library goes. Connections stay open for the next request.
+ */
+export interface WebClient {
+  send(
+    method: string,
+    url: string,
+    headers?: http.OutgoingHttpHeaders,
+    body?: Buffer | string,
+  ): Promise<WebAnswer>;
+  close(): void;
+}
+
+/** Nobody's library is that long. */
+const answerLimit = 256 * 1024 * 1024;
+/** Without a byte in either direction. */
+const silenceMs = 60_000;
+
+export function createWebClient(proxy: WebProxy | null = null): WebClient {
+  const options: http.AgentOptions = { keepAlive: true, timeout: silenceMs };
+  const agents = { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
+  if (proxy) {
+    leadThrough(agents['http:'], proxy, (socket) => socket);
+    leadThrough(agents['https:'], proxy, (socket, host) => encryptFor(host, socket));
+  }
+
+  async function exchange(
+    method: string,
+    url: string,
+    headers: http.OutgoingHttpHeaders,
+    body: Buffer | string,
+  ): Promise<WebAnswer> {
+    const isSecure = url.startsWith('https:');
+    const request = (isSecure ? https : http).request(url, {
+      method,
+      headers: method === 'GET' ? headers : { ...headers, 'content-length': Buffer.byteLength(body) },
+      agent: agents[isSecure ? 'https:' : 'http:'],
+    });
+    request.setTimeout(silenceMs, () => request.destroy(failure('The server does not answer.', 'ETIMEDOUT')));
+    try {
+      request.end(body);
+      const [response] = (await once(request, 'response')) as [http.IncomingMessage];
+      request.on('error', () => {}); // the response reports it
+      return {
+        status: response.statusCode ?? 0,
+        headers: response.headers,
+        body: await readBody(response),
+      };
+    } catch (error) {
+      // A server may close an idle connection just when it is used again.
+      if (method === 'GET' && request.reusedSocket && (error as Failure).code === 'ECONNRESET') {
+        return exchange(method, url, headers, body);
+      }
+      throw explained(error);
+    }
+  }
+
+  return {
+    send: (method, url, headers = {}, body = '') => exchange(method, url, headers, body),
+    close: () => {
+      for (const agent of Object.values(agents)) agent.destroy();
+    },
+  };
+}
+
+async function readBody(response: http.IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of response) {
+      size += chunk.length;
+      if (size > answerLimit) break;
+      chunks.push(chunk);
+    }
+  } catch (error) {
+    if ((error as Failure).code === 'ETIMEDOUT') throw error;
+    // Node's own word for it is "aborted", as if the user had given up.
+    throw failure('The server broke off its answer.', 'ECONNRESET');
+  }
+  if (size > answerLimit) throw new Error('The answer of the server is too long.');
+  return Buffer.concat(chunks);
+}
+
+function leadThrough(
+  agent: http.Agent,
+  proxy: WebProxy,
+  prepare: (socket: Socket, host: string) => Socket,
+): void {
+  agent.createConnection = ({ host, port }: NetConnectOpts & { host?: string; port?: number }, done) => {
+    const server = { host: host ?? '', port: Number(port) };
+    reachThroughProxy(server, proxy, AbortSignal.timeout(silenceMs)).then(
+      // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
+      (socket) => done?.(null, prepare(socket.resume(), server.host)),
+      (error) => done?.(error, null as never),
+    );
+    return undefined;
+  };
+}
+
+const failure = (message: string, code: string): Failure => Object.assign(new Error(message), { code });
+
+function explained(error: unknown): unknown {
+  const { code, message } = connectError(error);
+  return code === 'ssh_connect_failed' ? new Error(message) : failure(message, code);
+}

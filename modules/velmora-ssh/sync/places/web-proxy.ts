@@ -1,0 +1,73 @@
+import { once } from 'node:events';
+import { isIP, type Socket } from 'node:net';
+import { connect as encrypt } from 'node:tls';
+import type { ProxyType } from '#contract/ssh/connection.ts';
+import type { SyncProxy } from '#contract/ssh/sync-config.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { connectThroughHTTPProxy } from '#modules/velmora-ssh/connection/http-proxy.ts';
+import { type Destination, reach } from '#modules/velmora-ssh/connection/reach.ts';
+
+export interface WebProxy extends Destination {
+  type: ProxyType | 'https';
+  username: string;
+  password: string;
+}
+
+const types: Record<string, { type: WebProxy['type']; port: number }> = {
+  'http:': { type: 'http', port: 80 },
+  'https:': { type: 'https', port: 443 },
+  'socks5:': { type: 'socks5', port: 1080 },
+};
+
+/** Null when none is to be used. */
+export function readWebProxy({
+  proxyEnabled,
+  proxyUrl,
+  proxyUsername,
+  proxyPassword,
+}: SyncProxy): WebProxy | null {
+  if (!proxyEnabled) return null;
+  const url = URL.parse(proxyUrl.trim());
+  const kind = url && types[url.protocol];
+  if (!kind || !url.hostname)
+    throw new Error('The proxy URL must begin with http://, https:// or socks5://.');
+  if (url.username || url.password) {
+    throw new Error('The proxy URL holds a login. Enter the user name and password in their own fields.');
+  }
+  // Of an address with the scheme's usual port, the parser drops the port.
+  return {
+    type: kind.type,
+    host: url.hostname,
+    port: Number(url.port) || kind.port,
+    username: proxyUsername,
+    password: proxyPassword,
+  };
+}
+
+/** A stream to the server, not yet encrypted for it. */
+export async function reachThroughProxy(
+  server: Destination,
+  proxy: WebProxy,
+  signal: AbortSignal,
+): Promise<Socket> {
+  const { type, host, port, username, password } = proxy;
+  if (type !== 'https') {
+    const way = { proxyType: type, proxyAddress: host, proxyPort: port };
+    const login = { proxyUsername: username, proxyPassword: password };
+    return (await reach({ ...server, ...way, ...login }, null, signal)) as Socket;
+  }
+  const socket = encryptFor(host, (await reach({ host, port }, null, signal)) as Socket);
+  try {
+    await unlessAborted(signal, once(socket, 'secureConnect'));
+    await unlessAborted(signal, connectThroughHTTPProxy(socket, server, { username, password }));
+    return socket;
+  } catch (error) {
+    socket.destroy();
+    throw error;
+  }
+}
+
+export function encryptFor(host: string, socket: Socket): Socket {
+  const bare = host.replace(/^\[(.*)\]$/, '$1');
+  return encrypt({ socket, host: bare, servername: isIP(bare) ? '' : bare, ALPNProtocols: ['http/1.1'] });
+}

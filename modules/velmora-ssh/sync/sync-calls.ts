@@ -1,0 +1,41 @@
+import type { SyncCalls, SyncCipherCalls, SyncRuleCalls } from '#contract/ssh/sync.ts';
+import { createSyncCipher, type SyncCipher } from './cipher.ts';
+import { decide } from './decide.ts';
+import { checkLogo, planLogos } from './logos.ts';
+import { mergeSnapshots } from './merge/merge-snapshots.ts';
+import { createServerKeys } from './places/server-keys.ts';
+import { createTransportCalls } from './transport-calls.ts';
+
+export function createSyncCalls(folder: string): SyncCalls & { closePlaces(): void } {
+  const cipher = createSyncCipher();
+  return {
+    ...createTransportCalls(createServerKeys(folder)),
+    ...createCipherCalls(cipher),
+    ...createRuleCalls(cipher),
+  };
+}
+
+function createCipherCalls(cipher: SyncCipher): SyncCipherCalls {
+  return {
+    encryptSyncData: cipher.encrypt,
+    decryptSyncData: cipher.decrypt,
+    encryptSyncAsset: cipher.encrypt,
+    decryptSyncAsset: cipher.decrypt,
+    newSyncPassphraseCheck: (password) => cipher.encrypt(password, ''),
+    verifySyncPassphraseCheck: async (password, check) => void (await cipher.decrypt(password, check)),
+    clearSyncKeyCache: async () => cipher.forgetKeys(),
+  };
+}
+
+function createRuleCalls(cipher: SyncCipher): SyncRuleCalls {
+  return {
+    reconcileSync: async (state) => JSON.stringify(decide(JSON.parse(state))),
+    mergeSyncSnapshots: async (base, local, remote, choices) =>
+      JSON.stringify(
+        mergeSnapshots(JSON.parse(base), JSON.parse(local), JSON.parse(remote), JSON.parse(choices)),
+      ),
+    planSyncAssetUploads: async (current, previous, password) =>
+      JSON.stringify(await planLogos(JSON.parse(current), JSON.parse(previous), password, cipher)),
+    validateSyncAssetLogo: async (logo, content) => checkLogo(JSON.parse(logo), content),
+  };
+}

@@ -1,0 +1,75 @@
+import { failureWords } from '#contract/failure.ts';
+import type { SyncRemoteMark, SyncTransportCalls } from '#contract/ssh/sync.ts';
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { readObjectKey } from './object-key.ts';
+import { createOpenPlaces } from './places/open-places.ts';
+import { dataFile, type Place } from './places/place.ts';
+import type { ServerKeys } from './places/server-keys.ts';
+
+/** Uploads that compare with nothing lose a race only to others that keep on writing. */
+const mostRaces = 10;
+
+export function createTransportCalls(serverKeys: ServerKeys): SyncTransportCalls & { closePlaces(): void } {
+  const places = createOpenPlaces(serverKeys);
+
+  return {
+    testSyncProvider: (config) => places.use(config, async (place) => void (await place.read(dataFile))),
+    downloadSyncProviderEnvelope: (config) =>
+      places.use(config, async (place) => {
+        const file = await place.read(dataFile);
+        return file && file !== 'unchanged' ? String(file.content) : 'null';
+      }),
+    async uploadSyncProviderEnvelope(config, envelope) {
+      await places.use(config, (place) => overwrite(place, Buffer.from(envelope)));
+    },
+    readSyncRemote: (config, previousText) =>
+      places.use(config, async (place) => {
+        const previous: SyncRemoteMark | null = JSON.parse(previousText);
+        const file = await place.read(dataFile, previous?.mark);
+        if (file === 'unchanged') return JSON.stringify(file);
+        const envelope = file && readEnvelope(file.content);
+        return JSON.stringify({ envelope, mark: file?.mark ?? null, fullCheckedAt: Date.now() });
+      }),
+    uploadSyncRemote: (config, envelope, baselineText) =>
+      places.use(config, async (place) => {
+        const baseline: SyncRemoteMark | null = JSON.parse(baselineText);
+        const content = Buffer.from(envelope);
+        const mark = baseline
+          ? await place.replaceData(content, baseline.mark)
+          : await overwrite(place, content);
+        return JSON.stringify(mark && { mark, fullCheckedAt: Date.now() });
+      }),
+    readSyncProviderObject: (config, key) =>
+      places.use(config, async (place) => {
+        const file = await place.read(readObjectKey(key));
+        const found = file && file !== 'unchanged';
+        return JSON.stringify(
+          found ? { exists: true, contentBase64: file.content.toString('base64') } : { exists: false },
+        );
+      }),
+    writeSyncProviderObject: (config, key, content) =>
+      places.use(config, (place) => place.write(readObjectKey(key), Buffer.from(content, 'base64'))),
+    forgetSyncServerKey: serverKeys.forget,
+    closePlaces: places.closeAll,
+  };
+}
+
+async function overwrite(place: Place, content: Buffer): Promise<string | null> {
+  for (let races = 1; ; races++) {
+    const old = await place.read(dataFile);
+    try {
+      return await place.replaceData(content, old && old !== 'unchanged' ? old.mark : null);
+    } catch (error) {
+      if ((error as Error).message !== failureWords.syncConflict || races === mostRaces) throw error;
+    }
+  }
+}
+
+/** The parser's own message would quote what it has read. */
+function readEnvelope(content: Buffer): SyncEnvelope {
+  try {
+    return JSON.parse(String(content));
+  } catch {
+    throw new Error(failureWords.syncDataDamaged);
+  }
+}

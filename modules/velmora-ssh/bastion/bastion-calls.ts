@@ -1,5 +1,5 @@
 import type { BastionAccess, BastionCalls } from '#contract/ssh/bastion.ts';
-import { connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { asRejection } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { startDeadline } from '#modules/velmora-ssh/connection/deadline.ts';
 import { instanceAddress, serverOf } from './instance-address.ts';
 import { requestInstance } from './instance-request.ts';
@@ -12,16 +12,10 @@ export function createBastionCalls({ timeLimitSec = 30 } = {}): BastionCalls {
       try {
         return await requestInstance(access, method, path, body, deadline.signal);
       } catch (error) {
-        throw requestFailure(error);
+        throw asRejection(error);
       } finally {
         deadline.stop();
       }
     },
   };
-}
-
-function requestFailure(error: unknown): unknown {
-  if ((error as { status?: number }).status) return error;
-  const { code, message } = connectError(error);
-  return Object.assign(new Error(message), code !== 'ssh_connect_failed' && { code });
 }

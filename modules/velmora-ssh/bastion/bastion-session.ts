@@ -4,6 +4,7 @@ import type { SessionEvents } from '#contract/ssh/session.ts';
 import type { Attempt } from '#modules/velmora-ssh/connection/attempt.ts';
 import { ConnectFailure, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { startDeadline } from '#modules/velmora-ssh/connection/deadline.ts';
+import { plainServer } from '#modules/velmora-ssh/connection/plain-server.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { openSSHSession } from '#modules/velmora-ssh/ssh-session.ts';
@@ -29,7 +30,7 @@ export async function openThroughBastion<Opened>(
   open: (server: SSHHostConnection, way: Attempt) => Promise<Opened>,
 ): Promise<Opened> {
   const access = accessOf(config);
-  const gateway = { ...config, ...plainServer };
+  const gateway = { ...config, ...plainServer, encoding: 'utf-8', backspaceMode: 'default' } as const;
   const isOneTime = !config.username;
   const server = isOneTime ? { ...gateway, ...(await askForLogin(config, access, attempt)) } : gateway;
   const { zorvaneProxyUrl: baseUrl, zorvaneProxyToken: token } = config;
@@ -64,20 +65,6 @@ async function askForLogin(config: BastionConnection, access: BastionAccess, att
     deadline.stop();
   }
 }
-
-/** What a saved host may have and an asset never has. */
-const plainServer = {
-  encoding: 'utf-8',
-  backspaceMode: 'default',
-  otpEnabled: false,
-  otpSecret: null,
-  otpPrompt: null,
-  proxyType: null,
-  proxyAddress: null,
-  proxyPort: 0,
-  proxyUsername: null,
-  proxyPassword: null,
-} as const;
 
 function accessOf(config: BastionConnection): BastionAccess {
   return {

@@ -4,8 +4,8 @@ import * as https from 'node:https';
 import type { Socket } from 'node:net';
 import { createFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
-import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
 import { instanceAddress } from './instance-address.ts';
 import { instanceHeaders } from './instance-headers.ts';
 import { openInstanceSocket } from './instance-socket.ts';
@@ -54,22 +54,5 @@ async function exchange(socket: Socket, url: URL, options: http.RequestOptions, 
   request.on('error', () => {}); // the response reports it
   const status = response.statusCode ?? 0;
   if (status < 200 || status > 299) throw refusal(response, url);
-  return readText(response);
-}
-
-async function readText(response: http.IncomingMessage): Promise<string> {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  try {
-    for await (const chunk of response) {
-      size += chunk.length;
-      if (size > answerLimit) break;
-      chunks.push(chunk);
-    }
-  } catch {
-    // Node's own word for it is "aborted", as if the user had given up.
-    throw plainFailure('The instance broke off its answer (ECONNRESET).', { code: 'ECONNRESET' });
-  }
-  if (size > answerLimit) throw plainFailure('The answer of the instance is too long.');
-  return Buffer.concat(chunks).toString();
+  return String(await readBody(response, answerLimit));
 }

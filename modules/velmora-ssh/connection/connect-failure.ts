@@ -1,4 +1,4 @@
-import { type Failure, failureWords } from '#contract/failure.ts';
+import { createFailure, type Failure, failureWords } from '#contract/failure.ts';
 import type { SSHAddress } from '#contract/ssh/connection.ts';
 import type {
   ConnectError,
@@ -69,6 +69,17 @@ export function connectError(error: unknown): ConnectError {
   if (typeof code === 'number') return farewell(message);
   const plain = plainWords.find(([words]) => words.test(message));
   return { code: 'ssh_connect_failed', message: plain ? message.replace(...plain) : message };
+}
+
+/** The same as a call rejects with it. A refused HTTP request keeps its status. */
+export function asRejection(error: unknown): Failure {
+  if ((error as Failure).status) return error as Failure;
+  const { code, message } = connectError(error);
+  const { details } = lossBy(error);
+  return createFailure(message, {
+    ...(code !== 'ssh_connect_failed' && { code }),
+    ...(details?.message && { theirWords: details.message }),
+  });
 }
 
 const isSystemCode = (code: unknown): code is `E${string}` =>

@@ -7,7 +7,7 @@ type Side = 'local' | 'remote';
 
 export interface MergedSettings {
   settings: Settings | null;
-  /** "part.name" of what both sides have set to something else. */
+  /** Paths of what both sides have set to something else. */
   fields: string[];
 }
 
@@ -24,8 +24,7 @@ export function mergeSettings(
   function mergeValue(path: string[], before: unknown, here: unknown, there: unknown): unknown {
     if (isDeepStrictEqual(here, there) || isDeepStrictEqual(before, there)) return here;
     if (isDeepStrictEqual(before, here) || path[0] === 'updatedAt') return there;
-    // The settings hold parts, and those hold names. What stands below a name belongs together.
-    if (path.length < 2 && isSettings(here) && isSettings(there)) {
+    if (isSettings(here) && isSettings(there)) {
       return mergeParts(path, isSettings(before) ? before : {}, here, there);
     }
     const list = mergeLists(before, here, there);

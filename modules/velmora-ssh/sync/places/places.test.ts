@@ -122,7 +122,7 @@ test.skipIf(!labWorksHere)('no server that hides the folder is taken for an empt
     [{ ...ftp, ftp: { ...ftp.ftp, password: 'SECRET' } }, /refused the user name or password/],
     [{ ...ftp, ftp: { ...ftp.ftp, dir: '/root/secret' } }, /does not open the sync folder/],
     [{ ...ftp, ftp: { ...ftp.ftp, port: 1 } }, /ECONNREFUSED/],
-    [{ ...sftp, sftp: { ...sftp.sftp, password: 'SECRET' } }, /ssh_auth_failed/],
+    [{ ...sftp, sftp: { ...sftp.sftp, password: 'SECRET' } }, /SSH authentication failed/],
     [{ ...sftp, sftp: { ...sftp.sftp, dir: '/root/secret' } }, /permission denied/],
     [{ ...sftp, sftp: { ...sftp.sftp, port: 1 } }, /ECONNREFUSED/],
   ] as [NativeSyncConfig, RegExp][];
@@ -145,7 +145,7 @@ test.skipIf(!labWorksHere)('an SFTP server is known by its first key until it is
     port,
     `ssh-ed25519 ${Buffer.from(`\0\0\0\x0bssh-ed25519${'x'.repeat(36)}`).toString('base64')}`,
   );
-  await expect(open(config).read('sync.dat')).rejects.toThrow('host key mismatch');
+  await expect(open(config).read('sync.dat')).rejects.toMatchObject({ code: 'ssh_host_key_changed' });
   await keys.forget('127.0.0.1', port);
   expect(await open(config).read('sync.dat')).toBeNull();
 });

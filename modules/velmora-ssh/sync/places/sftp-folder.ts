@@ -1,9 +1,10 @@
 import { posix } from 'node:path';
-import { type Failure, failureWords } from '#contract/failure.ts';
+import { failureWords } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { SFTPSync } from '#contract/ssh/sync-config.ts';
-import { ConnectFailure, connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { asRejection, ConnectFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { type Connection, openConnection } from '#modules/velmora-ssh/connection/connection.ts';
+import { plainServer } from '#modules/velmora-ssh/connection/plain-server.ts';
 import { StatusError } from '#modules/velmora-ssh/sftp/sftp-channel.ts';
 import { type OpenFile, openSFTPClient, type SFTPClient } from '#modules/velmora-ssh/sftp/sftp-client.ts';
 import type { RemoteFolder } from './folder-place.ts';
@@ -142,10 +143,10 @@ async function logIn(settings: SFTPSync, serverKeys: ServerKeys): Promise<Connec
     return await open(settings, host, port, pinned);
   } catch (error) {
     const answer = error instanceof ConnectFailure ? error.answer : null;
-    if (pinned || answer?.code !== 'ssh_host_key_unknown') throw explained(error);
+    if (pinned || answer?.code !== 'ssh_host_key_unknown') throw asRejection(error);
     const { publicKey } = answer.details;
     const connection = await open(settings, host, port, publicKey).catch((cause) => {
-      throw explained(cause);
+      throw asRejection(cause);
     });
     await serverKeys.remember(host, port, publicKey);
     return connection;
@@ -172,14 +173,7 @@ function open(
     timeoutSec,
     sshKeepAlive: false,
     ...login,
-    otpEnabled: false,
-    otpSecret: null,
-    otpPrompt: null,
-    proxyType: null,
-    proxyAddress: null,
-    proxyPort: 0,
-    proxyUsername: null,
-    proxyPassword: null,
+    ...plainServer,
   };
   return openConnection([server], {
     signal: new AbortController().signal,
@@ -187,14 +181,4 @@ function open(
     ask: null,
     showBanner() {},
   });
-}
-
-const words: Record<string, string> = {
-  ssh_host_key_changed: failureWords.serverKeyChanged,
-  ssh_auth_failed: failureWords.loginRefused,
-};
-
-function explained(error: unknown): Failure {
-  const { code, message } = connectError(error);
-  return Object.assign(new Error(words[code] ?? message), { code });
 }

@@ -3,7 +3,8 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import type { NetConnectOpts, Socket } from 'node:net';
 import type { Failure } from '#contract/failure.ts';
-import { connectError } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
 import { encryptFor, reachThroughProxy, type WebProxy } from './web-proxy.ts';
 
 export interface WebAnswer {
@@ -51,7 +52,9 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       headers: method === 'GET' ? headers : { ...headers, 'content-length': Buffer.byteLength(body) },
       agent: agents[isSecure ? 'https:' : 'http:'],
     });
-    request.setTimeout(silenceMs, () => request.destroy(failure('The server does not answer.', 'ETIMEDOUT')));
+    request.setTimeout(silenceMs, () =>
+      request.destroy(plainFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' })),
+    );
     try {
       request.end(body);
       const [response] = (await once(request, 'response')) as [http.IncomingMessage];
@@ -59,14 +62,14 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       return {
         status: response.statusCode ?? 0,
         headers: response.headers,
-        body: await readBody(response),
+        body: await readBody(response, answerLimit),
       };
     } catch (error) {
       // A server may close an idle connection just when it is used again.
       if (method === 'GET' && request.reusedSocket && (error as Failure).code === 'ECONNRESET') {
         return exchange(method, url, headers, body);
       }
-      throw explained(error);
+      throw asRejection(error);
     }
   }
 
@@ -76,24 +79,6 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       for (const agent of Object.values(agents)) agent.destroy();
     },
   };
-}
-
-async function readBody(response: http.IncomingMessage): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  try {
-    for await (const chunk of response) {
-      size += chunk.length;
-      if (size > answerLimit) break;
-      chunks.push(chunk);
-    }
-  } catch (error) {
-    if ((error as Failure).code === 'ETIMEDOUT') throw error;
-    // Node's own word for it is "aborted", as if the user had given up.
-    throw failure('The server broke off its answer.', 'ECONNRESET');
-  }
-  if (size > answerLimit) throw new Error('The answer of the server is too long.');
-  return Buffer.concat(chunks);
 }
 
 function leadThrough(
@@ -110,11 +95,4 @@ function leadThrough(
     );
     return undefined;
   };
-}
-
-const failure = (message: string, code: string): Failure => Object.assign(new Error(message), { code });
-
-function explained(error: unknown): unknown {
-  const { code, message } = connectError(error);
-  return code === 'ssh_connect_failed' ? new Error(message) : failure(message, code);
 }

@@ -12,7 +12,7 @@ import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { createVelmoraUpdater } from '#modules/velmora-updater/velmora-updater.ts';
 import { createObserved } from '#platform/observed.ts';
-import { openBackgroundTasks } from './background-tasks.ts';
+import { type KeptBackgroundTasks, openBackgroundTasks } from './background-tasks.ts';
 import { buildSettings } from './build-settings.ts';
 import { lockDataFolder } from './data-folder-lock.ts';
 import { openDatabaseService } from './database/database-service.ts';
@@ -41,6 +41,7 @@ export interface OpenHostCore extends HostCore {
   /** False when nobody waits for it. */
   acceptSignInReturn(url: URL): boolean;
   openLink(link: DeepLink): void;
+  backgroundTasks: KeptBackgroundTasks['registrations'];
 }
 
 /** "Android 14", whose rules for storage and notices a desktop meets too: nothing has to be asked for. */
@@ -116,8 +117,8 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     downloads: { start: downloads.start, cancel: downloads.cancel },
     http: httpClient,
     browser: { expectReturn: signInReturns.expectReturn, forgetReturn: signInReturns.forgetReturn },
-    backgroundTasks,
     pageNotes: { read: pageNotes.read, write: pageNotes.write },
+    backgroundTasks: backgroundTasks.service,
   } as HostServices;
 
   return {
@@ -149,6 +150,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
       events.emit('onSignInReturn', { url: url.href });
       return true;
     },
+    backgroundTasks: backgroundTasks.registrations,
     openLink: (link) => events.emit('onDeepLink', link),
   };
 }

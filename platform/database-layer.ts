@@ -45,6 +45,7 @@ function createHandle(connection: HostConnection, transaction: number | null): D
     script: (sql) => connection.call('database', 'script', [transaction, sql]),
     secrets: {
       read: (name) => connection.call('database', 'readSecret', [transaction, name]),
+      readAll: (prefix) => connection.call('database', 'readSecrets', [transaction, prefix]),
       write: (name, secret) => connection.call('database', 'writeSecret', [transaction, name, secret]),
       delete: (name) => connection.call('database', 'deleteSecret', [transaction, name]),
     },

@@ -1,5 +1,6 @@
 import type { Observed } from '#contract/listen.ts';
 import type { LinkState } from '#platform/link/connect-to-host.ts';
+import { CloudSyncRuntime } from '#sync/cloud-sync-runtime.tsx';
 import { AlertDialog } from '#ui/controls/alert-dialog.tsx';
 import { AppToastProvider } from '#ui/controls/toast.tsx';
 import { DirectoryPicker } from '#ui/directory-picker/directory-picker.tsx';
@@ -25,6 +26,7 @@ export function RootLayout({ link }: { link: Observed<LinkState> }) {
           <DirectoryPicker />
           <AlertDialog />
           <LinkNotice link={link} />
+          <CloudSyncRuntime />
         </AppToastProvider>
       </AppThemeProvider>
     </AppI18nProvider>

@@ -6,6 +6,7 @@ import { reportError } from '#core/errors/report-error.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
 import { recordSyncDiagnostic } from './sync-diagnostics.ts';
+import { keptBaseName, startedUploadKey } from './sync-journal.ts';
 import { deleteSyncSecrets, readSyncSecrets, sealSyncSecrets, writeSyncSecrets } from './sync-secrets.ts';
 
 export const cloudSyncConfigKey = 'cloud_sync_config_v4';
@@ -39,11 +40,12 @@ export async function persistCloudSyncConfig(handle: DatabaseHandle, config: Clo
   const record = await writeSyncSecrets(handle, settings);
   const autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(config.autoSyncIntervalSeconds);
   await setJSONValue(handle, cloudSyncConfigKey, { ...record, autoSyncIntervalSeconds });
-  await handle.run(
+  const { changes } = await handle.run(
     `INSERT INTO app_kv (key, value) VALUES (?, ?)
      ON CONFLICT DO UPDATE SET value = excluded.value WHERE value <> excluded.value`,
     [lastSyncDataKey, JSON.stringify(lastSyncData)],
   );
+  if (changes > 0) await handle.secrets.delete(keptBaseName);
 }
 
 /** Touches no secret. */
@@ -55,6 +57,8 @@ export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<voi
   await deleteSyncSecrets(handle);
   await setJSONValue(handle, cloudSyncConfigKey, null);
   await setJSONValue(handle, lastSyncDataKey, null);
+  await setJSONValue(handle, startedUploadKey, null);
+  await handle.secrets.delete(keptBaseName);
 }
 
 /**

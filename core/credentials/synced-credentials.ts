@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { credentialSecrets, deleteAllSecrets, writeSecrets } from '#core/database/record-secrets.ts';
+import { credentialSecrets } from '#core/database/record-secrets.ts';
+import { replaceSecretRecords } from '#core/database/replace-records.ts';
 import { type Credential, writeCredential } from './credential-records.ts';
 import type { CredentialSecrets } from './credential-store.ts';
 
@@ -7,17 +8,15 @@ import type { CredentialSecrets } from './credential-store.ts';
 export type SyncedCredential = Credential & CredentialSecrets;
 
 /** Part of the transaction that applies synced data. */
-export async function replaceCredentials(
-  handle: DatabaseHandle,
-  credentials: SyncedCredential[],
-): Promise<void> {
-  await deleteAllSecrets(handle, credentialSecrets);
-  await handle.run('DELETE FROM credentials');
-  await Promise.all(
-    credentials.map(async ({ password, privateKey, passphrase, ...credential }) => {
-      await writeCredential(handle, credential);
-      const secrets = { password, privateKey, passphrase };
-      await writeSecrets(handle, credentialSecrets, credential.id, secrets, credential.updatedAt);
-    }),
+export const replaceCredentials = (handle: DatabaseHandle, credentials: SyncedCredential[]): Promise<void> =>
+  replaceSecretRecords(
+    handle,
+    'credentials',
+    credentialSecrets,
+    credentials.map(({ password, privateKey, passphrase, ...record }) => ({
+      record,
+      secrets: { password, privateKey, passphrase } as CredentialSecrets,
+    })),
+    (credential) => writeCredential(handle, credential),
+    'all',
   );
-}

@@ -53,6 +53,32 @@ export async function readSecrets<Field extends string>(
   return secrets;
 }
 
+/** The same for all records that have any, by id. */
+export async function readAllSecrets<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+): Promise<Map<string, Secrets<Field>>> {
+  const [rows, stored] = await Promise.all([
+    handle.all<Columns<Field> & { id: string }>(
+      `SELECT ${table.idColumn} AS id, ${table.fields.join(', ')} FROM ${table.name}`,
+    ),
+    handle.secrets.readAll(`${table.name}/`),
+  ]);
+  return new Map(
+    rows.map((row) => {
+      const secrets: Secrets<Field> = {};
+      for (const field of table.fields) {
+        const secret =
+          row[field] === sealed
+            ? stored[secretName(table, row.id, field)]
+            : decodePlaintextSecret(row[field]);
+        if (secret) secrets[field] = secret;
+      }
+      return [row.id, secrets];
+    }),
+  );
+}
+
 /** Which secrets a record has, without opening any. */
 export async function storedSecretFields<Field extends string>(
   handle: DatabaseHandle,
@@ -106,20 +132,6 @@ export async function deleteEmptySecrets<Field extends string>(
 ): Promise<void> {
   const isEmpty = `coalesce(${table.fields.join(', ')}) IS NULL`;
   await handle.run(`DELETE FROM ${table.name} WHERE ${table.idColumn} = ? AND ${isEmpty}`, [id]);
-}
-
-export async function deleteAllSecrets<Field extends string>(
-  handle: DatabaseHandle,
-  table: SecretTable<Field>,
-): Promise<void> {
-  const rows = await handle.all<Columns<Field> & { id: string }>(
-    `SELECT ${table.idColumn} AS id, ${table.fields.join(', ')} FROM ${table.name}`,
-  );
-  const names = rows.flatMap((row) =>
-    table.fields.filter((field) => row[field] === sealed).map((field) => secretName(table, row.id, field)),
-  );
-  await Promise.all(names.map((name) => handle.secrets.delete(name)));
-  await handle.run(`DELETE FROM ${table.name}`);
 }
 
 /** Resolves to whether there was something to seal. */

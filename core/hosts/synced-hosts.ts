@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { deleteAllSecrets, hostSecrets, writeSecrets } from '#core/database/record-secrets.ts';
+import { hostSecrets, type Secrets } from '#core/database/record-secrets.ts';
+import { replaceSecretRecords } from '#core/database/replace-records.ts';
 import type { HostSecrets } from './host.ts';
 import { type StoredHost, writeStoredHost } from './host-records.ts';
 
@@ -12,17 +13,15 @@ export function splitSyncedHostSecrets(synced: SyncedHost): { host: StoredHost; 
 }
 
 /** Part of the transaction that applies synced data. The caller migrates the proxies inside the hosts next. */
-export async function replaceHosts(handle: DatabaseHandle, hosts: SyncedHost[]): Promise<void> {
-  await deleteAllSecrets(handle, hostSecrets);
-  await handle.run('DELETE FROM hosts');
-  // Sent together: thousands of answers one after another would take seconds.
-  await Promise.all(
-    hosts.map(async (synced) => {
-      const { host, secrets } = splitSyncedHostSecrets(synced);
-      await writeStoredHost(handle, host);
-      if (Object.values(secrets).some(Boolean)) {
-        await writeSecrets(handle, hostSecrets, host.id, secrets, host.updatedAt);
-      }
+export const replaceHosts = (handle: DatabaseHandle, hosts: SyncedHost[]): Promise<void> =>
+  replaceSecretRecords(
+    handle,
+    'hosts',
+    hostSecrets,
+    hosts.map((synced) => {
+      const { host: record, secrets } = splitSyncedHostSecrets(synced);
+      return { record, secrets: secrets as Secrets<keyof HostSecrets> };
     }),
+    (host) => writeStoredHost(handle, host),
+    'those with secrets',
   );
-}

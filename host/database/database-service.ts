@@ -47,6 +47,15 @@ export async function openDatabaseService(options: { dataFolder: string }): Prom
       const [row] = await connection().all(transaction, 'SELECT sealed FROM secrets WHERE name = ?', [name]);
       return row ? openText(await deviceKey(), (row as { sealed: string }).sealed, name) : null;
     },
+    async readSecrets(transaction, prefix) {
+      const sql = 'SELECT name, sealed FROM secrets WHERE substr(name, 1, ?) = ?';
+      const rows = (await connection().all(transaction, sql, [prefix.length, prefix])) as {
+        name: string;
+        sealed: string;
+      }[];
+      const key = rows.length > 0 ? await deviceKey() : Buffer.alloc(0);
+      return Object.fromEntries(rows.map(({ name, sealed }) => [name, openText(key, sealed, name)]));
+    },
     async writeSecret(transaction, name, secret) {
       const sealed = sealText(await deviceKey(), secret, name);
       const sql =

@@ -1,0 +1,55 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { fileURLToPath } from 'node:url';
+import type { DeviceAnswer, DeviceOrder } from './sync-device.ts';
+
+/** A device with the real stores and engine, for tests in which several share a library. */
+export interface SyncDevice {
+  /** Calls an exported function of the app there. Rejects with "killed" when the device dies meanwhile. */
+  call<Result = unknown>(module: string, name: string, ...args: unknown[]): Promise<Result>;
+  /** At once, whatever it does. */
+  kill(): Promise<void>;
+}
+
+const program = fileURLToPath(new URL('./sync-device.ts', import.meta.url));
+
+/** On a folder that was used before, it goes on with what it had. */
+export async function startSyncDevice(folder: string, clockShiftMs = 0): Promise<SyncDevice> {
+  const child: ChildProcess = fork(program, [folder, String(clockShiftMs)], {
+    execArgv: ['--disable-warning=ExperimentalWarning'],
+    env: { ...process.env, VELMORA_KEYRING: '0' },
+  });
+  const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+  let lastId = 0;
+  child.on('message', ({ id, result, error }: DeviceAnswer) => {
+    const call = waiting.get(id);
+    waiting.delete(id);
+    if (error)
+      call?.reject(Object.assign(new Error(error.message), { name: error.name, stack: error.stack }));
+    else call?.resolve(result);
+  });
+  const ended = once(child, 'exit').then(() => {
+    for (const call of waiting.values()) call.reject(new Error('killed'));
+    waiting.clear();
+  });
+  await Promise.race([
+    once(child, 'message'),
+    ended.then(() => {
+      throw new Error('The device did not start.');
+    }),
+  ]);
+  return {
+    call: <Result>(module: string, name: string, ...args: unknown[]) =>
+      new Promise<Result>((resolve, reject) => {
+        const order: DeviceOrder = { id: ++lastId, module, name, args };
+        waiting.set(order.id, { resolve: resolve as (result: unknown) => void, reject });
+        child.send(order, (error) => {
+          if (error && waiting.delete(order.id)) reject(new Error('killed'));
+        });
+      }),
+    async kill() {
+      child.kill('SIGKILL');
+      await ended;
+    },
+  };
+}

@@ -1,0 +1,46 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncData, SyncEnvelope, VersionRange } from '#contract/ssh/sync-data.ts';
+import { commitCloudSyncData } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { notifyCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import { replaceSyncData } from '#sync/snapshot/replace-sync-data.ts';
+import { type LogoDownloads, saveFetchedLogos } from './asset-logos.ts';
+import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { requireSameConfig } from './require-config.ts';
+import { asClean, baselineOf } from './write-snapshot.ts';
+
+export interface ArrivedLibrary {
+  envelope: SyncEnvelope;
+  data: SyncData;
+  logos: LogoDownloads;
+  listGaps: VersionRange[];
+}
+
+/** Replaces the local library and records the sync, both or neither. `check` throws when local changes forbid it. */
+export async function applyLibrary(
+  config: CloudSyncConfig,
+  { envelope, data, logos, listGaps }: ArrivedLibrary,
+  check: (current: CloudSyncConfig) => void,
+): Promise<CloudSyncConfig> {
+  updateCloudSyncStatus({ phase: 'applying' });
+  const committed = await withLocalDataAccess(() =>
+    commitCloudSyncData(
+      (current) => {
+        requireSameConfig(config, current);
+        check(current);
+        return asClean({
+          ...current,
+          ...baselineOf(envelope),
+          lastSyncAssetLogos: logos.committed,
+          assetLogoWarnings: logos.failures,
+          listGaps,
+        });
+      },
+      (handle) => replaceSyncData(handle, data),
+    ),
+  );
+  const saved = await saveFetchedLogos(committed, logos);
+  observeRemote(saved, envelope);
+  notifyCloudSyncDataApplied();
+  return saved;
+}

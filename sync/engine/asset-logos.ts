@@ -1,0 +1,151 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncAssetLogo, SyncData } from '#contract/ssh/sync-data.ts';
+import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { readSyncedHostLogoBase64, saveSyncedHostLogo } from '#hosts/logos/synced-host-logos.ts';
+import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
+import { decryptSyncAssetPayload, encryptSyncAssetPayload } from '#sync/remote/sync-crypto.ts';
+import { planSyncAssetUploads, validateSyncAssetLogo } from '#sync/remote/sync-decision-bridge.ts';
+import { requireSameConfig } from './require-config.ts';
+
+// Pictures of hosts lie beside the snapshot, each encrypted in an object of its own. They are written before it, so that
+// no snapshot names one that isn't there.
+
+const readAtOnce = 3;
+
+export interface LogoUploads {
+  /** For the snapshot. */
+  assets: SyncAssetLogo[];
+  /** Those that are on this device. */
+  pictures: { logo: SyncAssetLogo; content: string; isNew: boolean }[];
+}
+
+export interface LogoDownloads {
+  fetched: { name: string; content: string }[];
+  /** Names of those that could not be had. */
+  failures: string[];
+  /** Those that are on this device now, or will be. */
+  committed: SyncAssetLogo[];
+}
+
+/** One whose file is missing here stays as it was, for the devices that have it. */
+export async function planLogoUploads(
+  logos: SyncAssetLogo[],
+  previous: SyncAssetLogo[],
+  passphrase: string,
+): Promise<LogoUploads> {
+  const contents = new Map<SyncAssetLogo, string>();
+  for (const logo of logos) {
+    const content = await readSyncedHostLogoBase64(logo.name);
+    if (content) contents.set(logo, content);
+  }
+  const here = [...contents.keys()];
+  const plan = await planSyncAssetUploads(here, previous, passphrase);
+  const planned = new Map(here.map((logo, index) => [logo, plan.assets[index] ?? logo]));
+  return {
+    assets: logos.map((logo) => planned.get(logo) ?? logo),
+    pictures: [...contents].map(([original, content]) => {
+      const logo = planned.get(original) ?? original;
+      return { logo, content, isNew: plan.uploadKeys.includes(logo.objectKey) };
+    }),
+  };
+}
+
+/** Those that are not new are written only where the cloud's copy is missing, or can't be read with this password. */
+export async function uploadLogos(
+  config: CloudSyncConfig,
+  pictures: LogoUploads['pictures'],
+  passphrase: string,
+): Promise<void> {
+  const provider = getSyncProvider(config);
+  if (!provider.writeObject) return;
+  const write = async ({ logo, content }: LogoUploads['pictures'][number]) => {
+    const encrypted = await encryptSyncAssetPayload(passphrase, content);
+    // Encrypted texts hold no other characters than those of base64.
+    await provider.writeObject?.(config, logo.objectKey, btoa(encrypted));
+  };
+  const unique = pictures.filter(
+    ({ logo }, index) => pictures.findIndex((other) => other.logo.objectKey === logo.objectKey) === index,
+  );
+  const toCheck: typeof unique = [];
+  for (const picture of unique) {
+    await validateSyncAssetLogo(picture.logo, picture.content);
+    if (picture.isNew || !provider.readObject) await write(picture);
+    else if (!provenKeys.has(picture.logo.objectKey)) toCheck.push(picture);
+  }
+  for (let start = 0; start < toCheck.length; start += readAtOnce) {
+    const batch = toCheck.slice(start, start + readAtOnce);
+    const results = await Promise.allSettled(
+      batch.map(async (picture) => {
+        const object = await provider.readObject?.(config, picture.logo.objectKey);
+        return (await decrypt(object ?? null, picture.logo, passphrase).catch(() => '')) === picture.content;
+      }),
+    );
+    for (const [index, result] of results.entries()) {
+      if (result.status === 'rejected') throw result.reason;
+      if (!result.value) await write(batch[index] as (typeof batch)[number]);
+    }
+  }
+  for (const { logo } of unique) provenKeys.add(logo.objectKey);
+}
+
+/** Missing pictures never keep the library from arriving. */
+export async function downloadAssetLogos(
+  config: CloudSyncConfig,
+  { assetLogos = [] }: SyncData,
+  passphrase: string,
+): Promise<LogoDownloads> {
+  const provider = getSyncProvider(config);
+  const result: LogoDownloads = { fetched: [], failures: [], committed: [] };
+  for (const logo of assetLogos) {
+    if (!logo.name || !logo.objectKey) continue;
+    try {
+      if (!(await isHere(logo))) {
+        const object = (await provider.readObject?.(config, logo.objectKey)) ?? null;
+        result.fetched.push({ name: logo.name, content: await decrypt(object, logo, passphrase) });
+      }
+      result.committed.push(logo);
+    } catch {
+      result.failures.push(logo.name);
+    }
+  }
+  const count = result.failures.length;
+  if (count > 0) console.warn(i18n.t('errors:sync.logoRestoreWarning', { count }));
+  return result;
+}
+
+/** After the library was applied. Resolves to the configuration with the names of those that can't be written. */
+export async function saveFetchedLogos(
+  config: CloudSyncConfig,
+  { fetched, failures }: LogoDownloads,
+): Promise<CloudSyncConfig> {
+  const unsaved: string[] = [];
+  for (const { name, content } of fetched) {
+    if (!(await saveSyncedHostLogo(name, content))) unsaved.push(name);
+  }
+  if (unsaved.length === 0) return config;
+  const stored = await updateCloudSyncConfig((current) => {
+    requireSameConfig(config, current);
+    return { ...current, assetLogoWarnings: [...failures, ...unsaved] };
+  });
+  return stored ?? config;
+}
+
+/** Objects whose content this run has seen or written. Their keys follow from content and password. */
+const provenKeys = new Set<string>();
+
+async function isHere(logo: SyncAssetLogo): Promise<boolean> {
+  const content = logo.sha256 ? await readSyncedHostLogoBase64(logo.name) : null;
+  if (!content) return false;
+  return validateSyncAssetLogo(logo, content).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function decrypt(object: string | null, logo: SyncAssetLogo, passphrase: string): Promise<string> {
+  if (!object) throw new Error('Missing logo');
+  const content = await decryptSyncAssetPayload(passphrase, atob(object));
+  await validateSyncAssetLogo(logo, content);
+  return content;
+}

@@ -1,0 +1,84 @@
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { getCloudSyncConfig, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { requireSyncAccess } from '#sync/access/sync-access.ts';
+import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
+import { enqueueSyncOperation, isSyncOperationPending, whenOperationsEnd } from './operation-queue.ts';
+import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
+import { notifyReconcileResult } from './reconcile-results.ts';
+import { readRemote } from './remote-cache.ts';
+import { requireConfig } from './require-config.ts';
+import { getCloudSyncSessionPassphrase, setCloudSyncSessionPassphrase } from './session-passphrase.ts';
+
+/** How long a look at the cloud counts as fresh. */
+const freshMs = 30_000;
+
+let sharedReconcile: Promise<SyncReconcileResult | null> | null = null;
+let inflightInspect: Promise<SyncEnvelope | null> | null = null;
+
+/** The user wants to sync now. Joins a sync that runs already. */
+export async function reconcileCloudSync(passphrase: string): Promise<SyncReconcileResult> {
+  for (;;) {
+    const joined = sharedReconcile;
+    const inspection = inflightInspect;
+    const result = await (joined ??
+      shareReconcile(async () => {
+        await inspection;
+        return enqueueSyncOperation('checking', false, () =>
+          reconcileCloudSyncInternal(passphrase, inspection !== null),
+        );
+      }));
+    // An automatic sync may have found nothing to do for it.
+    if (result) return result;
+  }
+}
+
+/** Null when it isn't its turn: it never waits behind other work, nor while the user has to decide something. */
+export async function autoSyncCloud(): Promise<SyncReconcileResult | null> {
+  if (isSyncOperationPending() || getCloudSyncStatus().conflict) return null;
+  return shareReconcile(() => enqueueSyncOperation('checking', false, syncAutomatically));
+}
+
+/** What the cloud holds; a recent look does, unless it is forced. */
+export function inspectCloudSync(force = false): Promise<SyncEnvelope | null> {
+  inflightInspect ??= inspect(force).finally(() => {
+    inflightInspect = null;
+  });
+  return inflightInspect;
+}
+
+async function syncAutomatically(): Promise<SyncReconcileResult | null> {
+  const config = await getCloudSyncConfig();
+  if (!config?.autoSyncEnabled) return null;
+  await requireSyncAccess(config);
+  const passphrase = getCloudSyncSessionPassphrase() || (await getRememberedSyncPassphrase());
+  if (!passphrase) return null;
+  setCloudSyncSessionPassphrase(passphrase);
+  const result = await reconcileCloudSyncInternal(passphrase);
+  notifyReconcileResult(result);
+  return result;
+}
+
+function shareReconcile(
+  start: () => Promise<SyncReconcileResult | null>,
+): Promise<SyncReconcileResult | null> {
+  sharedReconcile ??= start().finally(() => {
+    sharedReconcile = null;
+  });
+  return sharedReconcile;
+}
+
+async function inspect(force: boolean): Promise<SyncEnvelope | null> {
+  const isBusy = isSyncOperationPending();
+  if (isBusy) await whenOperationsEnd();
+  const { error, config, remote, checkedAt = 0 } = getCloudSyncStatus();
+  if (isBusy && error) throw AppError.fromMessage(error);
+  const isFresh = config !== undefined && remote !== undefined && Date.now() - checkedAt < freshMs;
+  if (isFresh && (isBusy || !force)) return remote;
+  return enqueueSyncOperation('checking', true, async () => {
+    const current = await requireConfig();
+    const envelope = await readRemote(current, force);
+    observeRemote(current, envelope);
+    return envelope;
+  });
+}

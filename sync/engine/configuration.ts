@@ -1,0 +1,109 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import {
+  clearCloudSyncConfig,
+  forgetSyncPassphrase,
+  getCloudSyncConfig,
+  notifyCloudSyncScheduleChanged,
+  updateCloudSyncConfig,
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import { platform } from '#platform/platform.ts';
+import {
+  fetchSyncRegion,
+  officialSyncScope,
+  requiresRegionConfirmation,
+  resetOfficialSyncBaseline,
+  type SyncChannel,
+} from '#sync/access/official-sync-route.ts';
+import { requireSyncAccess } from '#sync/access/sync-access.ts';
+import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
+import { clearSyncKeyCache } from '#sync/remote/sync-crypto.ts';
+import { exportSyncData } from '#sync/snapshot/export-sync-data.ts';
+import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
+import { resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { enqueueSyncOperation } from './operation-queue.ts';
+import { readRemote } from './remote-cache.ts';
+import { requireSameConfig, requireStored } from './require-config.ts';
+import { clearCloudSyncSessionPassphrase } from './session-passphrase.ts';
+
+/** The region that the user has seen, and whether he agreed to it. */
+export interface SyncRegionSelection {
+  channel: SyncChannel;
+  generation: number;
+  confirmed: boolean;
+}
+
+/** Of a configuration that isn't saved yet. */
+export const testCloudSyncConfig = (config: CloudSyncConfig): Promise<void> =>
+  enqueueSyncOperation('testing', false, () => test(config));
+
+/** What the user has to know before he saves it for the first time. */
+export const prepareCloudSyncSetup = (
+  config: CloudSyncConfig,
+): Promise<{ remote: SyncEnvelope | null; localHasData: boolean }> =>
+  enqueueSyncOperation('testing', false, async () => {
+    await test(config);
+    updateCloudSyncStatus({ phase: 'checking' });
+    const [remote, local] = await Promise.all([
+      readRemote(config, true),
+      withLocalDataAccess(exportSyncData),
+    ]);
+    return { remote, localHasData: !isSyncDataEmpty(local) };
+  });
+
+/** Also ends one that can't be read. Resolves to what there was. */
+export const removeCloudSyncConfiguration = (): Promise<CloudSyncConfig | null> =>
+  enqueueSyncOperation('saving', false, async () => {
+    const removed = await getCloudSyncConfig().catch((error) => {
+      if (error instanceof AppError && error.translationKey === 'errors:sync.configInvalid') return null;
+      throw error;
+    });
+    clearCloudSyncSessionPassphrase();
+    await clearCloudSyncConfig();
+    resetCloudSyncStatus();
+    await clearSyncKeyCache();
+    if (removed?.provider === 'sftp') {
+      // Set up anew, the server may show another key.
+      const { host, port } = removed.sftp;
+      await platform().modules.find('VelmoraSSH')?.forgetSyncServerKey(host.trim(), port);
+    }
+    return removed;
+  });
+
+export const setCloudSyncAutomatic = (autoSyncEnabled: boolean): Promise<CloudSyncConfig> =>
+  enqueueSyncOperation('saving', true, async () => {
+    const config = await updateCloudSyncConfig((current) => ({ ...current, autoSyncEnabled }));
+    notifyCloudSyncScheduleChanged();
+    return requireStored(config);
+  });
+
+/** Goes on in the region that the account has moved to, which holds other data. Sync is locked afterwards. */
+export const confirmOfficialSyncRegion = (selection: SyncRegionSelection): Promise<CloudSyncConfig | null> =>
+  enqueueSyncOperation('saving', false, async () => {
+    const config = await getCloudSyncConfig();
+    if (config?.provider !== 'official' || !selection.confirmed) {
+      throw new AppError('sync:region.confirmRequired');
+    }
+    await requireSyncAccess(config);
+    const route = await fetchSyncRegion(config.ownerAccountId);
+    if (route.channel !== selection.channel || route.generation !== selection.generation) {
+      throw new AppError('sync:region.changed');
+    }
+    clearCloudSyncSessionPassphrase();
+    await forgetSyncPassphrase();
+    const stored = await updateCloudSyncConfig((current) => {
+      requireSameConfig(config, current);
+      return requiresRegionConfirmation(current, route)
+        ? resetOfficialSyncBaseline(current, officialSyncScope(current.ownerAccountId, route))
+        : current;
+    });
+    resetCloudSyncStatus();
+    return stored;
+  });
+
+async function test(config: CloudSyncConfig): Promise<void> {
+  await requireSyncAccess(config);
+  await getSyncProvider(config).test(config);
+}

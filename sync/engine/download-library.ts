@@ -1,0 +1,53 @@
+import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { applyLibrary } from './apply-library.ts';
+import { downloadAssetLogos } from './asset-logos.ts';
+import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { gapsAfter, isBehind, lacksLists } from './list-gaps.ts';
+import { mergeCloudSyncInternal } from './merge-libraries.ts';
+import { openBase, openRemote } from './open-snapshot.ts';
+import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
+import { requireConfig } from './require-config.ts';
+import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
+import { type PreparedSync, type TransferResult, uploadCloudSyncInternal } from './upload-library.ts';
+import { verifyPassphrase } from './verify-passphrase.ts';
+
+/** Replaces the local library. Forced, local changes go with it; but none that are made meanwhile. */
+export async function downloadCloudSyncInternal(
+  passphrase: string,
+  force: boolean,
+  prepared?: PreparedSync,
+  expectedSignature?: string | null,
+): Promise<TransferResult> {
+  const requested = prepared?.config ?? (await requireConfig());
+  const remote = prepared ? prepared.remote : await readRemote(requested, true);
+  observeRemote(requested, remote);
+  verifyExpectedRemote(requested, remote, expectedSignature);
+  const config = await verifyPassphrase(requested, passphrase, remote);
+  if (!remote) {
+    const uploaded = await uploadCloudSyncInternal(passphrase, false, { config, remote });
+    return { config: uploaded.config, remote: uploaded.remote };
+  }
+  const { localRevision, lastSyncVersion, localDirty } = config;
+  if (!force && localDirty && remote.version !== lastSyncVersion) {
+    throw new LocalDirtyConflictError(remote.version, lastSyncVersion, envelopeSignature(remote));
+  }
+
+  updateCloudSyncStatus({ phase: 'decrypting' });
+  const { data } = await openRemote(config, remote, passphrase);
+  const isIncomplete = lastSyncVersion > 0 && (lacksLists(data) || isBehind(config, data));
+  if (!force && isIncomplete && (await openBase(config, passphrase)) !== null) {
+    return mergeCloudSyncInternal(passphrase, config, remote);
+  }
+  updateCloudSyncStatus({ phase: 'downloading' });
+  const logos = await downloadAssetLogos(config, data, passphrase);
+  const listGaps = lacksLists(data) ? gapsAfter(config, remote, data) : (data.listGaps ?? []);
+  const applied = await applyLibrary(config, { envelope: remote, data, logos, listGaps }, (current) => {
+    const conflict = [remote.version, current.lastSyncVersion, envelopeSignature(remote)] as const;
+    if (current.localRevision !== localRevision) {
+      const key = 'errors:sync.localChangedDuringSync';
+      throw new LocalDirtyConflictError(...conflict, { key, isRace: !force });
+    }
+    if (current.localDirty && !force) throw new LocalDirtyConflictError(...conflict);
+  });
+  return { config: applied, data, remote };
+}

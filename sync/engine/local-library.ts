@@ -1,0 +1,19 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncData } from '#contract/ssh/sync-data.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import { exportSyncData } from '#sync/snapshot/export-sync-data.ts';
+import { requireConfig, requireSameConfig } from './require-config.ts';
+
+export interface LocalLibrary {
+  data: SyncData;
+  /** Later changes are not in the data. */
+  revision: number;
+}
+
+/** Between two changes of the user's, if the place is still the expected one. */
+export const exportLibrary = (expected: CloudSyncConfig): Promise<LocalLibrary> =>
+  withLocalDataAccess(async () => {
+    const config = await requireConfig();
+    requireSameConfig(expected, config);
+    return { revision: config.localRevision, data: await exportSyncData() };
+  });

@@ -1,0 +1,90 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { sha256 } from '#sync/remote/sha256.ts';
+import { mergeWithSyncSDK, type SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
+import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { ProviderVersionConflictError } from '#sync/remote/sync-provider.ts';
+import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
+import { applyLibrary } from './apply-library.ts';
+import { downloadAssetLogos, planLogoUploads, uploadLogos } from './asset-logos.ts';
+import { updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { gapsAfter, isBehind, withoutLists } from './list-gaps.ts';
+import { exportLibrary } from './local-library.ts';
+import { openBase, openRemote } from './open-snapshot.ts';
+import { remoteBaseline } from './remote-cache.ts';
+import { requireConfig, requireSameConfig } from './require-config.ts';
+import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
+import type { TransferResult } from './upload-library.ts';
+import { sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
+
+/**
+ * Joins what this device and others have made of the last synced snapshot, uploads the result and applies it. What both
+ * have changed goes to the status for the user to decide; the answers count only together with the token from there.
+ */
+export async function mergeCloudSyncInternal(
+  passphrase: string,
+  config: CloudSyncConfig,
+  remote: SyncEnvelope,
+  token?: string,
+  resolutions: SyncResolutions = {},
+): Promise<Required<TransferResult>> {
+  const signature = envelopeSignature(remote);
+  const conflict = (isRace = false) =>
+    new LocalDirtyConflictError(remote.version, config.lastSyncVersion, signature, { isRace });
+  if (!config.lastSyncData) throw conflict();
+  const cloud = await openRemote(config, remote, passphrase);
+  const base = await openBase(config, passphrase);
+  if (base === null) throw conflict();
+
+  const { data: local, revision } = await exportLibrary(config);
+  const logos = await planLogoUploads(local.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
+  const mergeToken = await tokenOf(config, signature, revision);
+  const isStale = token !== undefined && token !== mergeToken;
+  const past = isBehind(config, cloud.data) ? JSON.stringify(withoutLists(parseSyncData(base))) : base;
+  const merge = await mergeWithSyncSDK(
+    past,
+    { ...local, assetLogos: logos.assets },
+    cloud.text,
+    isStale ? {} : resolutions,
+  );
+  if (merge.conflicts?.length) {
+    updateCloudSyncStatus({ mergeConflicts: merge.conflicts, mergeToken });
+    throw conflict();
+  }
+  if (isStale) throw new AppError('sync:settings.merge.changed');
+  if (!merge.data) throw new AppError('errors:sync.invalidData');
+  const listGaps = gapsAfter(config, remote, cloud.data);
+  const data = parseSyncData(JSON.stringify({ ...merge.data, listGaps }));
+
+  updateCloudSyncStatus({ phase: 'downloading' });
+  const fetched = await downloadAssetLogos(config, data, passphrase);
+  const kept = new Set(data.assetLogos.map(({ objectKey }) => objectKey));
+  const pictures = logos.pictures.filter(({ logo }) => kept.has(logo.objectKey));
+  await uploadLogos(config, pictures, passphrase);
+  const current = await requireConfig();
+  requireSameConfig(config, current);
+  if (current.localRevision !== revision) throw conflict(true);
+
+  const envelope = await sealSnapshot(data, remote.version + 1, passphrase);
+  updateCloudSyncStatus({ phase: 'uploading' });
+  const facts = { localRevision: revision, isMerge: true, assetLogos: data.assetLogos, listGaps };
+  await uploadEnvelope(config, envelope, remoteBaseline(config, remote), facts).catch((error) => {
+    throw error instanceof ProviderVersionConflictError ? conflict(true) : error;
+  });
+  const applied = await applyLibrary(config, { envelope, data, logos: fetched, listGaps }, (stored) => {
+    // The cloud has the merged library. The next sync joins the newer changes with it.
+    if (stored.localRevision !== revision) throw conflict(true);
+  });
+  updateCloudSyncStatus({ mergeConflicts: undefined, mergeToken: undefined });
+  return { config: applied, remote: envelope, data };
+}
+
+/** Changes with everything that the conflicts depend on. */
+function tokenOf(config: CloudSyncConfig, signature: string, revision: number): Promise<string> {
+  const { lastSyncData, ownerAccountId, officialScope = null, provider } = config;
+  const { github, git, webdav, s3, icloud, localFolder, ftp, sftp } = config;
+  const place = [github, git, webdav, s3, icloud, localFolder, ftp, sftp];
+  const parts = [lastSyncData, signature, revision, ownerAccountId, officialScope, provider, ...place];
+  return sha256(JSON.stringify(parts));
+}

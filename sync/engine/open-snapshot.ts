@@ -1,0 +1,56 @@
+import { failureWords } from '#contract/failure.ts';
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import {
+  forgetSyncPassphrase,
+  getRememberedSyncPassphrase,
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { getKeptBase, keepBase } from '#core/cloud-sync/sync-journal.ts';
+import { rawErrorMessage } from '#core/errors/error-fields.ts';
+import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
+import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
+import { clearCloudSyncSessionPassphrase, getCloudSyncSessionPassphrase } from './session-passphrase.ts';
+
+export interface OpenedSnapshot {
+  /** As it was encrypted. */
+  text: string;
+  data: SyncData;
+}
+
+export const isWrongPassphrase = (error: unknown): boolean =>
+  rawErrorMessage(error).includes(failureWords.syncPasswordWrong);
+
+/** A password that no longer fits was changed on another device: sync locks itself, and the user is asked for the new one. */
+export async function openRemote(
+  config: CloudSyncConfig,
+  envelope: SyncEnvelope,
+  passphrase: string,
+): Promise<OpenedSnapshot> {
+  try {
+    const text = await decryptSyncPayload(passphrase, envelope.data);
+    return { text, data: parseSyncData(text) };
+  } catch (error) {
+    if (isWrongPassphrase(error)) await giveUpPassphrase(config, passphrase);
+    throw error;
+  }
+}
+
+/** The snapshot of the last sync. Null when there is none, or none that this password opens. */
+export async function openBase(config: CloudSyncConfig, passphrase: string): Promise<string | null> {
+  if (!config.lastSyncData) return null;
+  try {
+    return await decryptSyncPayload(passphrase, config.lastSyncData);
+  } catch {
+    const kept = await getKeptBase().catch(() => null);
+    return kept && kept.signature === config.lastRemoteSignature ? kept.data : null;
+  }
+}
+
+async function giveUpPassphrase(config: CloudSyncConfig, passphrase: string): Promise<void> {
+  // It still opens what was synced last. Without that, changes of both sides could not be merged any more.
+  const data =
+    config.lastSyncData && (await decryptSyncPayload(passphrase, config.lastSyncData).catch(() => ''));
+  if (data) await keepBase({ signature: config.lastRemoteSignature ?? '', data });
+  if (getCloudSyncSessionPassphrase() === passphrase) clearCloudSyncSessionPassphrase();
+  if ((await getRememberedSyncPassphrase()) === passphrase) await forgetSyncPassphrase();
+}

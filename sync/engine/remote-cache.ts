@@ -1,0 +1,63 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
+import { envelopeSignature, matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import type { SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
+import { hasSameSyncTarget } from '#sync/remote/sync-target.ts';
+import { RemoteSnapshotConflictError } from './sync-conflict-errors.ts';
+
+/** The cloud as last seen: the next read compares with it, and an upload is based on it. */
+let cache: { config: CloudSyncConfig; snapshot: SyncRemoteSnapshot } | null = null;
+
+export const cacheRemote = (config: CloudSyncConfig, snapshot: SyncRemoteSnapshot | null): void => {
+  cache = snapshot && { config, snapshot };
+};
+
+export const forgetRemote = (): void => {
+  cache = null;
+};
+
+/** Null when it belongs to another place. */
+export const cachedRemote = (config: CloudSyncConfig): SyncRemoteSnapshot | null =>
+  cache?.config.ownerAccountId === config.ownerAccountId && hasSameSyncTarget(cache.config, config)
+    ? cache.snapshot
+    : null;
+
+/** Forced, the provider reads it whole. */
+export async function readRemote(config: CloudSyncConfig, force = false): Promise<SyncEnvelope | null> {
+  const provider = getSyncProvider(config);
+  const previous = force ? null : cachedRemote(config);
+  const snapshot = provider.readRemote
+    ? await provider.readRemote(config, previous)
+    : { envelope: await provider.download(config), fullCheckedAt: Date.now() };
+  cacheRemote(config, snapshot);
+  return snapshot.envelope;
+}
+
+/** What the provider compares the cloud with before it writes; null: nothing. */
+export function remoteBaseline(
+  config: CloudSyncConfig,
+  remote: SyncEnvelope | null,
+): SyncRemoteSnapshot | null {
+  const snapshot = cachedRemote(config);
+  const signatureOf = (envelope: SyncEnvelope | null) => envelope && envelopeSignature(envelope);
+  return snapshot && signatureOf(snapshot.envelope) === signatureOf(remote) ? snapshot : null;
+}
+
+/** What the user has confirmed holds for the snapshot that was shown. Null expects an empty cloud. */
+export function verifyExpectedRemote(
+  config: CloudSyncConfig,
+  remote: SyncEnvelope | null,
+  expected: string | null | undefined,
+): void {
+  if (expected === undefined) return;
+  const isExpected = remote
+    ? expected !== null && matchesEnvelopeSignature(expected, remote)
+    : expected === null;
+  if (isExpected) return;
+  throw new RemoteSnapshotConflictError(
+    remote?.version ?? 0,
+    config.lastSyncVersion,
+    remote && envelopeSignature(remote),
+  );
+}

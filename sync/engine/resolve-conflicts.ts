@@ -1,0 +1,34 @@
+import { AppError } from '#core/errors/app-error.ts';
+import type { SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
+import { observeRemote } from './cloud-sync-status.ts';
+import { mergeCloudSyncInternal } from './merge-libraries.ts';
+import { enqueueSyncOperation } from './operation-queue.ts';
+import type { SyncReconcileResult } from './reconcile.ts';
+import { notifyReconcileResult } from './reconcile-results.ts';
+import { readRemote } from './remote-cache.ts';
+import { requireConfig } from './require-config.ts';
+import { SyncConflictError } from './sync-conflict-errors.ts';
+import { verifyPassphrase } from './verify-passphrase.ts';
+
+/** Merges with the user's answers, if they still are about what both sides hold. */
+export const resolveCloudSyncConflicts = (
+  passphrase: string,
+  mergeToken: string | undefined,
+  resolutions: SyncResolutions,
+): Promise<SyncReconcileResult> =>
+  enqueueSyncOperation('checking', false, async () => {
+    if (!mergeToken || Object.keys(resolutions).length === 0) {
+      throw new AppError('sync:settings.merge.chooseAll');
+    }
+    const requested = await requireConfig();
+    const remote = await readRemote(requested, true);
+    observeRemote(requested, remote);
+    const config = await verifyPassphrase(requested, passphrase, remote);
+    if (!remote || remote.version < config.lastSyncVersion) {
+      throw new SyncConflictError(remote?.version ?? 0, config.lastSyncVersion);
+    }
+    const merged = await mergeCloudSyncInternal(passphrase, config, remote, mergeToken, resolutions);
+    const result: SyncReconcileResult = { action: 'download', ...merged };
+    notifyReconcileResult(result);
+    return result;
+  });

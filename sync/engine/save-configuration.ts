@@ -1,0 +1,194 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import {
+  clearCloudSyncConfig,
+  forgetSyncPassphrase,
+  getCloudSyncConfig,
+  getRememberedSyncPassphrase,
+  rememberSyncPassphrase,
+  saveCloudSyncConfig,
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import {
+  fetchSyncRegion,
+  officialSyncScope,
+  requiresRegionConfirmation,
+  resetOfficialSyncBaseline,
+  switchSyncRegion,
+} from '#sync/access/official-sync-route.ts';
+import { requireSyncAccess } from '#sync/access/sync-access.ts';
+import { hasSameSyncTarget, retainOnlyActiveProvider } from '#sync/remote/sync-target.ts';
+import { resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import type { SyncRegionSelection } from './configuration.ts';
+import { downloadCloudSyncInternal } from './download-library.ts';
+import { enqueueSyncOperation } from './operation-queue.ts';
+import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
+import { notifyReconcileResult } from './reconcile-results.ts';
+import {
+  clearCloudSyncSessionPassphrase,
+  getCloudSyncSessionPassphrase,
+  setCloudSyncSessionPassphrase,
+} from './session-passphrase.ts';
+import { keepPassphrase } from './transfers.ts';
+import { uploadCloudSyncInternal } from './upload-library.ts';
+
+export interface SyncConfigurationRequest {
+  /** As the user has entered it, and found valid. */
+  config: CloudSyncConfig;
+  passphrase: string;
+  /** On this device, for syncs that nobody watches. */
+  remember: boolean;
+  /** Overwrites the other side. Missing: an ordinary sync. */
+  action?: 'download' | 'upload' | undefined;
+  /** Of the cloud that the user has seen when choosing the action; null: an empty one. */
+  expectedRemoteSignature?: string | null | undefined;
+  /** With the official service. */
+  officialRegion?: SyncRegionSelection | undefined;
+}
+
+/** Saves it and syncs. When the first sync fails, all is as it was before. */
+export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promise<SyncReconcileResult> =>
+  enqueueSyncOperation('saving', false, async () => {
+    await requireSyncAccess(request.config);
+    const { isNewRegion, ...wanted } = await chooseRegion(request);
+    if (isNewRegion) await lock();
+    const passphrases = {
+      remembered: await getRememberedSyncPassphrase(),
+      session: getCloudSyncSessionPassphrase(),
+    };
+    const previousConfig = await store(wanted.config);
+    updateCloudSyncStatus({ config: wanted.config, remote: undefined, checkedAt: undefined });
+    try {
+      setCloudSyncSessionPassphrase(wanted.passphrase);
+      await keepPassphrase(wanted.passphrase, wanted.remember);
+      const result = await syncFirst(wanted);
+      notifyReconcileResult(result);
+      return { ...result, previousConfig };
+    } catch (error) {
+      // The account has moved, so there is no way back.
+      if (isNewRegion) await lock();
+      else await rollBack(error, previousConfig, passphrases);
+      throw error;
+    }
+  });
+
+async function chooseRegion(
+  request: SyncConfigurationRequest,
+): Promise<SyncConfigurationRequest & { isNewRegion: boolean }> {
+  const { config, officialRegion: region } = request;
+  if (config.provider !== 'official') return { ...request, isNewRegion: false };
+  const { ownerAccountId } = config;
+  const current = await fetchSyncRegion(ownerAccountId);
+  if (!region && requiresRegionConfirmation(config, current)) {
+    throw new AppError('sync:region.confirmRequired');
+  }
+  if (region && (!region.confirmed || region.generation !== current.generation)) {
+    throw new AppError('sync:region.changed');
+  }
+  const isSwitch = region !== undefined && region.channel !== current.channel;
+  const route = isSwitch
+    ? await switchSyncRegion(ownerAccountId, region.channel, current.generation)
+    : current;
+  const officialScope = officialSyncScope(ownerAccountId, route);
+  if (!isSwitch && !requiresRegionConfirmation(config, route)) {
+    return { ...request, config: { ...config, officialScope }, isNewRegion: false };
+  }
+  const { action, expectedRemoteSignature, ...others } = request;
+  return { ...others, config: resetOfficialSyncBaseline(config, officialScope), isNewRegion: true };
+}
+
+async function syncFirst(request: SyncConfigurationRequest): Promise<SyncReconcileResult> {
+  const { action, passphrase, expectedRemoteSignature } = request;
+  if (!action) return reconcileCloudSyncInternal(passphrase);
+  const transfer = action === 'download' ? downloadCloudSyncInternal : uploadCloudSyncInternal;
+  const result = await transfer(passphrase, true, undefined, expectedRemoteSignature);
+  // From an empty cloud there is nothing to download: the local data went up instead.
+  return { action: result.data ? 'download' : 'upload', ...result };
+}
+
+/** Resolves to the configuration before. Of the same place, what is known about the last sync stays. */
+const store = (wanted: CloudSyncConfig): Promise<CloudSyncConfig | null> =>
+  withLocalDataAccess(async () => {
+    const stored = await getCloudSyncConfig();
+    await saveCloudSyncConfig(retainOnlyActiveProvider({ ...wanted, ...lastSyncOf(stored, wanted) }));
+    return stored;
+  });
+
+function lastSyncOf(stored: CloudSyncConfig | null, wanted: CloudSyncConfig): Partial<CloudSyncConfig> {
+  const fresh = {
+    lastSyncVersion: 0,
+    lastSyncAssetLogos: [],
+    assetLogoWarnings: [],
+    listGaps: [],
+    localDirty: false,
+    localRevision: stored?.localRevision ?? 0,
+  };
+  const isKept = stored && stored.ownerAccountId === wanted.ownerAccountId && isSamePlace(stored, wanted);
+  const source: Partial<CloudSyncConfig> = isKept ? { ...fresh, ...stored } : fresh;
+  return Object.fromEntries(lastSyncFields.map((field) => [field, source[field]]));
+}
+
+const lastSyncFields = [
+  'lastSyncData',
+  'lastSyncVersion',
+  'lastSyncAt',
+  'lastSyncDevice',
+  'lastSyncDeviceId',
+  'lastRemoteSignature',
+  'lastSyncAssetLogos',
+  'assetLogoWarnings',
+  'listGaps',
+  'passphraseCheck',
+  'localDirty',
+  'localDirtyAt',
+  'localRevision',
+] as const satisfies (keyof CloudSyncConfig)[];
+
+/** Configurations from the time of the first region name none. */
+function isSamePlace(stored: CloudSyncConfig, wanted: CloudSyncConfig): boolean {
+  const isFirstRegion =
+    stored.provider === 'official' &&
+    wanted.provider === 'official' &&
+    !stored.officialScope &&
+    wanted.officialScope === `${stored.ownerAccountId}/global/1`;
+  return isFirstRegion || hasSameSyncTarget(stored, wanted);
+}
+
+async function lock(): Promise<void> {
+  clearCloudSyncSessionPassphrase();
+  await forgetSyncPassphrase();
+}
+
+async function rollBack(
+  original: unknown,
+  previous: CloudSyncConfig | null,
+  { remembered, session }: { remembered: string | null; session: string },
+): Promise<void> {
+  try {
+    await withLocalDataAccess(() => restore(previous));
+    await (remembered ? rememberSyncPassphrase(remembered) : forgetSyncPassphrase());
+    setCloudSyncSessionPassphrase(session);
+    resetCloudSyncStatus();
+  } catch (error) {
+    throw new AppError(
+      'sync:settings.rollbackFailed',
+      { original: translateError(original), rollback: translateError(error) },
+      { cause: original },
+    );
+  }
+}
+
+/** Changes that the user has made meanwhile stay marked. */
+async function restore(previous: CloudSyncConfig | null): Promise<void> {
+  if (!previous) return clearCloudSyncConfig();
+  const current = await getCloudSyncConfig();
+  const { localDirtyAt = previous.localDirtyAt, localRevision = previous.localRevision } = current ?? {};
+  const { localDirtyAt: _, ...others } = previous;
+  await saveCloudSyncConfig({
+    ...others,
+    localRevision,
+    localDirty: previous.localDirty || current?.localDirty === true,
+    ...(localDirtyAt !== undefined && { localDirtyAt }),
+  });
+}

@@ -1,0 +1,32 @@
+import { updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { forgetRemote } from './remote-cache.ts';
+
+// The sync password of this run, in memory only. Empty: sync is locked.
+
+let sessionPassphrase = '';
+/** The last one that was proved right, and the check that proved it. */
+let verified: { passphrase: string; check: string | undefined } | null = null;
+
+export const getCloudSyncSessionPassphrase = (): string => sessionPassphrase;
+
+/** Another one is proved anew with the next operation. */
+export function setCloudSyncSessionPassphrase(passphrase: string): void {
+  if (!passphrase || passphrase !== sessionPassphrase) verified = null;
+  sessionPassphrase = passphrase;
+}
+
+export function clearCloudSyncSessionPassphrase(): void {
+  sessionPassphrase = '';
+  verified = null;
+  forgetRemote();
+  updateCloudSyncStatus({ mergeConflicts: undefined, mergeToken: undefined });
+}
+
+/** Unlocks sync. */
+export function rememberVerifiedPassphrase(passphrase: string, check: string | undefined): void {
+  sessionPassphrase = passphrase;
+  verified = { passphrase, check };
+}
+
+export const isVerifiedPassphrase = (passphrase: string, check: string | undefined): boolean =>
+  check !== undefined && verified?.passphrase === passphrase && verified.check === check;

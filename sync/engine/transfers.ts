@@ -1,0 +1,52 @@
+import { forgetSyncPassphrase, rememberSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { clearSyncKeyCache } from '#sync/remote/sync-crypto.ts';
+import { downloadCloudSyncInternal } from './download-library.ts';
+import { enqueueSyncOperation } from './operation-queue.ts';
+import { reconcileCloudSyncInternal, repeatAfterRaces, type SyncReconcileResult } from './reconcile.ts';
+import { clearCloudSyncSessionPassphrase } from './session-passphrase.ts';
+import { SyncConflictError } from './sync-conflict-errors.ts';
+import { type TransferResult, uploadCloudSyncInternal } from './upload-library.ts';
+
+/** Syncs with the password, which holds for this run from then on; also when a conflict is left to decide. */
+export const unlockCloudSync = (passphrase: string, remember: boolean): Promise<SyncReconcileResult> =>
+  enqueueSyncOperation('checking', false, async () => {
+    try {
+      const result = await reconcileCloudSyncInternal(passphrase);
+      await keepPassphrase(passphrase, remember);
+      return result;
+    } catch (error) {
+      if (error instanceof SyncConflictError) await keepPassphrase(passphrase, remember);
+      throw error;
+    }
+  });
+
+export const lockCloudSync = (): Promise<void> =>
+  enqueueSyncOperation('saving', true, async () => {
+    // First of all here, whatever the engine answers.
+    clearCloudSyncSessionPassphrase();
+    await forgetSyncPassphrase();
+    await clearSyncKeyCache();
+  });
+
+/** Forced, it overwrites the cloud, if that still is what the user has seen. */
+export const uploadCloudSync = (
+  passphrase: string,
+  force = false,
+  expectedSignature?: string | null,
+): Promise<TransferResult> =>
+  enqueueSyncOperation('checking', false, () => {
+    const upload = () => uploadCloudSyncInternal(passphrase, force, undefined, expectedSignature);
+    return force ? upload() : repeatAfterRaces(upload);
+  });
+
+/** Overwrites this device, if the cloud still is what the user has seen. */
+export const downloadCloudSync = (
+  passphrase: string,
+  expectedSignature?: string | null,
+): Promise<TransferResult> =>
+  enqueueSyncOperation('checking', false, () =>
+    downloadCloudSyncInternal(passphrase, true, undefined, expectedSignature),
+  );
+
+export const keepPassphrase = (passphrase: string, remember: boolean): Promise<void> =>
+  remember ? rememberSyncPassphrase(passphrase) : forgetSyncPassphrase();

@@ -1,0 +1,58 @@
+import type { SyncAssetPlan, SyncDecision, SyncState } from '#contract/ssh/sync.ts';
+import type { SyncAssetLogo, SyncConflictItem, SyncData } from '#contract/ssh/sync-data.ts';
+import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { platform } from '#platform/platform.ts';
+
+export type SyncResolutions = Record<string, 'local' | 'remote'>;
+
+const actions: unknown[] = ['none', 'upload', 'force_upload', 'download'];
+
+export async function reconcileWithSyncSDK(state: SyncState): Promise<SyncDecision> {
+  const decision = JSON.parse(await requireRules().reconcileSync(JSON.stringify(state)));
+  if (!actions.includes(decision?.action)) throw new AppError('errors:sync.sdkDecisionInvalid');
+  return decision;
+}
+
+/** Base and remote are decrypted snapshots. */
+export async function mergeWithSyncSDK(
+  base: string,
+  local: SyncData,
+  remote: string,
+  resolutions: SyncResolutions = {},
+): Promise<{ data?: SyncData; conflicts?: SyncConflictItem[] }> {
+  const answer = await requireRules().mergeSyncSnapshots(
+    base,
+    JSON.stringify(local),
+    remote,
+    JSON.stringify(resolutions),
+  );
+  return JSON.parse(answer);
+}
+
+export async function planSyncAssetUploads(
+  current: SyncAssetLogo[],
+  previous: SyncAssetLogo[],
+  passphrase: string,
+): Promise<SyncAssetPlan> {
+  if (current.length === 0) return { assets: [], uploadKeys: [] };
+  const answer = await requireRules().planSyncAssetUploads(
+    JSON.stringify(current),
+    JSON.stringify(previous),
+    passphrase,
+  );
+  return JSON.parse(answer);
+}
+
+/** Rejects when the content isn't the picture that the record describes. */
+export async function validateSyncAssetLogo(logo: SyncAssetLogo, contentBase64: string): Promise<void> {
+  const engine = requireRules();
+  if (!engine.validateSyncAssetLogo) throw new AppError('errors:sync.assetValidationMissing');
+  await engine.validateSyncAssetLogo(JSON.stringify(logo), contentBase64);
+}
+
+function requireRules(): VelmoraSSHModule {
+  const engine = platform().modules.find('VelmoraSSH');
+  if (!engine?.reconcileSync) throw new AppError('errors:sync.sdkMissing');
+  return engine;
+}

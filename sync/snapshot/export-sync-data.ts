@@ -1,0 +1,99 @@
+import { hydrateAIInSettings } from '#ai/settings/ai-settings-store.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { SyncAssetLogo, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { getJSONValue } from '#core/database/json-values.ts';
+import type { PayloadRow } from '#core/database/payload.ts';
+import { credentialSecrets, hostSecrets, readAllSecrets } from '#core/database/record-secrets.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorites.ts';
+import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { listNetworkProxiesInternal } from '#core/network-proxies/network-proxy-records.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { hydrateZorvaneInSettings } from '#session/bastion/zorvane-settings.ts';
+import { settingsForSyncExport } from './sync-settings-filter.ts';
+
+export const hostGroupsKey = 'host_groups';
+export const assetLogosKey = 'asset_logos';
+
+/** The whole synced library, with all secrets in clear. Rejects rather than leave out what can't be read. */
+export async function exportSyncData(): Promise<SyncData> {
+  return (await openVelmoraDatabase()).transaction(readSyncData);
+}
+
+async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
+  const list = async (sql: string) => parseAll(await handle.all<PayloadRow>(sql));
+  const [hosts, secretsOfHosts, credentials, secretsOfCredentials, networkProxies, settings] =
+    await Promise.all([
+      list('SELECT payload FROM hosts ORDER BY groupId, orderIndex, createdAt'),
+      readAllSecrets(handle, hostSecrets),
+      list('SELECT payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id'),
+      readAllSecrets(handle, credentialSecrets),
+      listNetworkProxiesInternal(handle),
+      readSettings(handle),
+    ]);
+  const proxies = new Map(networkProxies.map((proxy) => [proxy.id, proxy]));
+  return {
+    version: '1',
+    networkProxies: networkProxies.map(
+      ({ id, name, type, address, port, username, password, createdAt, updatedAt }) => ({
+        id,
+        name,
+        type,
+        address,
+        port,
+        username,
+        password,
+        createdAt,
+        updatedAt,
+      }),
+    ),
+    exportedAt: Date.now(),
+    hosts: hosts.map((host) => {
+      const { password, otpSecret } = secretsOfHosts.get(host.id) ?? {};
+      const proxy = proxies.get(String(host.proxyId));
+      return {
+        ...host,
+        ...(password && { password }),
+        ...(otpSecret && { otpSecret }),
+        // For clients that know no separate proxies.
+        ...(proxy && {
+          proxyType: proxy.type,
+          proxyAddress: proxy.address,
+          proxyPort: proxy.port,
+          proxyUsername: proxy.username,
+          proxyPassword: proxy.password,
+        }),
+      };
+    }),
+    credentials: credentials.map((credential) => ({
+      ...credential,
+      ...secretsOfCredentials.get(credential.id),
+    })),
+    hostGroups: await getJSONValue<SyncRecord[]>(handle, hostGroupsKey, []),
+    snippets: await list('SELECT payload FROM snippets ORDER BY groupId, orderIndex, createdAt'),
+    snippetGroups: await list('SELECT payload FROM snippet_groups ORDER BY orderIndex, createdAt'),
+    portForwards: await list('SELECT payload FROM port_forwards'),
+    terminalThemes: await list('SELECT payload FROM terminal_themes'),
+    sftpFavoritePaths: await getJSONValue<SyncRecord[]>(handle, sftpFavoritePathsKey, []),
+    settings: settingsForSyncExport(settings),
+    assetLogos: await getJSONValue<SyncAssetLogo[]>(handle, assetLogosKey, []),
+  };
+}
+
+async function readSettings(handle: DatabaseHandle): Promise<Record<string, unknown> | null> {
+  const stored = await getJSONValue<unknown>(handle, sharedSettingsKey, null);
+  if (!isPlainRecord(stored)) return null;
+  return hydrateZorvaneInSettings(handle, await hydrateAIInSettings(handle, stored));
+}
+
+/** A record that was left out would be deleted on every other device. */
+function parseAll(rows: PayloadRow[]): SyncRecord[] {
+  return rows.map(({ payload }) => {
+    try {
+      return JSON.parse(payload);
+    } catch {
+      // The parser's message would quote the record.
+      throw new Error('A stored record is damaged.');
+    }
+  });
+}

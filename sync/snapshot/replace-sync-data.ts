@@ -1,0 +1,94 @@
+import { moveAIKeysOut } from '#ai/settings/ai-settings-store.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { replaceCredentials, type SyncedCredential } from '#core/credentials/synced-credentials.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { migrateNetworkProxies } from '#core/database/migrations/network-proxy-migration.ts';
+import { replaceRecords } from '#core/database/replace-records.ts';
+import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorites.ts';
+import { replaceHosts, type SyncedHost } from '#core/hosts/synced-hosts.ts';
+import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import { type NetworkProxy, replaceNetworkProxies } from '#core/network-proxies/network-proxy-records.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { type PortForwardRule, writePortForward } from '#core/port-forwards/port-forward-records.ts';
+import {
+  type Snippet,
+  type SnippetGroup,
+  writeSnippet,
+  writeSnippetGroup,
+} from '#core/snippets/snippet-records.ts';
+import { moveZorvaneSecretsOut } from '#session/bastion/zorvane-settings.ts';
+import { assetLogosKey, hostGroupsKey } from './export-sync-data.ts';
+import { requireKnownVersion } from './sync-data-format.ts';
+import { settingsForSyncImport } from './sync-settings-filter.ts';
+
+/**
+ * Makes the local library what the snapshot holds, in the transaction that records the sync. An older client leaves out
+ * lists that it doesn't know: those stay as they are.
+ */
+export async function replaceSyncData(handle: DatabaseHandle, data: SyncData): Promise<void> {
+  requireKnownVersion(data.version);
+  const { networkProxies, terminalThemes, sftpFavoritePaths } = data;
+  if (networkProxies) await replaceNetworkProxies(handle, networkProxies as unknown as NetworkProxy[]);
+  await replaceCredentials(handle, data.credentials as unknown as SyncedCredential[]);
+  await replaceHosts(
+    handle,
+    data.hosts.map((host) => withoutProxyCopy(host, data)) as unknown as SyncedHost[],
+  );
+  await migrateNetworkProxies(handle);
+  await replaceRecords(handle, 'snippets', data.snippets as unknown as Snippet[], (snippet) =>
+    writeSnippet(handle, snippet),
+  );
+  await replaceRecords(handle, 'snippet_groups', data.snippetGroups as unknown as SnippetGroup[], (group) =>
+    writeSnippetGroup(handle, group),
+  );
+  await replaceRecords(handle, 'port_forwards', data.portForwards as unknown as PortForwardRule[], (rule) =>
+    writePortForward(handle, rule),
+  );
+  if (terminalThemes) {
+    await replaceRecords(handle, 'terminal_themes', terminalThemes as unknown as Theme[], (theme) =>
+      writeTheme(handle, theme),
+    );
+  }
+  await setJSONValue(handle, hostGroupsKey, data.hostGroups);
+  if (data.assetLogos?.length || !isFromOlderClient(data)) {
+    await setJSONValue(handle, assetLogosKey, data.assetLogos ?? []);
+  }
+  if (sftpFavoritePaths) await setJSONValue(handle, sftpFavoritePathsKey, sftpFavoritePaths);
+  await replaceSettings(handle, data.settings);
+}
+
+/** Such a client knows nothing of what has come since, so that a missing list doesn't mean an empty one. */
+export const isFromOlderClient = ({ networkProxies, terminalThemes, sftpFavoritePaths }: SyncData): boolean =>
+  !networkProxies || !terminalThemes || !sftpFavoritePaths;
+
+async function replaceSettings(handle: DatabaseHandle, incoming: SyncData['settings']): Promise<void> {
+  const stored = await getJSONValue<unknown>(handle, sharedSettingsKey, null);
+  const settings = settingsForSyncImport(incoming, isPlainRecord(stored) ? stored : null);
+  if (!settings) return;
+  const sealed = await moveZorvaneSecretsOut(handle, await moveAIKeysOut(handle, settings));
+  await setJSONValue(handle, sharedSettingsKey, sealed);
+}
+
+/** Of thousands of hosts only those are left to migrate whose copy an older client has changed. */
+function withoutProxyCopy(host: SyncRecord, { networkProxies = [] }: SyncData): SyncRecord {
+  const { proxyType, proxyAddress, proxyPort, proxyUsername, proxyPassword, ...rest } = host;
+  if (!proxyAddress || !host.connectMode) return host;
+  const proxy = networkProxies.find(({ id }) => id === host.proxyId);
+  const isSame =
+    proxy?.type === proxyType &&
+    proxy?.address === proxyAddress &&
+    proxy?.port === proxyPort &&
+    (proxy?.username ?? '') === (proxyUsername ?? '') &&
+    (proxy?.password ?? '') === (proxyPassword ?? '');
+  return isSame ? (rest as SyncRecord) : host;
+}
+
+type Theme = SyncRecord & { updatedAt: number };
+
+const writeTheme = async (handle: DatabaseHandle, theme: Theme): Promise<void> =>
+  void (await handle.run(
+    `INSERT INTO terminal_themes (id, updatedAt, payload) VALUES (?, ?, ?)
+     ON CONFLICT DO UPDATE SET updatedAt = excluded.updatedAt, payload = excluded.payload`,
+    [theme.id, theme.updatedAt, JSON.stringify(theme)],
+  ));

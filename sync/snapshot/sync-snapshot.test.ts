@@ -1,0 +1,173 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { getActiveBuiltinProfile } from '#ai/settings/ai-settings.ts';
+import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
+import type { SyncData } from '#contract/ssh/sync-data.ts';
+import { saveCredential } from '#core/credentials/credential-store.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { createHostGroup } from '#core/hosts/host-group-store.ts';
+import { getHost, getHostSecrets, saveHost } from '#core/hosts/host-store.ts';
+import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.ts';
+import { saveNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import { savePortForward } from '#core/port-forwards/port-forward-store.ts';
+import { createSnippetGroup } from '#core/snippets/snippet-group-store.ts';
+import { saveSnippet } from '#core/snippets/snippet-store.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { exportSyncData } from './export-sync-data.ts';
+import { replaceSyncData } from './replace-sync-data.ts';
+import { isSyncDataEmpty, parseSyncData } from './sync-data-format.ts';
+import { settingsForSyncExport, settingsForSyncImport } from './sync-settings-filter.ts';
+
+let host: TestDatabase;
+beforeAll(async () => {
+  host = await startTestDatabase();
+});
+afterAll(() => host.remove());
+
+const apply = async (data: SyncData) =>
+  (await openVelmoraDatabase()).exclusiveTransaction((handle) => replaceSyncData(handle, data));
+const lists = {
+  hosts: [],
+  credentials: [],
+  hostGroups: [],
+  snippets: [],
+  snippetGroups: [],
+  portForwards: [],
+};
+const empty: SyncData = {
+  ...lists,
+  version: '1',
+  exportedAt: 1,
+  networkProxies: [],
+  terminalThemes: [],
+  sftpFavoritePaths: [],
+  assetLogos: [],
+};
+const withoutTime = ({ exportedAt, ...data }: SyncData) => data;
+
+test('the whole library comes back from its snapshot, with every secret', async () => {
+  const proxy = await saveNetworkProxy({
+    name: 'Proxy',
+    type: 'http',
+    address: 'p.example',
+    port: 8080,
+    username: 'me',
+    password: 'SECRET-proxy',
+  });
+  const credential = await saveCredential({
+    name: 'Key',
+    username: 'root',
+    authType: 'password',
+    password: 'SECRET-credential',
+  });
+  const group = await createHostGroup('Group');
+  const saved = await saveHost({
+    name: 'web',
+    address: 'a',
+    port: 22,
+    authMode: 'manual',
+    password: 'SECRET-host',
+    otpSecret: 'SECRETOTP',
+    connectMode: 'proxy',
+    proxyId: proxy.id,
+    groupId: group.id,
+  });
+  await saveHost({ name: 'db', address: 'b', port: 22, authMode: 'credential', credentialId: credential.id });
+  await saveSFTPFavoritePath(`host:${saved.id}`, '/srv');
+  const snippets = await createSnippetGroup('Snippets');
+  await saveSnippet({ name: 'ls', content: 'ls', groupId: snippets.id } as never);
+  await savePortForward({
+    name: 'Rule',
+    type: 'local',
+    hostId: saved.id,
+    localPort: 1,
+    remoteHost: 'c',
+    remotePort: 2,
+  } as never);
+  const ai = await getAISettings();
+  const profiles = [{ ...getActiveBuiltinProfile(ai), id: 'own', presetId: '', apiKey: 'SECRET-ai' }];
+  await saveAISettings({ ...ai, builtin: { ...ai.builtin, profiles } });
+  const theme = { id: 'theme', updatedAt: 3, name: 'From another client' };
+  await apply({ ...(await exportSyncData()), terminalThemes: [theme] });
+
+  const data = parseSyncData(JSON.stringify(await exportSyncData()));
+  const text = JSON.stringify(data);
+  for (const secret of ['proxy', 'credential', 'host', 'ai']) expect(text).toContain(`SECRET-${secret}`);
+  expect(data.hosts.find(({ name }) => name === 'web')).toMatchObject({
+    proxyAddress: 'p.example',
+    proxyPassword: 'SECRET-proxy',
+  });
+  expect(isSyncDataEmpty(data)).toBe(false);
+
+  await apply(empty);
+  expect(isSyncDataEmpty(await exportSyncData())).toBe(true);
+  expect(await getHost(saved.id)).toBeNull();
+  await apply(data);
+  expect(withoutTime(await exportSyncData())).toEqual(withoutTime(data));
+  expect(await getHostSecrets(saved.id)).toEqual({ password: 'SECRET-host', otpSecret: 'SECRETOTP' });
+  const database = await openVelmoraDatabase();
+  const stored = await database.all('SELECT payload AS text FROM hosts UNION ALL SELECT value FROM app_kv');
+  expect(JSON.stringify(stored)).not.toContain('SECRET');
+});
+
+test('what an older client leaves out stays, and a proxy that it has changed becomes one again', async () => {
+  const before = await exportSyncData();
+  const { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, settings, ...old } = before;
+  const hosts = old.hosts.map((each) => (each.proxyId ? { ...each, proxyAddress: 'q.example' } : each));
+  await apply({ ...old, hosts });
+  const after = await exportSyncData();
+  expect(after).toMatchObject({ terminalThemes, sftpFavoritePaths, settings });
+  expect(after.networkProxies).toEqual([
+    ...(networkProxies ?? []),
+    expect.objectContaining({ address: 'q.example', password: 'SECRET-proxy' }),
+  ]);
+  expect(after.hosts.find(({ name }) => name === 'web')).toMatchObject({ proxyAddress: 'q.example' });
+});
+
+test('a damaged record ends the export, so that no other device deletes it', async () => {
+  const database = await openVelmoraDatabase();
+  await database.run(`INSERT INTO terminal_themes (id, updatedAt, payload) VALUES ('x', 1, '{"SECRET')`);
+  await expect(exportSyncData()).rejects.toThrow('A stored record is damaged.');
+  await database.run(`DELETE FROM terminal_themes WHERE id = 'x'`);
+});
+
+test('settings of a device neither leave it nor are overwritten', async () => {
+  const local = {
+    terminal: { fontSize: 20, localTerminalPath: null },
+    appearance: { appMode: 'dark' },
+    sftp: [],
+  };
+  const incoming = {
+    terminal: { fontSize: 9, theme: 'x' },
+    appearance: { language: 'en' },
+    privacy: { a: 1 },
+  };
+  expect(settingsForSyncExport(local)).toEqual({ terminal: {}, appearance: {}, sftp: {}, ai: {} });
+  expect(settingsForSyncImport(incoming, local)).toEqual({
+    terminal: { theme: 'x', fontSize: 20, localTerminalPath: null },
+    appearance: { language: 'en', appMode: 'dark' },
+    privacy: { a: 1 },
+    sftp: {},
+    ai: {},
+  });
+  const database = await openVelmoraDatabase();
+  await setJSONValue(database, 'settings_shared', local);
+  for (const settings of [null, undefined]) await apply({ ...empty, ...(settings === null && { settings }) });
+  expect((await exportSyncData()).settings).toMatchObject({ terminal: {} });
+});
+
+test.each<[unknown, string]>([
+  ['no JSON', 'errors:sync.invalidData'],
+  [[], 'errors:sync.invalidData'],
+  [{ ...lists }, 'networkProxies:upgrade'],
+  [{ ...lists, version: '3' }, 'networkProxies:upgrade'],
+  [{ ...lists, version: '2' }, 'errors:sync.invalidArray'],
+  [{ ...lists, version: '1', snippets: {} }, 'errors:sync.invalidArray'],
+  [{ ...lists, version: '1', terminalThemes: {} }, 'errors:sync.invalidThemes'],
+  [{ ...lists, version: '1', sftpFavoritePaths: null }, 'errors:sync.invalidArray'],
+  [{ ...lists, version: '1', settings: [] }, 'errors:sync.invalidSettings'],
+  [{ ...lists, version: '1', assetLogos: {} }, 'errors:sync.invalidLogos'],
+])('%j is no snapshot', (data, key) => {
+  const text = typeof data === 'string' ? data : JSON.stringify(data);
+  expect(() => parseSyncData(text)).toThrow(key);
+});

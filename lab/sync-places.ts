@@ -19,7 +19,11 @@ export const syncPlaceNames: SyncPlaceName[] = [
 
 export interface SyncPlaces {
   /** An empty folder in a running server. `reach` can lead through something else to its port. */
-  open(name: SyncPlaceName, folder: string, reach?: (port: number) => number): Promise<NativeSyncConfig>;
+  open(
+    name: SyncPlaceName,
+    folder: string,
+    reach?: (port: number) => number | Promise<number>,
+  ): Promise<NativeSyncConfig>;
   close(): Promise<void>;
 }
 
@@ -43,11 +47,11 @@ export async function startSyncPlaces(lab: Lab | null): Promise<SyncPlaces> {
   return {
     async open(name, folder, reach = (port) => port) {
       const config = createDefaultCloudSyncConfig('user-1', '');
-      const at = (port: number) => `http://127.0.0.1:${reach(port)}`;
+      const at = async (port: number) => `http://127.0.0.1:${await reach(port)}`;
       switch (name) {
         case 'official': {
           official.tokens.set(folder, folder);
-          const baseURL = at(Number(new URL(official.baseURL).port));
+          const baseURL = await at(Number(new URL(official.baseURL).port));
           return {
             ...config,
             provider: 'official',
@@ -57,24 +61,24 @@ export async function startSyncPlaces(lab: Lab | null): Promise<SyncPlaces> {
         case 'github':
           github.repositories.set(`ada/${folder}`, new Map([['main', new Map()]]));
           Object.assign(config.github, {
-            repository: `${at(Number(new URL(github.origin).port))}/ada/${folder}`,
+            repository: `${await at(Number(new URL(github.origin).port))}/ada/${folder}`,
             token: 'token-1',
           });
           return { ...config, provider: 'github' };
         case 'git':
           Object.assign(config.git, {
             ...login,
-            remoteUrl: `${at(await start('git'))}/test.git`,
+            remoteUrl: `${await at(await start('git'))}/test.git`,
             dir: folder,
           });
           return { ...config, provider: 'git' };
         case 'webdav':
-          Object.assign(config.webdav, { ...login, url: at(await start('webdav')), dir: `/${folder}` });
+          Object.assign(config.webdav, { ...login, url: await at(await start('webdav')), dir: `/${folder}` });
           return { ...config, provider: 'webdav' };
         case 's3':
         case 's3-compare':
           Object.assign(config.s3, {
-            endpoint: at(await start(name)),
+            endpoint: await at(await start(name)),
             bucket: 'test',
             accessKeyId: 'S3RVER',
             secretAccessKey: 'S3RVER',
@@ -83,7 +87,7 @@ export async function startSyncPlaces(lab: Lab | null): Promise<SyncPlaces> {
           return { ...config, provider: 's3' };
         case 'ftp':
         case 'sftp': {
-          const port = reach(await start(name === 'ftp' ? 'ftp' : 'sshd'));
+          const port = await reach(await start(name === 'ftp' ? 'ftp' : 'sshd'));
           Object.assign(config[name], { ...login, host: '127.0.0.1', port, dir: `/home/tester/${folder}` });
           return { ...config, provider: name };
         }

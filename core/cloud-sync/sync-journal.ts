@@ -1,4 +1,4 @@
-import type { SyncAssetLogo, VersionRange } from '#contract/ssh/sync-data.ts';
+import type { ListHistory, SyncAssetLogo } from '#contract/ssh/sync-data.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 
@@ -16,7 +16,7 @@ export interface StartedUpload {
   /** It also holds other devices' changes, which are not applied here yet. */
   isMerge: boolean;
   assetLogos: SyncAssetLogo[];
-  listGaps: VersionRange[];
+  listHistory: ListHistory;
   /** Only with a new password. */
   passphraseCheck?: string | undefined;
 }

@@ -1,5 +1,5 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncEnvelope, VersionRange } from '#contract/ssh/sync-data.ts';
+import type { ListHistory, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { commitCloudSyncData } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { notifyCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
@@ -13,13 +13,13 @@ export interface ArrivedLibrary {
   envelope: SyncEnvelope;
   data: SyncData;
   logos: LogoDownloads;
-  listGaps: VersionRange[];
+  listHistory: ListHistory;
 }
 
 /** Replaces the local library and records the sync, both or neither. `check` throws when local changes forbid it. */
 export async function applyLibrary(
   config: CloudSyncConfig,
-  { envelope, data, logos, listGaps }: ArrivedLibrary,
+  { envelope, data, logos, listHistory }: ArrivedLibrary,
   check: (current: CloudSyncConfig) => void,
 ): Promise<CloudSyncConfig> {
   updateCloudSyncStatus({ phase: 'applying' });
@@ -33,7 +33,7 @@ export async function applyLibrary(
           ...baselineOf(envelope),
           lastSyncAssetLogos: logos.committed,
           assetLogoWarnings: logos.failures,
-          listGaps,
+          listHistory,
         });
       },
       (handle) => replaceSyncData(handle, data),

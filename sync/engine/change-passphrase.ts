@@ -1,16 +1,13 @@
 import { AppError } from '#core/errors/app-error.ts';
-import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
 import { openRemote } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
+import { reconcileCloudSyncInternal, repeatAfterRaces } from './reconcile.ts';
 import { readRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { getCloudSyncSessionPassphrase } from './session-passphrase.ts';
-import { SyncConflictError } from './sync-conflict-errors.ts';
 import { keepPassphrase } from './transfers.ts';
 import { type TransferResult, uploadWithNewPassphrase } from './upload-library.ts';
-import { verifyPassphrase } from './verify-passphrase.ts';
-import { recoverLostUpload } from './write-snapshot.ts';
 
 /** Encrypts the cloud anew. Other devices ask for the new password with their next sync. */
 export const changeCloudSyncPassphrase = (
@@ -23,19 +20,17 @@ export const changeCloudSyncPassphrase = (
     if (current === next) throw new AppError('sync:settings.passphraseSame');
     if (!getCloudSyncSessionPassphrase()) throw new AppError('sync:settings.unlockBeforeChange');
     if (getCloudSyncStatus().conflict) throw new AppError('sync:settings.resolveConflictBeforeChange');
-    const requested = await requireConfig();
-    const remote = await readRemote(requested, true);
-    observeRemote(requested, remote);
-    const config = await verifyPassphrase(await recoverLostUpload(requested, remote), current, remote);
-    const { lastSyncVersion } = config;
-    if (remote && lastSyncVersion > 0 && remote.version !== lastSyncVersion) {
-      throw new SyncConflictError(remote.version, lastSyncVersion, envelopeSignature(remote));
-    }
-    if (remote) await openRemote(config, remote, current);
-    const result = await uploadWithNewPassphrase(config, remote, next, false);
+    const result = await repeatAfterRaces(() => encryptAnew(current, next));
     await keepPassphrase(next, remember);
     return result;
   });
+
+async function encryptAnew(current: string, next: string): Promise<TransferResult> {
+  // What others have uploaded since would be lost, or be a reason to refuse.
+  const { config, remote } = await reconcileCloudSyncInternal(current);
+  if (remote) await openRemote(config, remote, current);
+  return uploadWithNewPassphrase(config, remote, next, false);
+}
 
 /** For users who no longer know it: the cloud gets this device's library, whatever it holds. */
 export const resetCloudSyncPassphrase = (next: string, remember: boolean): Promise<TransferResult> =>

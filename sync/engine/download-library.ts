@@ -2,7 +2,7 @@ import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { gapsAfter, isBehind, lacksLists } from './list-gaps.ts';
+import { historyOfRemote, isBehind, lacksLists } from './list-history.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { openBase, openRemote } from './open-snapshot.ts';
 import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
@@ -40,8 +40,8 @@ export async function downloadCloudSyncInternal(
   }
   updateCloudSyncStatus({ phase: 'downloading' });
   const logos = await downloadAssetLogos(config, data, passphrase);
-  const listGaps = lacksLists(data) ? gapsAfter(config, remote, data) : (data.listGaps ?? []);
-  const applied = await applyLibrary(config, { envelope: remote, data, logos, listGaps }, (current) => {
+  const listHistory = historyOfRemote(config, remote, data);
+  const applied = await applyLibrary(config, { envelope: remote, data, logos, listHistory }, (current) => {
     const conflict = [remote.version, current.lastSyncVersion, envelopeSignature(remote)] as const;
     if (current.localRevision !== localRevision) {
       const key = 'errors:sync.localChangedDuringSync';

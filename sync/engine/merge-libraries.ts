@@ -9,7 +9,7 @@ import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { gapsAfter, isBehind, withoutLists } from './list-gaps.ts';
+import { historyOfMerge, isBehind, pastWithoutLists } from './list-history.ts';
 import { exportLibrary } from './local-library.ts';
 import { openBase, openRemote } from './open-snapshot.ts';
 import { remoteBaseline } from './remote-cache.ts';
@@ -41,7 +41,9 @@ export async function mergeCloudSyncInternal(
   const logos = await planLogoUploads(local.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
   const mergeToken = await tokenOf(config, signature, revision);
   const isStale = token !== undefined && token !== mergeToken;
-  const past = isBehind(config, cloud.data) ? JSON.stringify(withoutLists(parseSyncData(base))) : base;
+  const past = isBehind(config, cloud.data)
+    ? JSON.stringify(pastWithoutLists(config, parseSyncData(base), local, cloud.data))
+    : base;
   const merge = await mergeWithSyncSDK(
     past,
     { ...local, assetLogos: logos.assets },
@@ -54,8 +56,9 @@ export async function mergeCloudSyncInternal(
   }
   if (isStale) throw new AppError('sync:settings.merge.changed');
   if (!merge.data) throw new AppError('errors:sync.invalidData');
-  const listGaps = gapsAfter(config, remote, cloud.data);
-  const data = parseSyncData(JSON.stringify({ ...merge.data, listGaps }));
+  const sides = { local, cloud: cloud.data, merged: merge.data };
+  const listHistory = historyOfMerge(config, remote, sides);
+  const data = parseSyncData(JSON.stringify({ ...merge.data, listHistory }));
 
   updateCloudSyncStatus({ phase: 'downloading' });
   const fetched = await downloadAssetLogos(config, data, passphrase);
@@ -68,11 +71,11 @@ export async function mergeCloudSyncInternal(
 
   const envelope = await sealSnapshot(data, remote.version + 1, passphrase);
   updateCloudSyncStatus({ phase: 'uploading' });
-  const facts = { localRevision: revision, isMerge: true, assetLogos: data.assetLogos, listGaps };
+  const facts = { localRevision: revision, isMerge: true, assetLogos: data.assetLogos, listHistory };
   await uploadEnvelope(config, envelope, remoteBaseline(config, remote), facts).catch((error) => {
     throw error instanceof ProviderVersionConflictError ? conflict(true) : error;
   });
-  const applied = await applyLibrary(config, { envelope, data, logos: fetched, listGaps }, (stored) => {
+  const applied = await applyLibrary(config, { envelope, data, logos: fetched, listHistory }, (stored) => {
     // The cloud has the merged library. The next sync joins the newer changes with it.
     if (stored.localRevision !== revision) throw conflict(true);
   });

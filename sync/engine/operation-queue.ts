@@ -41,10 +41,9 @@ async function run<Result>(
   try {
     return await work();
   } catch (failure) {
-    updateCloudSyncStatus({
-      error: translateError(failure),
-      conflict: standing || failure instanceof SyncConflictError,
-    });
+    // What only came at the wrong moment needs nobody to decide: the next sync tries again.
+    const isConflict = failure instanceof SyncConflictError && !failure.isRace;
+    updateCloudSyncStatus({ error: translateError(failure), conflict: standing || isConflict });
     throw failure;
   } finally {
     pendingOperationCount--;

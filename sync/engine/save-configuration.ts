@@ -120,7 +120,6 @@ function lastSyncOf(stored: CloudSyncConfig | null, wanted: CloudSyncConfig): Pa
     lastSyncVersion: 0,
     lastSyncAssetLogos: [],
     assetLogoWarnings: [],
-    listGaps: [],
     localDirty: false,
     localRevision: stored?.localRevision ?? 0,
   };
@@ -138,7 +137,7 @@ const lastSyncFields = [
   'lastRemoteSignature',
   'lastSyncAssetLogos',
   'assetLogoWarnings',
-  'listGaps',
+  'listHistory',
   'passphraseCheck',
   'localDirty',
   'localDirtyAt',

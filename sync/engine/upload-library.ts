@@ -1,10 +1,11 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { SyncAssetLogo, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { newSyncPassphraseCheck } from '#sync/remote/sync-crypto.ts';
 import { envelopeSignature, matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError, type SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
-import { type LogoUploads, planLogoUploads, uploadLogos } from './asset-logos.ts';
+import { planLogoUploads, uploadLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { historyOfLocal } from './list-history.ts';
 import { exportLibrary } from './local-library.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { isWrongPassphrase, openRemote } from './open-snapshot.ts';
@@ -13,7 +14,7 @@ import { requireConfig } from './require-config.ts';
 import { rememberVerifiedPassphrase } from './session-passphrase.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
-import { saveSuccessfulSync, sealSnapshot, type UploadFacts, uploadEnvelope } from './write-snapshot.ts';
+import { saveSuccessfulSync, sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
 
 /** A configuration and what the cloud holds for it, read a moment ago. */
 export interface PreparedSync {
@@ -38,13 +39,7 @@ export async function uploadCloudSyncInternal(
   observeRemote(requested, remote);
   verifyExpectedRemote(requested, remote, expectedSignature);
   const config = await verifyPassphrase(requested, passphrase, remote);
-  const {
-    lastSyncVersion,
-    lastSyncData,
-    lastRemoteSignature,
-    lastSyncAssetLogos = [],
-    listGaps = [],
-  } = config;
+  const { lastSyncVersion, lastSyncData, lastRemoteSignature, lastSyncAssetLogos = [] } = config;
 
   if (remote && !force) {
     const isMoved = remote.version !== lastSyncVersion;
@@ -56,79 +51,65 @@ export async function uploadCloudSyncInternal(
   }
   if (remote && force) await proveWith(config, remote, passphrase);
 
-  const { data, revision } = await exportLibrary(config);
-  const logos = await planLogoUploads(
-    data.assetLogos ?? [],
-    remote && !force ? lastSyncAssetLogos : [],
+  return writeLibrary(config, remote, {
     passphrase,
-  );
-  const version = force ? (remote?.version ?? 0) + 1 : Math.max(lastSyncVersion, remote?.version ?? 0) + 1;
-  // Who overwrites the cloud has decided that nothing is missing.
-  const gaps = force ? [] : listGaps;
-  return send(
-    { config, remote, baseline: remoteBaseline(config, remote) },
-    passphrase,
-    version,
-    logos,
-    {
-      ...data,
-      listGaps: gaps,
-    },
-    { localRevision: revision, isMerge: false, assetLogos: logos.assets, listGaps: gaps },
-  );
+    baseline: remoteBaseline(config, remote),
+    version: Math.max(force ? 0 : lastSyncVersion, remote?.version ?? 0) + 1,
+    previousLogos: remote && !force ? lastSyncAssetLogos : [],
+    isOverwriting: force,
+  });
 }
 
 /** Writes everything anew. Without a baseline it overwrites whatever the cloud holds by then. */
-export async function uploadWithNewPassphrase(
+export const uploadWithNewPassphrase = async (
   config: CloudSyncConfig,
   remote: SyncEnvelope | null,
   passphrase: string,
   withoutBaseline: boolean,
-): Promise<TransferResult> {
-  const { data, revision } = await exportLibrary(config);
-  const logos = await planLogoUploads(data.assetLogos ?? [], [], passphrase);
-  const version = Math.max(config.lastSyncVersion, remote?.version ?? 0) + 1;
-  const baseline = withoutBaseline ? null : remoteBaseline(config, remote);
-  const listGaps = withoutBaseline ? [] : (config.listGaps ?? []);
-  return send(
-    { config, remote, baseline },
+): Promise<TransferResult> =>
+  writeLibrary(config, remote, {
     passphrase,
-    version,
-    logos,
-    { ...data, listGaps },
-    {
-      localRevision: revision,
-      isMerge: false,
-      assetLogos: logos.assets,
-      listGaps,
-      passphraseCheck: await newSyncPassphraseCheck(passphrase),
-    },
-  );
+    baseline: withoutBaseline ? null : remoteBaseline(config, remote),
+    version: Math.max(config.lastSyncVersion, remote?.version ?? 0) + 1,
+    previousLogos: [],
+    isOverwriting: withoutBaseline,
+    passphraseCheck: await newSyncPassphraseCheck(passphrase),
+  });
+
+interface WriteOptions {
+  passphrase: string;
+  baseline: SyncRemoteSnapshot | null;
+  version: number;
+  previousLogos: SyncAssetLogo[];
+  /** The user has decided that nothing of the cloud is missing. */
+  isOverwriting: boolean;
+  passphraseCheck?: string;
 }
 
-async function send(
-  { config, remote, baseline }: PreparedSync & { baseline: SyncRemoteSnapshot | null },
-  passphrase: string,
-  version: number,
-  logos: LogoUploads,
-  data: SyncData,
-  facts: UploadFacts,
+async function writeLibrary(
+  config: CloudSyncConfig,
+  remote: SyncEnvelope | null,
+  { passphrase, baseline, version, previousLogos, isOverwriting, passphraseCheck }: WriteOptions,
 ): Promise<TransferResult> {
-  const envelope = await sealSnapshot({ ...data, assetLogos: logos.assets }, version, passphrase);
+  const { data, revision: localRevision } = await exportLibrary(config);
+  const { assets: assetLogos, pictures } = await planLogoUploads(
+    data.assetLogos ?? [],
+    previousLogos,
+    passphrase,
+  );
+  const history = historyOfLocal(config, data);
+  const listHistory = isOverwriting ? { ...history, missed: [] } : history;
+  const envelope = await sealSnapshot({ ...data, assetLogos, listHistory }, version, passphrase);
+  const facts = { localRevision, isMerge: false, assetLogos, listHistory, passphraseCheck };
   updateCloudSyncStatus({ phase: 'uploading' });
   try {
-    await uploadLogos(config, logos.pictures, passphrase);
+    await uploadLogos(config, pictures, passphrase);
     await uploadEnvelope(config, envelope, baseline, facts);
   } catch (error) {
     if (!(error instanceof ProviderVersionConflictError)) throw error;
     const now = await readRemote(config, true);
-    throw new SyncConflictError(
-      now?.version ?? remote?.version ?? 0,
-      config.lastSyncVersion,
-      now && envelopeSignature(now),
-      undefined,
-      true,
-    );
+    const versions = [now?.version ?? remote?.version ?? 0, config.lastSyncVersion] as const;
+    throw new SyncConflictError(...versions, now && envelopeSignature(now), undefined, !isOverwriting);
   }
   const saved = await saveSuccessfulSync(config, envelope, facts);
   rememberVerifiedPassphrase(passphrase, saved.passphraseCheck);

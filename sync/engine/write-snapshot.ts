@@ -50,7 +50,7 @@ export async function uploadEnvelope(
 export async function saveSuccessfulSync(
   config: CloudSyncConfig,
   envelope: SyncEnvelope,
-  { localRevision, assetLogos, listGaps, passphraseCheck }: UploadFacts,
+  { localRevision, assetLogos, listHistory, passphraseCheck }: UploadFacts,
 ): Promise<CloudSyncConfig> {
   const stored = await updateCloudSyncConfig((current) => {
     requireSameConfig(config, current);
@@ -58,7 +58,7 @@ export async function saveSuccessfulSync(
       ...current,
       ...baselineOf(envelope),
       lastSyncAssetLogos: assetLogos,
-      listGaps,
+      listHistory,
       assetLogoWarnings: [],
       ...(passphraseCheck && { passphraseCheck }),
     };

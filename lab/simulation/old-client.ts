@@ -1,0 +1,48 @@
+import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
+import { sha256 } from '#sync/remote/sha256.ts';
+import type { Change } from './change-library.ts';
+
+const engine = createVelmoraSSH({ folder: '/nonexistent' });
+
+/**
+ * A device with an early version: it knows hosts, whose proxies stand in them, and leaves out every list that came
+ * later. It works on what the cloud holds. Null when another device was faster, or the cloud is empty.
+ */
+export async function changeAsOldClient(
+  config: NativeSyncConfig,
+  passwords: string[],
+  name: string,
+  random: () => number,
+): Promise<Change | null> {
+  const text = JSON.stringify(config);
+  const remote = JSON.parse(await engine.readSyncRemote(text, 'null'));
+  const envelope: SyncEnvelope | null = remote.envelope;
+  if (!envelope) return null;
+  for (const password of passwords) {
+    const plain = await engine.decryptSyncData(password, envelope.data).catch(() => null);
+    if (plain === null) continue;
+    const { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, listHistory, ...data }: SyncData =
+      JSON.parse(plain);
+    const host = data.hosts[Math.floor(random() * data.hosts.length)];
+    if (!host) return null;
+    const change = { record: `hosts/${host.id}`, before: String(host.name), after: name };
+    Object.assign(host, { name, password: `secret of ${name}`, updatedAt: Date.now() });
+    if (host.proxyAddress && random() < 0.3) host.proxyAddress = `address-${name}`;
+    const encrypted = await engine.encryptSyncData(password, JSON.stringify(data));
+    const next: SyncEnvelope = {
+      version: envelope.version + 1,
+      device: 'old',
+      deviceId: 'old',
+      updatedAt: Date.now(),
+      envelopeSha256: await sha256(encrypted),
+      data: encrypted,
+    };
+    return engine.uploadSyncRemote(text, JSON.stringify(next), JSON.stringify(remote)).then(
+      () => change,
+      () => null,
+    );
+  }
+  throw new Error('No password opens the cloud.');
+}

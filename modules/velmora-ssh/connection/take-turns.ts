@@ -1,16 +1,32 @@
 import type { Duplex } from 'node:stream';
 
 /** Node reads 2 MB from one connection before it looks at the next: a keystroke's echo would wait as long. */
-const turn = 256 * 1024;
+const most = 256 * 1024;
+/** In milliseconds: of small packets, fewer bytes take as long. */
+const longest = 5;
 
 /** Lets other connections have their turn while much arrives on this one. Call it once the stream is being read. */
 export function takeTurns(stream: Duplex): void {
   let read = 0;
-  stream.on('data', (bytes: Buffer) => {
-    read += bytes.length;
-    if (read < turn) return;
+  let started: number | null = null;
+  let isOver = false;
+  const next = () => {
     read = 0;
+    started = null;
+    if (isOver) stream.resume();
+    isOver = false;
+  };
+  // Ahead of those who work on what has arrived, and then behind them. Their answers leave together.
+  stream.prependListener('data', () => {
+    stream.cork();
+    if (started === null) setImmediate(next);
+    started ??= performance.now();
+  });
+  stream.on('data', (bytes: Buffer) => {
+    stream.uncork();
+    read += bytes.length;
+    if (read < most && performance.now() - (started ?? 0) < longest) return;
+    isOver = true;
     stream.pause();
-    setImmediate(() => stream.resume());
   });
 }

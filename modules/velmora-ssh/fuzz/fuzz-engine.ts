@@ -1,8 +1,8 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { Worker } from 'node:worker_threads';
 import type { TelnetConnection } from '#contract/ssh/connection.ts';
 import { endWorkBehind } from '#modules/velmora-ssh/contain-failures.ts';
 import { createLabEngine, labHost } from '#modules/velmora-ssh/lab-session.ts';
+import { watchTurns } from './longest-turn.ts';
 import { createRandom, type Random } from './random.ts';
 
 export interface FuzzResult {
@@ -11,7 +11,7 @@ export interface FuzzResult {
   sessions: number;
   /** What nobody caught. Each one ended its own session only. */
   uncaught: Error[];
-  /** The longest time in which nobody was served, in milliseconds. */
+  /** See `watchTurns`. */
   longestPause: number;
 }
 
@@ -41,8 +41,7 @@ export async function fuzzEngine({
   const lab = createLabEngine();
   const result = { connects: 0, sessions: 0 };
   const end = performance.now() + milliseconds;
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
+  const longestTurn = watchTurns();
 
   const doing = new Set<string>();
   const following = async <Result>(what: string, work: Promise<Result>) => {
@@ -63,11 +62,11 @@ export async function fuzzEngine({
   const late = setTimeout(() => console.error(`Still waiting for ${[...doing]}`), milliseconds + patience);
   await Promise.all(Array.from({ length: atATime }, connectAgainAndAgain));
   clearTimeout(late);
-  delay.disable();
+  const longestPause = longestTurn();
   await lab.engine.close();
   await worker.terminate();
   process.off('uncaughtException', onUncaught).off('unhandledRejection', onUncaught);
-  return { ...result, uncaught, longestPause: delay.max / 1e6 };
+  return { ...result, uncaught, longestPause };
 }
 
 type Lab = ReturnType<typeof createLabEngine>;

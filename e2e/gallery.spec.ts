@@ -1,6 +1,7 @@
 import AxeBuilder from '@axe-core/playwright';
 import { expect, type Locator, type Page } from '@playwright/test';
 import { testBuiltPage } from './built-page.ts';
+import { expectFocusFrames } from './focus-frames.ts';
 
 const test = testBuiltPage('gallery.html');
 
@@ -63,6 +64,7 @@ for (const look of looks) {
     for (const name of pages) {
       await show(page, name, look);
       await expectAccessible(page);
+      await expectFocusFrames(page);
     }
   });
 
@@ -187,10 +189,34 @@ const resizeVisiblePart = (page: Page, height: number) =>
     visualViewport?.dispatchEvent(new Event('resize'));
   }, height);
 
+test('a mouse finds what else can be done with a row', async ({ page, isMobile }) => {
+  test.skip(isMobile, 'Fingers swipe.');
+  await show(page, 'list');
+  const remove = button(page, 'Delete web-01');
+  await expect(remove).not.toBeInViewport();
+  await page.locator('main button[aria-hidden]').first().click();
+  await remove.click();
+  await expect(page.getByText('Delete web-01')).toBeVisible();
+});
+
+test('the return key goes from field to field and leaves switches alone', async ({ page }) => {
+  await show(page, 'form');
+  const switches = () =>
+    page.getByRole('switch').evaluateAll((nodes) => nodes.map((node) => node.getAttribute('aria-checked')));
+  const before = await switches();
+  await page.getByRole('textbox').first().focus();
+  for (let fields = 0; fields < 10; fields++) await page.keyboard.press('Enter');
+  expect(await switches()).toEqual(before);
+});
+
 test('drags move a row aside and close panel and sheet', async ({ page, isMobile }) => {
   test.skip(!isMobile, 'A mouse does not swipe.');
   await show(page, 'list');
   const remove = button(page, 'Delete web-01');
+  await expect(remove).not.toBeInViewport();
+  await swipe(page, { x: 300, y: 95 }, { x: 60, y: 95 });
+  await expect(remove).toBeInViewport({ ratio: 1 });
+  await page.touchscreen.tap(195, 700);
   await expect(remove).not.toBeInViewport();
   await swipe(page, { x: 300, y: 95 }, { x: 60, y: 95 });
   await expect(remove).toBeInViewport({ ratio: 1 });

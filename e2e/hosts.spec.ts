@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { expectFocusFrames } from './focus-frames.ts';
 import { addHost as addLabHost, shownRows, trustServer } from './open-shell.ts';
 
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
@@ -57,7 +58,9 @@ test('a host is added, found, changed without losing its password, and deleted a
   await save(page);
   await chooseAction(page, 'Router', 'Edit host');
   await expect(field(page, 'Password')).toHaveValue('s3cret');
+  await expectFocusFrames(page);
   await button(page, 'Back').click();
+  await expectFocusFrames(page);
 
   const search = page.getByPlaceholder('Search by name');
   await search.fill('rout');

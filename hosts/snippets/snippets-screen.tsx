@@ -50,7 +50,7 @@ export function SnippetsScreen() {
           if (sections.length > 0) {
             return sections.map(({ groupId, groupName, snippets: found }) => (
               <section key={groupId}>
-                <SectionHeader title={groupName} uppercase={false} detail={String(found.length)} />
+                <SectionHeader title={groupName} detail={String(found.length)} />
                 <RowGroup>
                   {found.map((snippet) => (
                     <SnippetRow

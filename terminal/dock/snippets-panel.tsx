@@ -3,6 +3,7 @@ import type { Snippet } from '#core/snippets/snippet-records.ts';
 import { listSnippets } from '#core/snippets/snippet-store.ts';
 import { snippetSections } from '#hosts/snippets/snippet-sections.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
@@ -67,7 +68,7 @@ function SnippetGroup({ title, snippets, disabled, onSend }: SnippetGroupProps) 
   const { t } = useTranslation('terminal');
   return (
     <section>
-      <h3 className={styles.title}>{title}</h3>
+      <SectionHeader title={title} />
       {snippets.map(({ id, name, content, manualExecute }) => (
         <button
           key={id}

@@ -3,6 +3,7 @@ import type { DockToolProps } from '#terminal/dock/dock-tools.tsx';
 import { sendSavedPassword } from '#terminal/dock/send-saved-password.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import type { Icon } from '#ui/controls/icon.ts';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './custom-keys-panel.module.css';
 import { TerminalKey } from './terminal-key.tsx';
@@ -42,17 +43,17 @@ export function CustomKeysPanel({ session, interactions }: DockToolProps) {
       </div>
       <div className={styles.main}>
         <section>
-          <h3 className={styles.title}>{t('terminalKeyboard.common')}</h3>
+          <SectionHeader title={t('terminalKeyboard.common')} />
           <div className={styles.common}>{commonKeys.map(drawKey)}</div>
         </section>
         <section>
-          <h3 className={styles.title}>{t('terminalKeyboard.arrows')}</h3>
+          <SectionHeader title={t('terminalKeyboard.arrows')} />
           <div className={styles.arrows}>{arrowKeys.map(drawKey)}</div>
         </section>
       </div>
       {keySections.map(({ title, items }) => (
         <section key={title}>
-          <h3 className={styles.title}>{t(`terminalKeyboard.${title}`)}</h3>
+          <SectionHeader title={t(`terminalKeyboard.${title}`)} />
           <div className={styles.keys}>{items.map(drawKey)}</div>
         </section>
       ))}

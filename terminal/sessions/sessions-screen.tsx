@@ -72,12 +72,8 @@ export function SessionsScreen() {
       <SearchField value={query} onChangeText={setQuery} placeholder={t('searchPlaceholder')} />
       <TransfersOfAllServers />
       {active.length > 0 && (
-        <section className={styles.section}>
-          <SectionHeader
-            title={t('sections.active')}
-            detail={String(active.length)}
-            detailAppearance="badge"
-          />
+        <section>
+          <SectionHeader title={t('sections.active')} detail={String(active.length)} />
           <RowGroup>
             {active.map((item) => (
               <ActiveSessionRow key={item.key} session={item.session} {...row(item)} />
@@ -86,12 +82,8 @@ export function SessionsScreen() {
         </section>
       )}
       {recent.length > 0 && (
-        <section className={styles.section}>
-          <SectionHeader
-            title={t('sections.recent')}
-            detail={String(recent.length)}
-            detailAppearance="badge"
-          />
+        <section>
+          <SectionHeader title={t('sections.recent')} detail={String(recent.length)} />
           <RowGroup>
             {recent.map((item) => (
               <RecentConnectionRow key={item.key} item={item} {...row(item)} onDelete={() => forget(item)} />

@@ -30,7 +30,10 @@ export function FormScroll({ initialOffset, onOffsetChange, ...rest }: FormScrol
 
 /** The return key goes from field to field and puts the keyboard away after the last. */
 function focusNextField(form: HTMLElement): void {
-  const fields = [...form.querySelectorAll<HTMLInputElement>('input:not([type=radio]):enabled')];
+  // A switch that got the focus now would take the same key as its own.
+  const fields = [
+    ...form.querySelectorAll<HTMLInputElement>('input:not([type=radio], [type=checkbox]):enabled'),
+  ];
   const index = fields.indexOf(document.activeElement as HTMLInputElement);
   if (index < 0) return;
   const next = fields[index + 1];

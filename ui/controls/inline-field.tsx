@@ -1,5 +1,6 @@
 import { Eye, EyeOff } from 'lucide-react';
 import { type ComponentPropsWithRef, useId, useState } from 'react';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import { Button } from './button.tsx';
 import { classNames } from './class-names.ts';
 import { Input } from './form-input.tsx';
@@ -56,6 +57,7 @@ export function InlineField({
   suffix,
   ref,
 }: InlineFieldProps) {
+  const { t } = useTranslation('common');
   const id = useId();
   const [shown, setShown] = useState(false);
   // Hidden again when the caller turns it on anew.
@@ -111,7 +113,7 @@ export function InlineField({
             variant="ghost"
             size="icon"
             className={styles.reveal}
-            aria-label={shown ? 'Hide password' : 'Show password'}
+            aria-label={t(shown ? 'accessibility.hidePassword' : 'accessibility.showPassword')}
             disabled={!editable}
             onClick={() => setShown(!shown)}
           >

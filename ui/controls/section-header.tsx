@@ -11,10 +11,8 @@ interface SectionHeaderProps {
   expanded?: boolean;
   /** Makes the header a control that folds its section; the caller keeps `expanded`. */
   onPress?: () => void;
-  uppercase?: boolean;
   /** `label`: a small caption above a group. `row`: a row of the list. */
   appearance?: 'label' | 'row';
-  detailAppearance?: 'plain' | 'badge';
 }
 
 export function SectionHeader({
@@ -22,19 +20,16 @@ export function SectionHeader({
   detail,
   expanded = false,
   onPress,
-  uppercase = true,
   appearance = 'label',
-  detailAppearance = 'plain',
 }: SectionHeaderProps) {
   const { t } = useTranslation('common');
-  const isBadge = appearance === 'row' || detailAppearance === 'badge';
   const content = (
     <>
-      <Text lines={1} className={classNames(styles.title, uppercase && styles.uppercase)}>
+      <Text lines={1} className={styles.title}>
         {title}
       </Text>
       <span className={styles.end}>
-        {detail && <span className={isBadge ? styles.badge : styles.detail}>{detail}</span>}
+        {detail && <span className={appearance === 'row' ? styles.badge : styles.detail}>{detail}</span>}
         {onPress && (
           <ChevronRight
             size={15}

@@ -1,3 +1,4 @@
+import { Ellipsis } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
 import styles from './swipeable-row.module.css';
 
@@ -13,6 +14,8 @@ interface SwipeableRowProps {
   actions: readonly SwipeRowAction[];
   containerStyle?: CSSProperties;
   childrenContainerStyle?: CSSProperties;
+  /** The row shows a button for more actions itself. */
+  hasMenu?: boolean;
   /** The row. */
   children: ReactNode;
 }
@@ -25,12 +28,13 @@ export function SwipeableRow({
   actions,
   containerStyle,
   childrenContainerStyle,
+  hasMenu = false,
   children,
 }: SwipeableRowProps) {
   const scroller = useRef<HTMLDivElement>(null);
   if (actions.length === 0) return children;
 
-  const scrollTo = (left: number) => scroller.current?.scrollTo({ left, behavior: 'smooth' });
+  const scrollTo = (left: number) => scroller.current && push(scroller.current, left);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: everything that it does can be done with the buttons.
     <div
@@ -40,7 +44,7 @@ export function SwipeableRow({
       onBlur={({ currentTarget, relatedTarget }) => {
         if (relatedTarget && !currentTarget.contains(relatedTarget)) scrollTo(0);
       }}
-      // For a mouse, which can't swipe.
+      onScroll={({ currentTarget }) => currentTarget.scrollLeft > 0 && keepAside(currentTarget)}
       onContextMenu={(event) => {
         event.preventDefault();
         scrollTo(event.currentTarget.scrollWidth);
@@ -58,6 +62,18 @@ export function SwipeableRow({
         }}
       >
         {children}
+        {!hasMenu && (
+          // For a mouse, which can't swipe. The keyboard and screen readers reach the actions themselves.
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-hidden="true"
+            className={styles.more}
+            onClick={() => scrollTo(scroller.current?.scrollWidth ?? 0)}
+          >
+            <Ellipsis size={20} />
+          </button>
+        )}
       </div>
       {actions.map(({ label, accessibilityLabel, tone = 'primary', onPress }) => (
         <button
@@ -75,4 +91,22 @@ export function SwipeableRow({
       ))}
     </div>
   );
+}
+
+const push = (row: HTMLElement, left: number) => row.scrollTo({ left, behavior: 'smooth' });
+
+/** There is one at most: whatever else is touched brings it back. */
+let rowAside: HTMLElement | null = null;
+
+function keepAside(row: HTMLElement): void {
+  if (row === rowAside) return;
+  if (!rowAside) addEventListener('pointerdown', bringBack, { capture: true });
+  rowAside = row;
+}
+
+function bringBack({ target }: PointerEvent): void {
+  if (!rowAside || rowAside.contains(target as Node)) return;
+  push(rowAside, 0);
+  rowAside = null;
+  removeEventListener('pointerdown', bringBack, { capture: true });
 }

@@ -66,7 +66,7 @@ export function PageGallery() {
         <SearchField value="" onChangeText={nothing} placeholder={i18n.t('hosts:search.remote')} />
         <div>
           <SectionHeader title={i18n.t('settings:rows.credentials')} detail="4" />
-          <GroupedSection style={{ marginTop: 8 }}>
+          <GroupedSection>
             <SettingsRow
               icon={KeyRound}
               title={i18n.t('settings:rows.credentials')}
@@ -95,19 +95,12 @@ export function PageGallery() {
             />
           </GroupedSection>
         </div>
-        <SectionHeader
-          title={longName}
-          detail="3"
-          detailAppearance="badge"
-          uppercase={false}
-          onPress={nothing}
-        />
+        <SectionHeader title={longName} detail="3" onPress={nothing} />
         <GroupedSection>
           <SectionHeader
             title={i18n.t('hosts:groups.ungrouped')}
             detail="3"
             appearance="row"
-            uppercase={false}
             expanded={expanded}
             onPress={() => setExpanded(!expanded)}
           />

@@ -64,7 +64,6 @@ const SectionTop = ({ section, isFolded, onToggle }: SectionTopProps) => (
       title={section.title}
       detail={String(section.count ?? section.items.length)}
       appearance="row"
-      uppercase={false}
       expanded={!isFolded}
       {...(onToggle && { onPress: () => onToggle(section.id) })}
     />

@@ -1,32 +1,41 @@
 import type { CSSProperties } from 'react';
 import type { TerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
+import { readableColor, tint } from './readable-color.ts';
 
-/** The app's colours made out of the terminal's: every control below this style fits the chosen theme. */
+/**
+ * The app's colours made out of the terminal's: every control below this style fits the chosen theme. Not every theme has
+ * colours that can be read, so texts and filled buttons take the nearest ones that can.
+ */
 export function terminalColors({ colorScheme, terminal }: TerminalResolvedTheme): CSSProperties {
   const { background, foreground, cursor, brightRed } = terminal;
-  const tint = (color: string, percent: number) => `color-mix(in srgb, ${color} ${percent}%, ${background})`;
+  const shade = (share: number) => tint(foreground, share, background);
+  const raised = shade(0.13);
+  const text = readableColor(foreground, raised);
+  const accent = readableColor(cursor, raised);
+  const danger = readableColor(brightRed, raised);
+  const muted = readableColor(shade(0.72), raised);
   const colors: Record<`--${string}`, string> = {
     '--background': background,
-    '--background-strong': tint(foreground, 4),
-    '--surface': tint(foreground, 9),
-    '--surface-raised': tint(foreground, 13),
-    '--surface-pressed': tint(foreground, 20),
-    '--color': foreground,
-    '--color-muted': tint(foreground, 72),
-    '--muted-text': tint(foreground, 72),
-    '--color-subtle': tint(foreground, 55),
-    '--border-color': tint(foreground, 18),
-    '--border-strong': tint(foreground, 30),
-    '--separator-color': tint(foreground, 12),
-    '--accent': cursor,
-    '--accent-text': cursor,
-    '--accent-fill': cursor,
-    '--accent-fill-pressed': tint(cursor, 82),
-    '--accent-soft': tint(cursor, 14),
-    '--danger': brightRed,
-    '--danger-text': brightRed,
-    '--danger-soft': tint(brightRed, 14),
+    '--background-strong': shade(0.04),
+    '--surface': shade(0.09),
+    '--surface-raised': raised,
+    '--surface-pressed': shade(0.2),
+    '--color': text,
+    '--color-muted': muted,
+    '--muted-text': muted,
+    '--color-subtle': shade(0.55),
+    '--border-color': shade(0.18),
+    '--border-strong': shade(0.3),
+    '--separator-color': shade(0.12),
+    '--accent': accent,
+    '--accent-text': accent,
+    '--accent-fill': accent,
+    '--accent-fill-pressed': tint(accent, 0.82, background),
+    '--accent-soft': tint(accent, 0.12, background),
+    '--danger': danger,
+    '--danger-text': danger,
+    '--danger-soft': tint(danger, 0.12, background),
     '--text-on-fill': background,
   };
-  return { colorScheme, color: foreground, ...colors };
+  return { colorScheme, color: text, ...colors };
 }

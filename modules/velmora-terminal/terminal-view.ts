@@ -72,6 +72,8 @@ export class TerminalView implements TerminalViewCommands {
       allowProposedApi: true,
       // The server may not have the window's title typed into the shell. Clipboard reads need an addon that isn't here.
       windowOptions: {},
+      // Some themes have colours that can hardly be read on their own ground.
+      minimumContrastRatio: 4.5,
       // Where a program gets the mouse.
       macOptionClickForcesSelection: true,
       linkHandler: { activate: openLink },

@@ -9,8 +9,8 @@ import { classNames } from '#ui/controls/class-names.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { AskingServer } from './asking-server.tsx';
 import { LinkedText } from './linked-text.tsx';
+import { QuestionHeader } from './question-header.tsx';
 import { TerminalDebugLog } from './terminal-debug-log.tsx';
 import styles from './terminal-question.module.css';
 
@@ -52,11 +52,8 @@ export function TerminalAuthenticationPanel({
   };
   return (
     <form className={styles.form} onKeyDown={goToNextField} onSubmit={send}>
+      <QuestionHeader title={title} {...prompt.authenticationTarget} username={prompt.username} />
       <AppSheetScrollView className={styles.body}>
-        <Text as="h2" className={styles.title}>
-          {title}
-        </Text>
-        <AskingServer {...prompt.authenticationTarget} username={prompt.username} />
         <Text as="p" className={styles.message}>
           {prompt.message}
         </Text>

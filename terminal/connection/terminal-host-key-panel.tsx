@@ -7,7 +7,7 @@ import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { AskingServer } from './asking-server.tsx';
+import { QuestionHeader } from './question-header.tsx';
 import styles from './terminal-question.module.css';
 
 interface TerminalHostKeyPanelProps {
@@ -35,12 +35,9 @@ export function TerminalHostKeyPanel({
   const accept = () => sshSessionManager.acceptHostKey(session.id).catch(() => {});
 
   return (
-    <>
+    <div className={styles.form}>
+      <QuestionHeader title={title} {...hostKey} username={isTarget ? session.host?.username : ''} />
       <AppSheetScrollView className={styles.body}>
-        <Text as="h2" className={styles.title}>
-          {title}
-        </Text>
-        <AskingServer {...hostKey} username={isTarget ? session.host?.username : ''} />
         <div className={classNames(styles.notice, changed && styles.dangerNotice)}>
           <Icon size={26} strokeWidth={1.75} />
           <div>
@@ -78,7 +75,7 @@ export function TerminalHostKeyPanel({
         />
         <Button variant="secondary" label={t('hostKey.cancel')} onClick={onCancel} />
       </div>
-    </>
+    </div>
   );
 }
 

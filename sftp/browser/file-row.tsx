@@ -30,6 +30,7 @@ export const FileRow = memo(function FileRow({
   const RowIcon = entry.isSymlink ? Link : entry.isDir ? Folder : File;
   return (
     <SwipeableRow
+      hasMenu
       actions={[
         {
           label: t('actions.rename'),

@@ -119,12 +119,7 @@ export function PortForwardingScreen() {
         )}
         {others.length > 0 && (
           <section>
-            <SectionHeader
-              title={t('portForwarding.unmatched')}
-              detail={String(others.length)}
-              detailAppearance="badge"
-              uppercase={false}
-            />
+            <SectionHeader title={t('portForwarding.unmatched')} detail={String(others.length)} />
             <RowGroup>
               {others.map((forward) => (
                 <OtherForwardRow

@@ -1,5 +1,6 @@
 import { Copy } from 'lucide-react';
 import { Button } from '#ui/controls/button.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './command-line.module.css';
@@ -15,9 +16,7 @@ export function CommandLine({ command, onCopy }: CommandLineProps) {
   return (
     <section>
       <header className={styles.header}>
-        <Text as="h2" className={styles.title}>
-          {t('processes.detail.command')}
-        </Text>
+        <SectionHeader title={t('processes.detail.command')} />
         <Button
           variant="ghost"
           size="sm"

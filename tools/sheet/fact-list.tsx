@@ -1,4 +1,4 @@
-import { Text } from '#ui/controls/text.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
 import styles from './fact-list.module.css';
 
 /** A fact that the server doesn't tell is a dash. */
@@ -12,11 +12,7 @@ interface FactListProps {
 /** What is known about one thing of the server. The values can be copied. */
 export const FactList = ({ title, facts }: FactListProps) => (
   <section>
-    {title && (
-      <Text as="h2" className={styles.title}>
-        {title}
-      </Text>
-    )}
+    {title && <SectionHeader title={title} />}
     <dl className={styles.facts}>
       {facts.map(([label, value]) => (
         <div key={label} className={styles.fact}>

@@ -68,7 +68,6 @@ export function ServiceLogsSheet({
           <SectionHeader
             title={t('systemd.recentLogs')}
             detail={t('systemd.logCount', { count: entries.length })}
-            uppercase={false}
           />
           {entries.length === 0 && <PanelMessage>{t('systemd.noLogs')}</PanelMessage>}
           <ol className={styles.entries}>

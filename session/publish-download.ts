@@ -18,3 +18,9 @@ export async function publishDownload(fileUri: string, name: string): Promise<st
     throw error;
   }
 }
+
+/** What a download that was given up has left. */
+export const discardDownload = (fileUri: string): void =>
+  void platform()
+    .files.delete(fileUri)
+    .catch(() => {});

@@ -5,7 +5,7 @@ import { NotesOfKind } from '#core/page-notes.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
-import { publishDownload } from './publish-download.ts';
+import { discardDownload, publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
 
 /** A file on its way, or one that has ended lately. Every change makes a new record. */
@@ -102,7 +102,10 @@ export function createSFTPTransfers(
     if (progress.status !== 'running' && takenOver.has(transferId)) {
       const error = progress.status === 'failed' ? translateError(progress) : null;
       if (progress.status === 'completed') complete(transferId).catch((failure) => fail(transferId, failure));
-      else update(transferId, { transferred, total, status: progress.status, error });
+      else {
+        update(transferId, { transferred, total, status: progress.status, error });
+        if (transfer.isForUser) discardDownload(transfer.localPath);
+      }
       return;
     }
     const status = transfer.status === 'queued' ? 'running' : transfer.status;

@@ -57,7 +57,7 @@ export const FileList = memo(function FileList({
       <Virtualizer key={listing.path} scrollRef={scroller} data={rows} itemSize={61}>
         {(row, index) =>
           row.length === 0 ? (
-            <div key=".." className={classNames(styles.row, styles.first)}>
+            <div key=".." className={classNames(styles.row, styles.first, rows.length === 1 && styles.last)}>
               <ParentDirectoryRow path={listing.parentPath ?? '/'} onOpen={onOpenPath} />
             </div>
           ) : (

@@ -6,6 +6,7 @@ import { classNames } from '#ui/controls/class-names.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useIsFocused } from '#ui/navigation/screen.tsx';
 import { LinkedText } from './linked-text.tsx';
 import styles from './terminal-connection-overlay.module.css';
 import { TerminalDebugLog } from './terminal-debug-log.tsx';
@@ -20,6 +21,7 @@ interface TerminalConnectionOverlayProps {
 /** Whatever stands between the user and a running shell. */
 export function TerminalConnectionOverlay({ session, colors }: TerminalConnectionOverlayProps) {
   const { connectionState, managedSession, disconnect } = session;
+  const isFocused = useIsFocused();
   const isAsked = Boolean(managedSession?.pendingAuthentication || managedSession?.pendingHostKey);
   return (
     <>
@@ -30,7 +32,12 @@ export function TerminalConnectionOverlay({ session, colors }: TerminalConnectio
       ) : (
         connectionState !== 'connected' && <FailureCard session={session} colors={colors} />
       )}
-      <TerminalQuestionSheet session={managedSession} colors={colors} onCancel={disconnect} />
+      {/* The files of the same session put its questions themselves. */}
+      <TerminalQuestionSheet
+        session={isFocused ? managedSession : null}
+        colors={colors}
+        onCancel={disconnect}
+      />
     </>
   );
 }

@@ -82,6 +82,24 @@ test('a file changes where something was typed and nowhere else', async ({ page 
   }
 });
 
+test('a text that was not saved survives a page that the phone drops', async ({ page }) => {
+  const folder = makeFolder('dropped', { 'run.sh': 'echo 1\r\necho 2\r\n' });
+  await openFolder(page, 'dropped');
+  await button(page, 'File run.sh').click();
+  await typeAtEndOfLine(page, 1, '345');
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden' });
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  await page.waitForTimeout(500);
+  page.once('dialog', (dialog) => dialog.accept());
+  await page.reload();
+  await expect(editorLines(page).nth(1)).toHaveText('echo 2345');
+  await button(page, 'Save remote file').click();
+  await expect(page.getByText('run.sh was written back')).toBeVisible();
+  expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('echo 1\r\necho 2345\r\n');
+});
+
 test("the editor's frame can reach nothing", async ({ page, app }) => {
   makeFolder('probed', { 'secret.env': 'TOKEN=1\n' });
   await openFolder(page, 'probed');

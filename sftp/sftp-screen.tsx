@@ -19,6 +19,7 @@ import { SFTPActionMenu } from './browser/sftp-action-menu.tsx';
 import { useRemoteDirectory } from './browser/use-remote-directory.ts';
 import { ConnectionView } from './connection-view.tsx';
 import { SFTPTextEditorModal } from './editor/sftp-text-editor-modal.tsx';
+import { findUnsavedEdit, forgetUnsavedEdit } from './editor/unsaved-edits.ts';
 import { useTextFile } from './editor/use-text-file.ts';
 import { isImagePreviewable, isTextPreviewable } from './entries/previews.ts';
 import { shownName } from './entries/remote-names.ts';
@@ -67,7 +68,13 @@ export function SFTPScreen() {
   const [sheet, setSheet] = useState<'favorites' | 'downloads' | 'transfers' | null>(null);
   const [reading, setReading] = useState<number | null>(null);
   const closeSheet = () => setSheet(null);
-  const closeText = () => setTextEntry(null);
+  const closeText = () => {
+    setTextEntry(null);
+    forgetUnsavedEdit(sessionId);
+  };
+  useEffect(() => {
+    findUnsavedEdit(sessionId).then((edit) => edit && setTextEntry((now) => now ?? edit.entry));
+  }, [sessionId]);
   const textFile = useTextFile(sessionId, textEntry, closeText);
 
   const listing = directory?.now.listing ?? null;

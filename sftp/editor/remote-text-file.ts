@@ -8,14 +8,19 @@ import { sshSessionManager } from '#session/session-manager.ts';
 import { connectedAgain } from '#sftp/connected-again.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { decodeText, encodeText } from './text-content.ts';
+import { findUnsavedEdit, keepUnsavedEdit } from './unsaved-edits.ts';
 
 /** A text file on a server, from its opening to the last save. */
 export interface RemoteTextFile {
   readonly entry: SFTPEntry;
   /** As it was read, without a byte-order mark. */
   readonly text: string;
+  /** What the page before has left unsaved. */
+  readonly edited: string | null;
   /** False: the user has kept what somebody else has written meanwhile. */
   save(text: string, askToReplace: () => Promise<boolean>): Promise<boolean>;
+  /** For the case that this page is dropped. */
+  keepUnsaved(text: string): Promise<void>;
 }
 
 /** How long a broken connection may take to come back. Milliseconds. */
@@ -25,8 +30,10 @@ const mostTries = 3;
 
 export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): Promise<RemoteTextFile> {
   const { path } = entry;
+  const found = await findUnsavedEdit(sessionId);
+  const left = found?.entry.path === path ? found : null;
   /** What the server had when we last looked. */
-  let known = await sshSessionManager.readSFTPFile(sessionId, path);
+  let known = left?.known ?? (await sshSessionManager.readSFTPFile(sessionId, path));
   const { text, hasByteOrderMark } = decodeText(known);
 
   /** Null when the file is gone. A broken connection is waited for. */
@@ -49,6 +56,8 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
   return {
     entry,
     text,
+    edited: left?.text ?? null,
+    keepUnsaved: (changed) => keepUnsavedEdit(sessionId, { entry, known, text: changed }),
     async save(changed, askToReplace) {
       const { base64, size } = encodeText({ text: changed, hasByteOrderMark });
       if (size > readableFileSize)

@@ -1,5 +1,5 @@
 import { Ellipsis, Redo2, Search, Undo2, WrapText } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { platform } from '#platform/platform.ts';
@@ -55,6 +55,17 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
   const canAct = isReady && !isSaving;
   const isAtRisk = entry !== null && isDirty;
   useEffect(() => (isAtRisk ? askBeforeLeaving() : undefined), [isAtRisk]);
+
+  const keepUnsaved = useEffectEvent(() => {
+    if (editor && file && isDirty) editor.call('getValue').then(file.keepUnsaved).catch(showError);
+  });
+  useEffect(
+    () =>
+      platform().appState.listen((now) => {
+        if (now === 'background') keepUnsaved();
+      }),
+    [],
+  );
 
   const showError = (reason: unknown) => setError(translateError(reason));
 
@@ -174,7 +185,11 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
           text={file?.text ?? null}
           editable={canAct}
           wordWrap={wordWrap}
-          onReady={setEditor}
+          onReady={(ready) => {
+            setEditor(ready);
+            const left = file?.edited ?? null;
+            if (left !== null) ready.call('setValue', left).catch(showError);
+          }}
           onChange={(next) => {
             setState(next);
             setError(null);

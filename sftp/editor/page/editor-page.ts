@@ -25,7 +25,7 @@ import {
 import { editorLanguages } from './editor-languages.ts';
 import type { EditorCalls, EditorEvents, EditorMessage, SearchTexts } from './editor-protocol.ts';
 import { editorTheme } from './editor-theme.ts';
-import { countCharacters, joinFile, revertTo, sameFile, splitFile } from './line-endings.ts';
+import { changeTo, countCharacters, joinFile, sameFile, splitFile } from './line-endings.ts';
 import { pinchFontSize } from './pinch-font-size.ts';
 
 addEventListener('message', function start({ source, ports: [port] }) {
@@ -126,8 +126,10 @@ function createEditor(tell: Tell) {
       view.scrollDOM.scrollTo(0, 0);
       tellChange();
     },
+    setValue: (text) => view.dispatch(changeTo(text, view.state)),
     getValue: () => joinFile(view.state),
-    revert: () => view.dispatch(revertTo(loaded, view.state), { effects: EditorView.scrollIntoView(0) }),
+    revert: () =>
+      view.dispatch(changeTo(joinFile(loaded), view.state), { effects: EditorView.scrollIntoView(0) }),
     historyUndo: () => void undo(view),
     historyRedo: () => void redo(view),
     openSearch: () => void openSearchPanel(view),

@@ -4,6 +4,8 @@
 export interface EditorCalls {
   /** Shows another file. Nothing of the one before can be undone or seen any more. */
   resetValue(text: string, language: EditorLanguage | null): Promise<void>;
+  /** Changes the text as if it had been typed. */
+  setValue(text: string): void;
   /** The file's text with its own line endings. */
   getValue(): string;
   /** Back to the text that was loaded; this can be undone. */

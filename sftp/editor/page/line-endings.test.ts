@@ -1,7 +1,7 @@
 import { history, redo, undo } from '@codemirror/commands';
 import { EditorState, type TransactionSpec } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { countCharacters, joinFile, revertTo, sameFile, splitFile } from './line-endings.ts';
+import { changeTo, countCharacters, joinFile, sameFile, splitFile } from './line-endings.ts';
 
 function open(file: string) {
   const { doc, lineEndings } = splitFile(file);
@@ -61,7 +61,7 @@ test('random edits of random files can all be undone, done again and reverted', 
       const { doc } = editor.state();
       const [one, other] = [random(doc.length + 1), random(doc.length + 1)];
       const insert = editor.state().toText(pick(['', 'x', '\n', 'p\nq']));
-      if (random(6) === 0) editor.change(revertTo(editor.loaded, editor.state()));
+      if (random(6) === 0) editor.change(changeTo(file, editor.state()));
       else editor.change({ changes: { from: Math.min(one, other), to: Math.max(one, other), insert } });
       if (editor.text() !== versions.at(-1)) versions.push(editor.text());
     }
@@ -72,7 +72,10 @@ test('random edits of random files can all be undone, done again and reverted', 
     expect(seen).toEqual(new Set(versions));
     while (editor.redo());
     expect(editor.text()).toBe(versions.at(-1));
-    editor.change(revertTo(editor.loaded, editor.state()));
+    editor.change(changeTo(file, editor.state()));
     expect(editor.text()).toBe(file);
+    // The usual line ending may be another one by now.
+    editor.change(changeTo(versions[1] ?? file, editor.state()));
+    expect(editor.text()).toBe(versions[1] ?? file);
   }
 });

@@ -40,22 +40,16 @@ interface Endings {
 
 /** The file as the editor wants it, and what keeps its line endings through all changes. */
 export function splitFile(file: string): { doc: Text; lineEndings: Extension } {
-  const breaks = [...file.matchAll(/\r\n|\r|\n/g)];
-  const count = (ending: Ending) => breaks.filter(([each]) => each === ending).length;
+  const breaks = file.match(lineBreak) ?? [];
+  const count = (ending: Ending) => breaks.filter((each) => each === ending).length;
   const usual =
     (['\n', '\r\n', '\r'] as const).toSorted((one, other) => count(other) - count(one))[0] ?? '\n';
-
-  const odd: Range<OddEnding>[] = [];
-  let shortened = 0;
-  for (const { 0: ending, index } of breaks) {
-    const position = index - shortened;
-    if (ending !== usual) odd.push(new OddEnding(ending as Ending).range(position, position + 1));
-    shortened += ending.length - 1;
-  }
-  const endings = { usual, odd: RangeSet.of(odd) };
   return {
-    doc: Text.of(file.split(/\r\n|\r|\n/)),
-    lineEndings: [lineEndingField.init(() => endings), invertedEffects.of(keepRemovedEndings)],
+    doc: Text.of(file.split(lineBreak)),
+    lineEndings: [
+      lineEndingField.init(() => ({ usual, odd: findOdd(file, usual) })),
+      invertedEffects.of(keepRemovedEndings),
+    ],
   };
 }
 
@@ -72,10 +66,10 @@ export function joinFile(state: EditorState): string {
   return pieces.join('') + doc.sliceString(start, undefined, usual);
 }
 
-/** Back to what the file was; this can be undone. */
-export const revertTo = (loaded: EditorState, { doc }: EditorState): TransactionSpec => ({
-  changes: { from: 0, to: doc.length, insert: loaded.doc },
-  effects: restoreEndings.of(loaded.field(lineEndingField).odd),
+/** Makes a whole file of the text, with its line endings; this can be undone. */
+export const changeTo = (file: string, state: EditorState): TransactionSpec => ({
+  changes: { from: 0, to: state.doc.length, insert: Text.of(file.split(lineBreak)) },
+  effects: restoreEndings.of(findOdd(file, state.field(lineEndingField).usual)),
 });
 
 export function sameFile(one: EditorState, other: EditorState): boolean {
@@ -90,6 +84,19 @@ export function countCharacters(state: EditorState): number {
   let pairs = usual === '\r\n' ? doc.lines - 1 - odd.size : 0;
   for (const at = odd.iter(); at.value; at.next()) if (at.value.ending === '\r\n') pairs++;
   return doc.length + pairs;
+}
+
+const lineBreak = /\r\n|\r|\n/g;
+
+function findOdd(file: string, usual: Ending): RangeSet<OddEnding> {
+  const odd: Range<OddEnding>[] = [];
+  let shortened = 0;
+  for (const { 0: ending, index } of file.matchAll(lineBreak)) {
+    const position = index - shortened;
+    if (ending !== usual) odd.push(new OddEnding(ending as Ending).range(position, position + 1));
+    shortened += ending.length - 1;
+  }
+  return RangeSet.of(odd);
 }
 
 const restoreEndings = StateEffect.define<RangeSet<OddEnding>>({ map: mapEndings });

@@ -33,9 +33,9 @@ export const routeTable: Record<Path, Route> = {
   '/ai-profile': planned('ai:profile.addTitle'),
   '/ai-history': planned('ai:history.title'),
 
-  '/settings': planned('settings:title'),
-  '/appearance': planned('settings:appearance.title'),
-  '/application-settings': planned('settings:rows.application'),
+  '/settings': { load: () => import('./settings.tsx') },
+  '/appearance': { load: () => import('./appearance.tsx') },
+  '/application-settings': { load: () => import('./application-settings.tsx') },
   '/terminal-settings': planned('settings:terminal.title'),
   '/keyword-highlight': planned('settings:highlights.title'),
   '/keyword-highlight-rule': planned('settings:highlights.addRuleTitle'),

@@ -54,7 +54,7 @@ export const deviceLocalTerminalPreferences = [
   'localTerminalWorkDir',
 ] as const satisfies (keyof TerminalPreferences)[];
 
-const preferencesSaved = createSignal();
+const preferencesSaved = createSignal<TerminalPreferences>();
 
 export const subscribeTerminalPreferences = preferencesSaved.listen;
 
@@ -69,7 +69,7 @@ export const saveTerminalPreferences = (change: Partial<TerminalPreferences>): P
 /** As `saveTerminalPreferences`, for a change that depends on what is stored. */
 export async function updateTerminalPreferences(decide: PreferenceChange): Promise<TerminalPreferences> {
   const preferences = await changePreferences(decide);
-  preferencesSaved.emit();
+  preferencesSaved.emit(preferences);
   return preferences;
 }
 

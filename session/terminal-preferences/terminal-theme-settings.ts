@@ -39,22 +39,34 @@ export const terminalThemeSettings = {
   listen(listener: () => void): Unlisten {
     if (!isFollowing) {
       isFollowing = true;
-      subscribeTerminalPreferences(reload);
+      subscribeTerminalPreferences(showSaved);
       subscribeCustomTerminalFontChanges(reload);
       subscribeCloudSyncDataApplied(reload);
       reload();
     }
     return changed.listen(listener);
   },
+  /** For a screen that must not show anything before it has been read. */
+  async load(): Promise<TerminalThemeSettings> {
+    const load = ++lastLoad;
+    const loaded = await loadTerminalThemeSettings();
+    if (load === lastLoad) {
+      current = loaded;
+      changed.emit();
+    }
+    return loaded;
+  },
 };
 
-function reload(): void {
-  const load = ++lastLoad;
-  loadTerminalThemeSettings().then((loaded) => {
-    if (load !== lastLoad) return;
-    current = loaded;
+const reload = () => void terminalThemeSettings.load().catch(reportError);
+
+/** At once, unless a font has to be loaded first. */
+function showSaved(preferences: TerminalPreferences): void {
+  if (preferences.fontFamily === current.preferences.fontFamily) {
+    current = { ...current, preferences };
     changed.emit();
-  }, reportError);
+  }
+  reload();
 }
 
 async function loadTerminalThemeSettings(): Promise<TerminalThemeSettings> {

@@ -1,0 +1,3 @@
+import { platform } from '#platform/platform.ts';
+
+export const currentAppVersion = (): string => platform().build.appVersion || 'unknown';

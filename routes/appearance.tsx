@@ -1,0 +1,1 @@
+export { AppearanceSettingsScreen as default } from '#settings/appearance/appearance-settings-screen.tsx';

@@ -1,0 +1,1 @@
+export { ApplicationSettingsScreen as default } from '#settings/appearance/application-settings-screen.tsx';

@@ -1,0 +1,36 @@
+import { startTransition, useOptimistic } from 'react';
+import {
+  saveTerminalPreferences,
+  type TerminalPreferences,
+} from '#session/terminal-preferences/terminal-preferences.ts';
+import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
+import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+
+/** What the open terminals show, to be edited. `library` tells whether it has been read. */
+export function useTerminalSettings() {
+  const { t } = useTranslation('settings');
+  const library = useLibraryData(terminalThemeSettings.load);
+  const { preferences: stored, ...lists } = useTerminalThemeSettings();
+  const [preferences, show] = useOptimistic(stored, merge);
+
+  /** Shows at once and is saved behind it; a failed save takes it back. */
+  const update = (change: Partial<TerminalPreferences>): void =>
+    startTransition(async () => {
+      show(change);
+      try {
+        await saveTerminalPreferences(change);
+      } catch (error) {
+        void showFailure(t('alerts.saveFailed'), error);
+      }
+    });
+
+  return { library, preferences, ...lists, update };
+}
+
+const merge = (stored: TerminalPreferences, change: Partial<TerminalPreferences>): TerminalPreferences => ({
+  ...stored,
+  ...change,
+});

@@ -36,7 +36,7 @@ export const routeTable: Record<Path, Route> = {
   '/settings': { load: () => import('./settings.tsx') },
   '/appearance': { load: () => import('./appearance.tsx') },
   '/application-settings': { load: () => import('./application-settings.tsx') },
-  '/terminal-settings': planned('settings:terminal.title'),
+  '/terminal-settings': { load: () => import('./terminal-settings.tsx') },
   '/keyword-highlight': planned('settings:highlights.title'),
   '/keyword-highlight-rule': planned('settings:highlights.addRuleTitle'),
   '/sync': planned('sync:settings.title'),

@@ -1,10 +1,12 @@
 import { Check } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { Text } from '#ui/controls/text.tsx';
 import styles from './host-form-picker-option-row.module.css';
 
 interface HostFormPickerOptionRowProps {
   label: string;
+  /** For a choice with a look of its own. */
+  labelStyle?: CSSProperties;
   detail?: string | undefined;
   /** Left out for a row that doesn't stand for a choice, but does something. */
   selected?: boolean;
@@ -17,6 +19,7 @@ interface HostFormPickerOptionRowProps {
 /** One choice of a list. */
 export function HostFormPickerOptionRow({
   label,
+  labelStyle,
   detail,
   selected,
   disabled = false,
@@ -32,7 +35,9 @@ export function HostFormPickerOptionRow({
       onClick={onPress}
     >
       <span className={styles.texts}>
-        <Text className={styles.label}>{label}</Text>
+        <Text className={styles.label} style={labelStyle}>
+          {label}
+        </Text>
         {detail && <Text className={styles.detail}>{detail}</Text>}
       </span>
       {selected && <Check size={19} strokeWidth={2.4} className={styles.mark} />}

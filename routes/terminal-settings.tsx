@@ -1,0 +1,1 @@
+export { TerminalSettingsScreen as default } from '#settings/terminal/terminal-settings-screen.tsx';

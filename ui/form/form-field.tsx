@@ -1,4 +1,5 @@
 import { type CSSProperties, useId } from 'react';
+import { classNames } from '#ui/controls/class-names.ts';
 import { Input } from '#ui/controls/form-input.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { CodeArea } from '#ui/library/code-area.tsx';
@@ -8,7 +9,9 @@ import styles from './labelled-column.module.css';
 interface FormFieldProps {
   label: string;
   required?: boolean;
-  hint?: string;
+  hint?: string | undefined;
+  /** Shown in place of the hint. */
+  error?: string | undefined;
   value: string;
   onChangeText: (text: string) => void;
   placeholder?: string;
@@ -21,15 +24,18 @@ export function FormField({
   label,
   required = false,
   hint,
+  error,
   value,
   onChangeText,
   placeholder,
   codeHeight,
 }: FormFieldProps) {
   const id = useId();
+  const message = error || hint;
   const field = {
     'aria-labelledby': `${id}label`,
-    'aria-describedby': hint ? `${id}hint` : undefined,
+    'aria-describedby': message ? `${id}hint` : undefined,
+    'aria-invalid': Boolean(error) || undefined,
     'aria-required': required || undefined,
     value,
     placeholder,
@@ -43,9 +49,13 @@ export function FormField({
       ) : (
         <CodeArea className={styles.code} style={{ height: codeHeight }} {...field} />
       )}
-      {hint && (
-        <Text id={`${id}hint`} className={styles.hint}>
-          {hint}
+      {message && (
+        <Text
+          id={`${id}hint`}
+          className={classNames(styles.hint, error && styles.error)}
+          role={error ? 'alert' : undefined}
+        >
+          {message}
         </Text>
       )}
     </div>

@@ -1,0 +1,1 @@
+export { KeywordHighlightRuleScreen as default } from '#settings/highlights/keyword-highlight-rule-screen.tsx';

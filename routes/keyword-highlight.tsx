@@ -1,0 +1,1 @@
+export { KeywordHighlightScreen as default } from '#settings/highlights/keyword-highlight-screen.tsx';

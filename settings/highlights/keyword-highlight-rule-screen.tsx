@@ -1,0 +1,103 @@
+import { useState } from 'react';
+import { getTerminalKeywordHighlightRegexError } from '#session/keyword-highlight/keyword-highlight-matches.ts';
+import {
+  createTerminalKeywordHighlightRule,
+  getTerminalKeywordHighlightColorError,
+  type TerminalKeywordHighlightRule,
+} from '#session/keyword-highlight/keyword-highlight-settings.ts';
+import { storeRule } from '#session/keyword-highlight/store-rule.ts';
+import { getTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { FormField } from '#ui/form/form-field.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
+import { useSaving } from '#ui/library/use-saving.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useParameters } from '#ui/navigation/screen.tsx';
+
+export function KeywordHighlightRuleScreen() {
+  const { t } = useTranslation('settings');
+  const { ruleIndex = '' } = useParameters<'/keyword-highlight-rule'>();
+  const index = Number.parseInt(ruleIndex, 10);
+  if (Number.isNaN(index)) return <RuleForm original={null} />;
+  return (
+    <StoredRecordPage
+      title={t('highlights.editRule')}
+      loadingLabel={t('highlights.loading')}
+      failureTitle={t('alerts.readFailed')}
+      missing={
+        <EmptyState
+          title={t('highlights.missingTitle')}
+          description={t('highlights.missingDescription')}
+          actionLabel={t('highlights.backToRules')}
+          onAction={navigation.back}
+        />
+      }
+      read={async () => (await getTerminalPreferences()).keywordHighlight.rules[index] ?? null}
+    >
+      {(rule) => <RuleForm original={rule} />}
+    </StoredRecordPage>
+  );
+}
+
+/** Null: a new rule. */
+function RuleForm({ original }: { original: TerminalKeywordHighlightRule | null }) {
+  const { t } = useTranslation('settings');
+  const [rule, setRule] = useState(() => original ?? createTerminalKeywordHighlightRule());
+  const change = (part: Partial<TerminalKeywordHighlightRule>) => setRule((now) => ({ ...now, ...part }));
+  const { saving, message, save } = useSaving();
+  const regexError = getTerminalKeywordHighlightRegexError(rule);
+  const isColorWrong = getTerminalKeywordHighlightColorError(rule.color);
+  return (
+    <FormPage
+      title={t(original ? 'highlights.editRule' : 'highlights.addRuleTitle')}
+      message={message}
+      saving={saving}
+      canSave={rule.pattern.trim() !== '' && !regexError && !isColorWrong}
+      onSave={() =>
+        save(async () => {
+          await storeRule(rule, original);
+          navigation.back();
+        })
+      }
+      onBack={navigation.back}
+    >
+      <GroupedSection>
+        <SettingsToggleRow
+          title={t('highlights.enableRule')}
+          value={rule.enabled}
+          onValueChange={(enabled) => change({ enabled })}
+        />
+        <SettingsRowDivider long />
+        <InlineField
+          label={t('highlights.textColor')}
+          value={rule.color}
+          onChangeText={(color) => change({ color })}
+          placeholder="#F59E0B"
+          autoCapitalize="characters"
+          error={isColorWrong ? t('highlights.colorError') : undefined}
+        />
+      </GroupedSection>
+      <FormField
+        label={t('highlights.regularExpression')}
+        required
+        value={rule.pattern}
+        onChangeText={(pattern) => change({ pattern })}
+        placeholder={t('highlights.patternPlaceholder')}
+        error={regexError ? t('highlights.regexError', { error: regexError }) : undefined}
+        codeHeight={150}
+      />
+      <FormField
+        label={t('highlights.note')}
+        value={rule.note}
+        onChangeText={(note) => change({ note })}
+        placeholder={t('highlights.notePlaceholder')}
+      />
+    </FormPage>
+  );
+}

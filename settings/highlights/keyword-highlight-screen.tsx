@@ -1,0 +1,116 @@
+import { Plus, Share, Upload } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { platform } from '#platform/platform.ts';
+import { compileTerminalKeywordHighlightRules } from '#session/keyword-highlight/keyword-highlight-matches.ts';
+import {
+  normalizeTerminalKeywordHighlightSettings,
+  type TerminalKeywordHighlightRule,
+} from '#session/keyword-highlight/keyword-highlight-settings.ts';
+import { SettingsPage } from '#settings/settings-page.tsx';
+import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
+import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { LibraryContent } from '#ui/library/library-content.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { ImportSheet } from './import-sheet.tsx';
+import { PreviewLines } from './preview-lines.tsx';
+import { RuleList } from './rule-list.tsx';
+import { formatRules } from './rules-json.ts';
+
+const addRule = () => navigation.push('/keyword-highlight-rule');
+
+export function KeywordHighlightScreen() {
+  const { t } = useTranslation('settings');
+  const { library, preferences, update } = useTerminalSettings();
+  const { keywordHighlight } = preferences;
+  const { enabled, rules } = keywordHighlight;
+  const compiled = useMemo(() => compileTerminalKeywordHighlightRules(keywordHighlight), [keywordHighlight]);
+  const [isImporting, setIsImporting] = useState(false);
+
+  const setRules = (changed: TerminalKeywordHighlightRule[]) =>
+    update({ keywordHighlight: { enabled, rules: changed } });
+  const exportRules = () =>
+    platform()
+      .share.text(`Velmora ${t('highlights.title')}`, formatRules(rules))
+      .catch((error) => showFailure(t('highlights.exportFailed'), error));
+  return (
+    <SettingsPage
+      title={t('highlights.title')}
+      action={
+        <IconButton
+          icon={Plus}
+          appearance="plain"
+          tone="primary"
+          accessibilityLabel={t('highlights.add')}
+          onClick={addRule}
+        />
+      }
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={t('highlights.loading')}
+        failureTitle={t('alerts.readFailed')}
+      >
+        {() => (
+          <>
+            <GroupedSection>
+              <SettingsToggleRow
+                title={t('highlights.enable')}
+                subtitle={t('highlights.enableDescription')}
+                value={enabled}
+                onValueChange={(isEnabled) => update({ keywordHighlight: { enabled: isEnabled, rules } })}
+              />
+            </GroupedSection>
+            <RowGroup>
+              <SettingsRow
+                icon={Share}
+                title={t('highlights.export')}
+                subtitle={t('highlights.exportDescription')}
+                showChevron={false}
+                onPress={exportRules}
+              />
+              <SettingsRow
+                icon={Upload}
+                title={t('highlights.import')}
+                subtitle={t('highlights.importDescription')}
+                showChevron={false}
+                onPress={() => setIsImporting(true)}
+              />
+            </RowGroup>
+            {rules.length > 0 ? (
+              <RuleList rules={rules} onChange={setRules} />
+            ) : (
+              <EmptyState
+                compact
+                title={t('highlights.firstTitle')}
+                description={t('highlights.firstDescription')}
+                actionLabel={t('highlights.addRule')}
+                onAction={addRule}
+              />
+            )}
+            <section>
+              <SectionHeader title={t('highlights.preview')} />
+              <PreviewLines rules={compiled} />
+            </section>
+            <ImportSheet
+              visible={isImporting}
+              rules={rules}
+              onImport={(imported) => {
+                setRules(normalizeTerminalKeywordHighlightSettings({ rules: imported }).rules);
+                setIsImporting(false);
+              }}
+              onClose={() => setIsImporting(false)}
+            />
+          </>
+        )}
+      </LibraryContent>
+    </SettingsPage>
+  );
+}

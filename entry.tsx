@@ -9,6 +9,7 @@ import { recordUncaughtError, startErrorCapture } from './core/diagnostics/error
 import { reportError } from './core/errors/report-error.ts';
 import { i18n } from './core/localization/i18n.ts';
 import { normalizeLocale } from './core/localization/locales.ts';
+import { reportStartup } from './core/privacy/report-startup.ts';
 import { installBastions } from './hosts/bastion.ts';
 import { hostCalls } from './platform/host-calls.ts';
 import type { HostConnection } from './platform/host-connection.ts';
@@ -74,6 +75,7 @@ async function start() {
   );
 
   platform().deepLinks.listen(({ route, ...parameters }) => navigation.push(`/${route}`, parameters));
+  void reportStartup();
   // The first screen comes before the others, on a slow phone too.
   setTimeout(loadRemainingScreens, 3000);
 }

@@ -1,10 +1,10 @@
+import { readFileSync } from 'node:fs';
 import type { BuildSettings } from '#contract/platform/device.ts';
 import packageFile from '#package.json' with { type: 'json' };
 
-/** Whoever runs the services fills in their addresses. An empty one means "not set up": nothing is sent. */
-export const buildSettings: BuildSettings = {
-  appVersion: packageFile.version,
-  buildNumber: '1',
+type Services = Omit<BuildSettings, 'appVersion' | 'buildNumber'>;
+
+const noServices: Services = {
   androidUpdateBaseUrl: '',
   accountServiceUrl: '',
   accountServiceMirrorUrl: '',
@@ -15,4 +15,23 @@ export const buildSettings: BuildSettings = {
   aiBillingUrl: '',
   websiteUrl: '',
   termsOfUseUrl: '',
+  issuesUrl: '',
+  telemetryUrl: '',
 };
+
+/** Whoever runs the services names a file with their addresses. */
+export const buildSettings: BuildSettings = {
+  appVersion: packageFile.version,
+  buildNumber: '1',
+  ...noServices,
+  ...(process.env.VELMORA_SERVICES && readServices(process.env.VELMORA_SERVICES)),
+};
+
+function readServices(file: string): Partial<Services> {
+  const services: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  for (const [name, value] of Object.entries(services ?? {})) {
+    if (!(name in noServices) || typeof value !== 'string')
+      throw new Error(`${file} holds "${name}", which is no address of a service that Velmora knows.`);
+  }
+  return services as Partial<Services>;
+}

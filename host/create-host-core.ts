@@ -10,6 +10,7 @@ import { clearUnfinishedFiles } from '#modules/velmora-files/clear-unfinished-fi
 import { createVelmoraFiles, isPublishedUri, publishedPath } from '#modules/velmora-files/velmora-files.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
+import type { InstalledPackage } from '#modules/velmora-updater/installed-package.ts';
 import { createVelmoraUpdater } from '#modules/velmora-updater/velmora-updater.ts';
 import { createObserved } from '#platform/observed.ts';
 import { type KeptBackgroundTasks, openBackgroundTasks } from './background-tasks.ts';
@@ -32,6 +33,8 @@ export interface HostCoreOptions {
   /** Finished downloads go to "Velmora" in there. */
   downloadsFolder?: string;
   build?: Partial<BuildSettings>;
+  /** The app package that the host runs in. */
+  installedPackage?: InstalledPackage | null;
 }
 
 /** With what comes in through the host's own addresses. */
@@ -75,12 +78,25 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
   const backgroundTasks = await openBackgroundTasks(dataFolder);
   const pageNotes = createPageNotes();
   const events = createEventChannels<HostServiceEvents['downloads'] & HostServiceEvents['browser']>();
-  const build = { ...buildSettings, ...options.build };
+  const { installedPackage: installed = null } = options;
+  const build = {
+    ...buildSettings,
+    ...(installed && { buildNumber: String(installed.versionCode) }),
+    ...options.build,
+  };
   const downloads = createDownloadService(places, (progress) => events.emit('onProgress', progress));
   const signInReturns = createSignInReturns();
   const velmoraFiles = createVelmoraFiles({ privateFolder, downloadsFolder, locate: places.locate });
-  const velmoraUpdater = createVelmoraUpdater(build);
-  const engine = createVelmoraSSH({ folder: engineFolder, locate: places.locate });
+  const velmoraUpdater = createVelmoraUpdater({
+    installed,
+    buildNumber: build.buildNumber,
+    locate: places.locate,
+  });
+  const engine = createVelmoraSSH({
+    folder: engineFolder,
+    locate: places.locate,
+    telemetryUrl: build.telemetryUrl,
+  });
   const engineCalls = callsOf(engine);
   const database = await openDatabaseService({ dataFolder });
 

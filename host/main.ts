@@ -3,6 +3,7 @@ import { enableCompileCache, flushCompileCache } from 'node:module';
 import { join, resolve } from 'node:path';
 import { findSystemOpener } from '#modules/velmora-files/system-opener.ts';
 import { endWorkBehind } from '#modules/velmora-ssh/contain-failures.ts';
+import { readInstalledPackage } from '#modules/velmora-updater/installed-package.ts';
 import { lockFileName } from './data-folder-lock.ts';
 import { createDeviceKey } from './database/device-key.ts';
 import { createSealing } from './database/sealing.ts';
@@ -35,7 +36,12 @@ async function start(dataFolder: string, port: number): Promise<void> {
   const { startHost } = await import('./start-host.ts');
   let host: StartedHost;
   try {
-    host = await startHost({ dataFolder, port, onNewAddress: (address) => console.log(address) });
+    host = await startHost({
+      dataFolder,
+      port,
+      installedPackage: readInstalledPackage(process.env.VELMORA_PACKAGE),
+      onNewAddress: (address) => console.log(address),
+    });
   } catch (error) {
     if ((error as { code?: string }).code === 'data_folder_in_use') await showRunningHost(dataFolder);
     throw error;

@@ -43,8 +43,8 @@ export const routeTable: Record<Path, Route> = {
   '/account': planned('settings:account.title'),
   '/zorvane': planned('sync:zorvane.title'),
   '/zorvane-profile': planned('sync:zorvane.title'),
-  '/diagnostics': planned('settings:diagnostics.title'),
-  '/about': planned('settings:rows.about'),
+  '/diagnostics': { load: () => import('./diagnostics.tsx') },
+  '/about': { load: () => import('./about.tsx') },
 
   // These three are opened from outside the app and lead on by themselves.
   '/active-terminal': {

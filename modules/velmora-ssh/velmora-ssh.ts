@@ -19,6 +19,7 @@ import { createAgentCalls } from './agent/agent-calls.ts';
 import type { Network } from './agent/web/fetch-page.ts';
 import { createBastionCalls } from './bastion/bastion-calls.ts';
 import { createDiagnosticsLog } from './diagnostics/diagnostics-log.ts';
+import { createStartupReport } from './diagnostics/startup-report.ts';
 import { createDockerCalls } from './docker/docker-calls.ts';
 import { createEventChannels } from './event-channels.ts';
 import { createFontCalls } from './fonts/font-calls.ts';
@@ -48,7 +49,7 @@ export interface VelmoraSSHEngine
     AgentCalls,
     FontCalls,
     SyncCalls,
-    Omit<DiagnosticsCalls, 'reportStartupTelemetry'>,
+    DiagnosticsCalls,
     Listenable<VelmoraSSHEvents> {
   /** The page is gone: what it has opened goes on unseen, until a page takes it over. */
   leaveSessions(): void;
@@ -64,9 +65,16 @@ export interface VelmoraSSHOptions {
   locate?(uri: string): Promise<string>;
   /** For tests, in place of the internet that the assistant reads pages from. */
   network?: Network;
+  /** Without it no start is reported. */
+  telemetryUrl?: string;
 }
 
-export function createVelmoraSSH({ folder, locate = refuse, network }: VelmoraSSHOptions): VelmoraSSHEngine {
+export function createVelmoraSSH({
+  folder,
+  locate = refuse,
+  network,
+  telemetryUrl,
+}: VelmoraSSHOptions): VelmoraSSHEngine {
   const events = createEventChannels<VelmoraSSHEvents>();
   const screens = createScreens(events);
   const sessions = createSessions(events, screens);
@@ -84,6 +92,7 @@ export function createVelmoraSSH({ folder, locate = refuse, network }: VelmoraSS
     ...createSystemdCalls(sessions),
     ...createDockerCalls(sessions),
     ...createDiagnosticsLog(folder),
+    ...createStartupReport(telemetryUrl),
     ...createFontCalls(locate),
     ...syncCalls,
     ...createSFTPCalls(sessions, events, locate),

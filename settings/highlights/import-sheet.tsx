@@ -39,6 +39,7 @@ export function ImportSheet({ visible, rules, onImport, onClose }: ImportSheetPr
       title={t('highlights.importTitle')}
       message={error}
       saveLabel={t('highlights.applyImport')}
+      saveActionVariant="done"
       canSave
       onSave={apply}
       onClose={onClose}

@@ -25,5 +25,8 @@ export function useFontPreviews(
     };
   }, [customFonts]);
 
-  return (id) => builtInFonts[id]?.family ?? (platform().fonts.has(id) ? JSON.stringify(id) : undefined);
+  return (id) => {
+    const family = builtInFonts[id]?.family ?? (platform().fonts.has(id) && JSON.stringify(id));
+    return family ? `${family}, monospace` : undefined;
+  };
 }

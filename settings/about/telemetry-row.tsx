@@ -1,0 +1,23 @@
+import { getPrivacySettings, saveTelemetryEnabled } from '#core/privacy/privacy-settings.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+
+export function TelemetryRow() {
+  const { t } = useTranslation('settings');
+  const { data } = useLibraryData(getPrivacySettings);
+  return (
+    <SettingsToggleRow
+      title={t('version.telemetry')}
+      subtitle={t('version.telemetryDescription')}
+      value={data?.telemetryEnabled ?? true}
+      disabled={data === null}
+      onValueChange={(enabled) =>
+        saveTelemetryEnabled(enabled).catch((error) =>
+          showFailure(t('version.alerts.telemetrySaveFailed'), error),
+        )
+      }
+    />
+  );
+}

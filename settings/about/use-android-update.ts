@@ -1,0 +1,109 @@
+import { useRef, useState } from 'react';
+import { currentAppVersion } from '#core/app-version.ts';
+import type { AndroidUpdateProgress, PreparedAndroidUpdate } from '#core/updates/android-updater.ts';
+import {
+  type AndroidRelease,
+  checkAndroidUpdate,
+  isDirectDistributionUpdateSupported,
+} from '#core/updates/check-for-update.ts';
+import {
+  getAndroidVersionSettings,
+  saveAndroidVersionSettings,
+  type UpdateChannel,
+} from '#core/updates/update-channel.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showMessage } from '#ui/alerts/show-message.ts';
+import { toast } from '#ui/controls/toast.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
+
+export type AndroidUpdatePhase = 'downloading' | 'verifying' | 'installing';
+
+interface Found {
+  release: AndroidRelease;
+  /** Once it is downloaded and verified; it outlives a failed installation. */
+  prepared: PreparedAndroidUpdate | null;
+}
+
+const nothing: AndroidUpdateProgress = { fraction: 0, bytesWritten: 0, totalBytes: 0 };
+
+export function useAndroidUpdate() {
+  const { t } = useTranslation('settings');
+  const [isSupported, setIsSupported] = useState(false);
+  const [channel, setChannel] = useState<UpdateChannel>('stable');
+  const [isChecking, setIsChecking] = useState(false);
+  const [found, setFound] = useState<Found | null>(null);
+  const [phase, setPhase] = useState<AndroidUpdatePhase | null>(null);
+  const [progress, setProgress] = useState(nothing);
+  const cancelling = useRef<AbortController>(null);
+  /** A check of a channel that was left meanwhile has nothing to tell. */
+  const shownChannel = useRef(channel);
+  const show = (next: UpdateChannel) => {
+    shownChannel.current = next;
+    setChannel(next);
+  };
+
+  useFocusEffect(() => {
+    getAndroidVersionSettings().then((settings) => show(settings.channel), console.warn);
+    isDirectDistributionUpdateSupported().then(setIsSupported, (error) =>
+      console.warn('[Version] Failed to detect Android distribution', error),
+    );
+  });
+
+  const selectChannel = async (next: UpdateChannel) => {
+    show(next);
+    setFound(null);
+    try {
+      await saveAndroidVersionSettings({ channel: next });
+    } catch (error) {
+      show(channel);
+      void showFailure(t('version.alerts.channelSaveFailed'), error);
+    }
+  };
+
+  const check = async () => {
+    setIsChecking(true);
+    try {
+      const release = await checkAndroidUpdate(channel);
+      if (shownChannel.current !== channel) return;
+      setFound(release && { release, prepared: null });
+      if (release) return;
+      const description = t('version.currentVersion', { version: currentAppVersion() });
+      toast.success(t('version.upToDate'), { description });
+    } catch (error) {
+      void showFailure(t('version.alerts.checkFailed'), error);
+    } finally {
+      setIsChecking(false);
+    }
+  };
+
+  const install = async ({ release, prepared }: Found) => {
+    setPhase('downloading');
+    setProgress({ ...nothing, totalBytes: release.apk.size });
+    cancelling.current = new AbortController();
+    const { signal } = cancelling.current;
+    try {
+      const updater = await import('#core/updates/android-updater.ts');
+      const options = { onPhase: setPhase, onProgress: setProgress, signal };
+      const ready = prepared ?? (await updater.prepareAndroidUpdate(release, options));
+      setFound({ release, prepared: ready });
+      setPhase('installing');
+      if ((await updater.installPreparedAndroidUpdate(ready)) === 'permission-required') {
+        void showMessage(
+          t('version.alerts.installPermissionTitle'),
+          t('version.alerts.installPermissionDescription'),
+        );
+      }
+    } catch (error) {
+      if (!signal.aborted) void showFailure(t('version.alerts.installFailed'), error);
+    } finally {
+      setPhase(null);
+    }
+  };
+
+  return {
+    ...{ isSupported, channel, isChecking, found, phase, progress },
+    ...{ selectChannel, check, install },
+    cancel: () => cancelling.current?.abort(),
+  };
+}

@@ -49,7 +49,16 @@ const sessionLifetimeMs = 600_000;
 /** A real identity server, and what the maker's account service adds to it. The mirror of the service is out of order. */
 export async function startAccountService(redirectUri: string): Promise<AccountService> {
   const { publicKey, privateKey } = generateKeyPairSync('ed25519');
-  const identity = await listen((request, response) => provider.callback()(request, response));
+  /** The requests of the sign-ins that run, by their state. */
+  const running = new Map<string, URLSearchParams>();
+  const identity = await listen((request, response) => {
+    const { searchParams: asked } = new URL(request.url ?? '', identity.origin);
+    if (asked.has('code_challenge')) running.set(asked.get('state') ?? '', asked);
+    const setHeader = response.setHeader.bind(response);
+    response.setHeader = (name, value) =>
+      setHeader(name, name.toLowerCase() === 'location' ? withSnapshot(String(value)) : value);
+    return provider.callback()(request, response);
+  });
   const api = await listen(async (request, response) => {
     const url = new URL(request.url ?? '', api.origin);
     if (url.pathname === '/auth/client') {
@@ -131,11 +140,9 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
     syncSessions: new Map(),
     async browse(url, redirectUri) {
       const cookies = new Map<string, string>();
-      let asked: URLSearchParams | null = null;
       let next = new URL(url);
       for (let pages = 0; !next.href.startsWith(redirectUri); pages++) {
         if (pages > 10) throw new Error('The sign-in goes round in circles.');
-        if (next.searchParams.has('code_challenge')) asked = next.searchParams;
         const cookie = [...cookies].map((pair) => pair.join('=')).join('; ');
         const response = await fetch(next, { redirect: 'manual', headers: { cookie } });
         for (const line of response.headers.getSetCookie()) {
@@ -146,8 +153,6 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
         if (!location) throw new Error(`${next.pathname} leads nowhere: ${await response.text()}`);
         next = new URL(location, next);
       }
-      const state = next.searchParams.get('state');
-      if (asked) next.searchParams.set('state', `${state}~${snapshotFor(asked)}`);
       return next.href;
     },
     close: async () => {
@@ -181,6 +186,16 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
       default:
         return { status: 404 };
     }
+  }
+
+  /** The way back to the app also tells who has signed in. */
+  function withSnapshot(location: string): string {
+    if (!location.startsWith(redirectUri)) return location;
+    const url = new URL(location);
+    const state = url.searchParams.get('state') ?? '';
+    const asked = running.get(state);
+    if (asked) url.searchParams.set('state', `${state}~${snapshotFor(asked)}`);
+    return url.href;
   }
 
   function snapshotFor(asked: URLSearchParams): string {

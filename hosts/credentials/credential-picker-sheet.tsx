@@ -17,6 +17,8 @@ interface CredentialPickerSheetProps {
   visible: boolean;
   /** Empty: none yet. */
   selectedCredentialId: string;
+  /** A password won't do. */
+  onlyKeys?: boolean;
   onSelect: (credential: Credential) => void;
   onClose: () => void;
 }
@@ -28,12 +30,14 @@ const shortList = 6;
 export function CredentialPickerSheet({
   visible,
   selectedCredentialId,
+  onlyKeys = false,
   onSelect,
   onClose,
 }: CredentialPickerSheetProps) {
   const { t } = useTranslation('credentials');
   const { t: commonText } = useTranslation('common');
   const library = useLibraryData(listUsableCredentials);
+  const isFitting = ({ authType }: Credential) => !onlyKeys || authType === 'privateKey';
   const [query, setQuery] = useState('');
   const [wasVisible, setWasVisible] = useState(visible);
   if (visible !== wasVisible) {
@@ -48,7 +52,7 @@ export function CredentialPickerSheet({
     if (!known) return;
     listUsableCredentials().then(
       (credentials) => {
-        const [added, ...others] = credentials.filter(({ id }) => !known.has(id));
+        const [added, ...others] = credentials.filter((one) => !known.has(one.id) && isFitting(one));
         if (added && others.length === 0) onSelect(added);
       },
       () => {}, // The list in the sheet tells of the failure.
@@ -88,7 +92,7 @@ export function CredentialPickerSheet({
         failureTitle={commonText('states.failed')}
       >
         {(credentials) => {
-          const found = findCredentials(credentials, query);
+          const found = findCredentials(credentials.filter(isFitting), query);
           if (found.length > 0) return <RowGroup>{found.map(option)}</RowGroup>;
           return query ? (
             <EmptyState compact title={t('empty.searchTitle')} description={t('empty.searchDescription')} />
@@ -96,9 +100,11 @@ export function CredentialPickerSheet({
         }}
       </LibraryContent>
       <RowGroup>
-        {waysToAddCredential.map(({ kind, title, icon }) => (
-          <LibraryRow key={kind} icon={icon} title={t(title)} onPress={() => add(kind)} />
-        ))}
+        {waysToAddCredential
+          .filter(({ kind }) => !onlyKeys || kind !== 'password')
+          .map(({ kind, title, icon }) => (
+            <LibraryRow key={kind} icon={icon} title={t(title)} onPress={() => add(kind)} />
+          ))}
       </RowGroup>
     </PickerSheet>
   );

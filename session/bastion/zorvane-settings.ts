@@ -26,14 +26,7 @@ export const getZorvaneSettings = (): Promise<ZorvaneSettings> => withLocalDataA
 async function readSettings(): Promise<ZorvaneSettings> {
   const database = await openVelmoraDatabase();
   const shared = await readSharedSettings(database);
-  const settings = await fillInZorvaneSecrets(
-    database,
-    normalizeZorvaneSettings(shared.zorvane),
-    (profile, error) => {
-      reportError(error);
-      return { ...profile, isLocked: true };
-    },
-  );
+  const settings = await withReadableSecrets(database, shared);
   const isCurrent = JSON.stringify(shared.zorvane) === JSON.stringify(withoutZorvaneSecrets(settings));
   if (shared.zorvane !== undefined && !isCurrent) {
     // While they can't be sealed they stay readable, and the next call tries again.
@@ -42,15 +35,25 @@ async function readSettings(): Promise<ZorvaneSettings> {
   return settings;
 }
 
-/** Takes the secrets too: an empty one removes what is stored. */
-export const saveZorvaneSettings = localDataMutation(
-  async (handle, changed: ZorvaneSettings): Promise<ZorvaneSettings> => {
-    const settings = normalizeZorvaneSettings(changed);
+/** Changes what is stored by now, whatever a screen has read before. An empty secret removes what is stored. */
+export const updateZorvaneSettings = localDataMutation(
+  async (handle, change: (stored: ZorvaneSettings) => ZorvaneSettings): Promise<ZorvaneSettings> => {
+    const stored = await withReadableSecrets(handle, await readSharedSettings(handle));
+    const settings = normalizeZorvaneSettings(change(stored));
     const { zorvane } = await moveZorvaneSecretsOut(handle, { zorvane: settings });
     await writeSharedSettings(handle, 'zorvane', zorvane);
     return settings;
   },
 );
+
+export const saveZorvaneSettings = (settings: ZorvaneSettings): Promise<ZorvaneSettings> =>
+  updateZorvaneSettings(() => settings);
+
+const withReadableSecrets = (handle: DatabaseHandle, shared: SharedSettings): Promise<ZorvaneSettings> =>
+  fillInZorvaneSecrets(handle, normalizeZorvaneSettings(shared.zorvane), (profile, error) => {
+    reportError(error);
+    return { ...profile, isLocked: true };
+  });
 
 /** For the stored record on its way to other devices: the result holds the secrets in clear. */
 export async function hydrateZorvaneInSettings(

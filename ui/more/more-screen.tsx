@@ -1,5 +1,6 @@
 import { Braces, KeyRound, Network, Settings2 } from 'lucide-react';
 import { Fragment } from 'react';
+import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
@@ -39,7 +40,7 @@ export function MoreScreen() {
     <Screen>
       <PageScroll contentWidth="list" contentContainerStyle={{ gap: 20 }}>
         <PageHeader title={t('tabs.more')} />
-        {canOpen('/account') && (
+        {isOfficialAccountAvailable() && canOpen('/account') && (
           <GroupedSection>
             <OfficialAccountRow
               account={account}

@@ -19,6 +19,8 @@ export interface LabInstance {
   requests: { method: string; path: string; headers: http.IncomingHttpHeaders; body: string }[];
   /** The login that it hands out. */
   login: { username: string; password: string };
+  /** Whoever comes with a browser is this user, and allows the app what it asks for. */
+  account: { username?: string; email?: string };
   /** Breaks the tunnels that are open. */
   cutTunnels(): void;
   close(): void;
@@ -54,7 +56,10 @@ export async function startLabInstance({
     let body = '';
     for await (const chunk of request) body += chunk;
     requests.push({ method, path, headers, body });
-    if (!knows(request)) response.writeHead(401).end();
+    if (path.startsWith(`${folder}/api/oauth/authorize?`)) approve(path, response);
+    else if (!knows(request)) response.writeHead(401).end();
+    else if (path === `${folder}/api/account/info`) response.end(JSON.stringify(instance.account));
+    else if (path === `${folder}/api/account/ssh-keys`) response.end('{"fingerprint":"SHA256:lab"}');
     else if (path === `${folder}/api/portal/one-time-logins`) response.end(JSON.stringify(instance.login));
     else answer(request, response);
   };
@@ -100,6 +105,7 @@ export async function startLabInstance({
     },
     requests,
     login: { username: 'tester', password: 'pw-1' },
+    account: { username: 'ada', email: 'ada@example.org' },
     cutTunnels() {
       for (const socket of tunnels) socket.destroy();
     },
@@ -109,6 +115,15 @@ export async function startLabInstance({
     },
   };
   return instance;
+}
+
+function approve(path: string, response: http.ServerResponse): void {
+  const { searchParams: asked } = new URL(path, 'http://127.0.0.1');
+  const back = new URL(asked.get('callback') ?? '');
+  back.search = String(
+    new URLSearchParams({ state: asked.get('state') ?? '', token: instanceToken, token_id: '7' }),
+  );
+  response.writeHead(302, { location: back.href }).end();
 }
 
 /** Every setting off, with a secret behind each. */

@@ -1,0 +1,1 @@
+export { OfficialAuthorizeScreen as default } from '#settings/account/official-authorize-screen.tsx';

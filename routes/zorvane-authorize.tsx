@@ -1,0 +1,1 @@
+export { ZorvaneAuthorizeScreen as default } from '#settings/bastion/zorvane-authorize-screen.tsx';

@@ -1,0 +1,1 @@
+export { ZorvaneProfileScreen as default } from '#settings/bastion/zorvane-profile-screen.tsx';

@@ -1,0 +1,1 @@
+export { ZorvaneScreen as default } from '#settings/bastion/zorvane-screen.tsx';

@@ -1,0 +1,86 @@
+import { AppError } from '#core/errors/app-error.ts';
+import { readTrimmedText } from '#core/record-reader.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+import { upsertManagedKey } from './managed-key.ts';
+import { requestZorvaneJSON } from './request-zorvane-json.ts';
+import {
+  authorizeInBrowser,
+  runZorvaneAuthorization,
+  type ZorvaneAuthorizationRequest,
+} from './zorvane-authorizations.ts';
+import { normalizeZorvaneProfile, type ZorvaneProfile, type ZorvaneSettings } from './zorvane-profile.ts';
+import { updateZorvaneSettings } from './zorvane-settings.ts';
+
+/** The user allows the app at the instance, in the browser. The instance is then the active one. */
+export const connectZorvaneProfile = (edited: ZorvaneProfile): Promise<ZorvaneSettings> =>
+  runZorvaneAuthorization('provisioning', (request) => provision(edited, request));
+
+/** For a connected instance whose address is still the same. Another private key is registered there first. */
+export async function saveConnectedZorvaneProfile(
+  stored: ZorvaneProfile,
+  edited: ZorvaneProfile,
+): Promise<ZorvaneSettings> {
+  const { managedKeyName, managedKeyFingerprint } = stored;
+  const key =
+    stored.credentialId === edited.credentialId
+      ? { managedKeyName, managedKeyFingerprint }
+      : await upsertManagedKey(edited);
+  return updateZorvaneSettings((settings) => withProfile(settings, { ...edited, ...key }));
+}
+
+async function provision(
+  edited: ZorvaneProfile,
+  request: ZorvaneAuthorizationRequest,
+): Promise<ZorvaneSettings> {
+  const address = readServiceURL(edited.baseUrl);
+  const { token, tokenId } = await authorize(normalizeZorvaneProfile(edited).baseUrl, request);
+  const profile = normalizeZorvaneProfile({
+    ...edited,
+    id: edited.id || createVelmoraId(),
+    name: edited.name.trim() || address.host,
+    sshHost: edited.sshHost.trim() || address.hostname,
+    apiToken: token,
+    apiTokenId: tokenId,
+    isLocked: undefined,
+  });
+  const account = await requestZorvaneJSON(profile, 'GET /api/account/info');
+  const accountUsername = readTrimmedText(account?.username);
+  if (!accountUsername) throw new AppError('errors:zorvane.accountUsernameMissing');
+  const accountEmail = readTrimmedText(account?.email);
+  const connected = { ...profile, accountUsername, accountEmail, ...(await upsertManagedKey(profile)) };
+  return updateZorvaneSettings((settings) => ({
+    ...withProfile(settings, connected),
+    activeProfileId: connected.id,
+  }));
+}
+
+async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest) {
+  const { state, redirectURI: callback } = request;
+  const query = new URLSearchParams({ callback, state, name: 'Velmora' });
+  const returned = await authorizeInBrowser(`${baseUrl}/api/oauth/authorize?${query}`, request);
+  const token = readTrimmedText(returned.get('token'));
+  if (!token) throw new AppError('errors:zorvane.authTokenMissing');
+  return { token, tokenId: readTrimmedText(returned.get('token_id')) };
+}
+
+function readServiceURL(text: string): URL {
+  let url: URL;
+  try {
+    url = new URL(text.trim());
+  } catch (cause) {
+    throw new AppError('errors:zorvane.invalidServiceUrl', {}, { cause });
+  }
+  if (!/^https?:$/.test(url.protocol) || !url.hostname) throw new AppError('errors:zorvane.serviceUrlHttp');
+  return url;
+}
+
+/** In its place, or at the end. */
+function withProfile(settings: ZorvaneSettings, profile: ZorvaneProfile): ZorvaneSettings {
+  const isKnown = settings.profiles.some(({ id }) => id === profile.id);
+  return {
+    ...settings,
+    profiles: isKnown
+      ? settings.profiles.map((other) => (other.id === profile.id ? profile : other))
+      : [...settings.profiles, profile],
+  };
+}

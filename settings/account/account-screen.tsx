@@ -1,0 +1,137 @@
+import { LogIn, LogOut, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { officialIdentityIssuer } from '#core/account/account-settings.ts';
+import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import {
+  loginOfficialAccount,
+  logoutOfficialAccount,
+  refreshOfficialAccount,
+  refreshOfficialProfile,
+} from '#core/account/official-account-service.ts';
+import { getOfficialAccount, subscribeOfficialAccountChanges } from '#core/account/official-account-store.ts';
+import { SettingsPage } from '#settings/settings-page.tsx';
+import { confirm } from '#ui/alerts/confirm.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
+import { openExternalPage } from '#ui/external-pages/open-external-page.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { LibraryContent } from '#ui/library/library-content.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { OfficialAccountRow } from '#ui/more/official-account-row.tsx';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
+
+const readAccount = async () => ({ account: await getOfficialAccount() });
+
+export function AccountScreen() {
+  const { t } = useTranslation('settings');
+  const library = useLibraryData(readAccount);
+  const [reload] = useState(() => library.retry);
+  useEffect(() => subscribeOfficialAccountChanges(reload), [reload]);
+  useFocusEffect(() => {
+    refreshOfficialProfile().catch((error) => showFailure(t('account.alerts.readFailed'), error));
+  });
+  return (
+    <SettingsPage title={t('account.title')}>
+      <LibraryContent
+        library={library}
+        loadingLabel={t('account.loading')}
+        failureTitle={t('account.alerts.readFailed')}
+      >
+        {({ account }) => (
+          <>
+            <section>
+              <SectionHeader title={t('account.identity')} />
+              <GroupedSection>
+                <OfficialAccountRow account={account} showValue={false} />
+              </GroupedSection>
+            </section>
+            <section>
+              <SectionHeader title={t('account.actions')} />
+              <AccountActions account={account} />
+            </section>
+          </>
+        )}
+      </LibraryContent>
+    </SettingsPage>
+  );
+}
+
+function AccountActions({ account }: { account: OfficialAccount | null }) {
+  const { t } = useTranslation('settings');
+  const [running, setRunning] = useState<'login' | 'logout' | 'delete' | null>(null);
+  /** One at a time. */
+  const run = async (action: typeof running, failureTitle: string, work: () => Promise<unknown>) => {
+    setRunning(action);
+    try {
+      await work();
+    } catch (error) {
+      void showFailure(failureTitle, error);
+    } finally {
+      setRunning(null);
+    }
+  };
+
+  const logout = async () => {
+    const isSure = await confirm({
+      title: t('account.logoutTitle'),
+      message: t('account.logoutConfirmation'),
+      confirmLabel: t('account.logout'),
+    });
+    if (isSure) await run('logout', t('account.alerts.logoutFailed'), logoutOfficialAccount);
+  };
+
+  const openDeletion = async () => {
+    const isSure = await confirm({
+      title: t('account.deleteTitle'),
+      message: t('account.deleteDescription'),
+      confirmLabel: t('account.openDeletion'),
+    });
+    if (!isSure) return;
+    await run('delete', t('account.alerts.deletionFailed'), async () => {
+      await openExternalPage(new URL('/account?tab=profile', officialIdentityIssuer()).href);
+      // An account that was deleted there is no longer signed in here.
+      await refreshOfficialAccount(true);
+    });
+  };
+
+  if (!account) {
+    return (
+      <GroupedSection>
+        <SettingsRow
+          icon={LogIn}
+          title={t('account.login')}
+          subtitle={t('account.loginDescription')}
+          showChevron={false}
+          busy={running === 'login'}
+          onPress={() => run('login', t('account.alerts.loginFailed'), loginOfficialAccount)}
+        />
+      </GroupedSection>
+    );
+  }
+  return (
+    <RowGroup>
+      <SettingsRow
+        icon={LogOut}
+        destructive
+        title={t('account.logout')}
+        subtitle={t('account.logoutDescription')}
+        showChevron={false}
+        busy={running === 'logout'}
+        disabled={running !== null}
+        onPress={logout}
+      />
+      <SettingsRow
+        icon={Trash2}
+        destructive
+        title={t('account.deleteTitle')}
+        subtitle={t('account.deleteSubtitle')}
+        busy={running === 'delete'}
+        disabled={running !== null}
+        onPress={openDeletion}
+      />
+    </RowGroup>
+  );
+}

@@ -1,0 +1,83 @@
+import { Check } from 'lucide-react';
+import { getZorvaneProfileLabel, type ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';
+import { Spinner } from '#ui/controls/spinner.tsx';
+import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import styles from './instance-row.module.css';
+
+interface InstanceRowProps {
+  profile: ZorvaneProfile;
+  isActive: boolean;
+  isChanging: boolean;
+  disabled: boolean;
+  onSelect: () => void;
+  onDelete: () => void;
+}
+
+export function InstanceRow({
+  profile,
+  isActive,
+  isChanging,
+  disabled,
+  onSelect,
+  onDelete,
+}: InstanceRowProps) {
+  const { t } = useTranslation('sync');
+  const { t: common } = useTranslation('common');
+  const name = getZorvaneProfileLabel(profile);
+  const { baseUrl, accountUsername, credentialId, sshProxyEnabled } = profile;
+  const details = [
+    accountUsername.trim(),
+    t(credentialId ? 'zorvane.authModes.privateKey' : 'zorvane.authModes.ticket'),
+    t(sshProxyEnabled ? 'zorvane.modes.proxy' : 'zorvane.modes.direct'),
+  ];
+  const edit = () => navigation.push('/zorvane-profile', { profileId: profile.id });
+  return (
+    <SwipeableRow
+      actions={[
+        {
+          label: common('actions.edit'),
+          accessibilityLabel: t('zorvane.edit', { name }),
+          tone: 'neutral',
+          onPress: edit,
+        },
+        {
+          label: common('actions.delete'),
+          accessibilityLabel: t('zorvane.delete', { name }),
+          tone: 'danger',
+          onPress: onDelete,
+        },
+      ]}
+    >
+      <button
+        type="button"
+        className={styles.row}
+        aria-pressed={isActive}
+        aria-busy={isChanging || undefined}
+        disabled={disabled}
+        onClick={onSelect}
+      >
+        <span className={styles.texts}>
+          <Text lines={1} className={styles.name}>
+            {name}
+          </Text>
+          <Text lines={1} className={styles.detail}>
+            {URL.parse(baseUrl)?.host || baseUrl || t('zorvane.unconfiguredUrl')}
+          </Text>
+          <Text lines={1} className={styles.detail}>
+            {details.filter(Boolean).join(' · ')}
+          </Text>
+        </span>
+        {isChanging && <Spinner size={18} />}
+        {isActive && !isChanging && (
+          <span className={styles.current}>
+            <Check size={17} strokeWidth={2.5} />
+            {t('zorvane.current')}
+          </span>
+        )}
+      </button>
+    </SwipeableRow>
+  );
+}

@@ -1,0 +1,253 @@
+import { useState } from 'react';
+import { listCredentials } from '#core/credentials/credential-store.ts';
+import { isPort } from '#core/is-port.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
+import {
+  connectZorvaneProfile,
+  saveConnectedZorvaneProfile,
+} from '#session/bastion/connect-zorvane-profile.ts';
+import {
+  getZorvaneProfileLabel,
+  normalizeZorvaneProfile,
+  type ZorvaneProfile,
+} from '#session/bastion/zorvane-profile.ts';
+import { getZorvaneSettings } from '#session/bastion/zorvane-settings.ts';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { useSaving } from '#ui/library/use-saving.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useParameters } from '#ui/navigation/screen.tsx';
+import { canReach, ZorvaneAccessSettings } from './zorvane-access-settings.tsx';
+import styles from './zorvane-profile-screen.module.css';
+
+export function ZorvaneProfileScreen() {
+  const { t } = useTranslation('sync');
+  const { profileId } = useParameters<'/zorvane-profile'>();
+  if (!profileId) return <ProfileForm stored={null} />;
+  return (
+    <StoredRecordPage
+      title={t('zorvane.title')}
+      loadingLabel={t('zorvane.loadingProfile')}
+      failureTitle={t('zorvane.alerts.readFailed')}
+      missing={
+        <EmptyState
+          title={t('zorvane.profileMissingTitle')}
+          description={t('zorvane.profileMissingDescription')}
+          actionLabel={t('zorvane.backToInstances')}
+          onAction={navigation.back}
+        />
+      }
+      read={async () => (await getZorvaneSettings()).profiles.find(({ id }) => id === profileId) ?? null}
+    >
+      {(profile) => <ProfileForm stored={profile} />}
+    </StoredRecordPage>
+  );
+}
+
+const newProfile = () =>
+  normalizeZorvaneProfile({ id: createVelmoraId(), name: 'Zorvane', sshProxyEnabled: true });
+
+/** Null: a new instance. */
+function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
+  const { t } = useTranslation('sync');
+  const { t: common } = useTranslation('common');
+  const [profile, setProfile] = useState(() => stored ?? newProfile());
+  const [login, setLogin] = useState<'ticket' | 'privateKey'>(profile.credentialId ? 'privateKey' : 'ticket');
+  const [isReading, setIsReading] = useState(false);
+  const { saving, message, save } = useSaving();
+  const change = (part: Partial<ZorvaneProfile>) => setProfile((now) => ({ ...now, ...part }));
+  const { data: credentials } = useLibraryData(listCredentials);
+  const credential = credentials?.find(
+    ({ id, authType }) => id === profile.credentialId && authType === 'privateKey',
+  );
+
+  const isConnected = [stored?.baseUrl, stored?.apiToken, stored?.accountUsername].every((text) =>
+    text?.trim(),
+  );
+  const needsConnection = !isConnected || normalizeZorvaneProfile(profile).baseUrl !== stored?.baseUrl;
+  const canSave =
+    profile.baseUrl.trim() !== '' &&
+    (profile.sshProxyEnabled || (isPort(String(profile.sshPort)) && isPort(String(profile.rdpPort)))) &&
+    (login === 'ticket' || credential !== undefined) &&
+    canReach(profile) &&
+    !isReading;
+
+  const store = async () => {
+    const edited = normalizeZorvaneProfile({
+      ...profile,
+      credentialId: login === 'ticket' ? '' : profile.credentialId,
+    });
+    if (needsConnection || !stored) await connectZorvaneProfile(edited);
+    else await saveConnectedZorvaneProfile(stored, edited);
+    // The browser may have led to another screen above this one.
+    navigation.dismissTo('/zorvane');
+  };
+  const actionLabel = isConnected ? t('zorvane.reconnect') : t('zorvane.connect');
+  return (
+    <FormPage
+      title={stored ? t('zorvane.edit', { name: getZorvaneProfileLabel(stored) }) : t('zorvane.add')}
+      message={message}
+      saveLabel={needsConnection ? actionLabel : t('zorvane.save')}
+      saving={saving}
+      canSave={canSave}
+      onSave={() => save(store)}
+      onBack={navigation.back}
+    >
+      <section>
+        <SectionHeader title={t('zorvane.sections.basic')} />
+        <RowGroup longLines>
+          <InlineField
+            label={t('zorvane.fields.name')}
+            value={profile.name}
+            onChangeText={(name) => change({ name })}
+            placeholder="Zorvane"
+            editable={!saving}
+          />
+          <InlineField
+            label={t('zorvane.fields.serviceUrl')}
+            required
+            value={profile.baseUrl}
+            onChangeText={(baseUrl) => change({ baseUrl })}
+            placeholder="https://zorvane.example.com"
+            inputMode="url"
+            editable={!saving}
+          />
+        </RowGroup>
+      </section>
+      <section>
+        <SectionHeader title={t('zorvane.sections.ssh')} />
+        <RowGroup longLines>
+          <SegmentedSettingRow<typeof login>
+            label={t('zorvane.fields.authentication')}
+            value={login}
+            options={[
+              { value: 'ticket', label: t('zorvane.authModes.ticket') },
+              { value: 'privateKey', label: t('zorvane.authModes.privateKey') },
+            ]}
+            onChange={setLogin}
+          />
+          <Text className={styles.hint}>
+            {t(login === 'ticket' ? 'zorvane.credentialTicketHint' : 'zorvane.credentialPrivateKeyHint')}
+          </Text>
+          {login === 'privateKey' && (
+            <PrivateKeyField
+              credentialId={profile.credentialId}
+              name={credential && (credential.name || t('zorvane.unnamedCredential'))}
+              disabled={saving}
+              onSelect={(credentialId) => change({ credentialId })}
+            />
+          )}
+          <SegmentedSettingRow<'proxy' | 'direct'>
+            label={t('zorvane.fields.connectionMode')}
+            value={profile.sshProxyEnabled ? 'proxy' : 'direct'}
+            options={[
+              { value: 'proxy', label: t('zorvane.modes.proxy') },
+              { value: 'direct', label: t('zorvane.modes.direct') },
+            ]}
+            onChange={(mode) => change({ sshProxyEnabled: mode === 'proxy' })}
+          />
+          {!profile.sshProxyEnabled && gatewayFields('ssh')}
+          {!profile.sshProxyEnabled && gatewayFields('rdp')}
+        </RowGroup>
+      </section>
+      <section>
+        <SectionHeader title={t('zorvane.sections.advanced')} />
+        <ZorvaneAccessSettings
+          value={profile}
+          disabled={saving}
+          onChange={change}
+          onReadingChange={setIsReading}
+        />
+      </section>
+      {stored && isConnected && (
+        <section>
+          <SectionHeader title={t('zorvane.sections.authorization')} />
+          <RowGroup longLines>
+            <Fact label={t('zorvane.fields.account')} value={stored.accountUsername} />
+            {stored.accountEmail && <Fact label={t('zorvane.fields.email')} value={stored.accountEmail} />}
+            <Fact
+              label={t('zorvane.fields.status')}
+              value={needsConnection ? t('zorvane.reconnectRequired') : common('states.connected')}
+            />
+          </RowGroup>
+        </section>
+      )}
+    </FormPage>
+  );
+
+  function gatewayFields(protocol: 'ssh' | 'rdp') {
+    const [host, port] = [`${protocol}Host`, `${protocol}Port`] as const;
+    return (
+      <GroupedSection key={protocol}>
+        <InlineField
+          label={t(`zorvane.fields.${host}`)}
+          value={profile[host]}
+          onChangeText={(text) => change({ [host]: text })}
+          placeholder={t('zorvane.useServiceHost')}
+          editable={!saving}
+        />
+        <InlineField
+          label={t(`zorvane.fields.${port}`)}
+          required
+          value={profile[port] ? String(profile[port]) : ''}
+          onChangeText={(text) => change({ [port]: Number(text.replace(/\D/g, '')) })}
+          placeholder={protocol === 'ssh' ? '2022' : '3390'}
+          inputMode="numeric"
+          editable={!saving}
+        />
+      </GroupedSection>
+    );
+  }
+}
+
+interface PrivateKeyFieldProps {
+  credentialId: string;
+  /** Undefined: there is no such key. */
+  name: string | undefined;
+  disabled: boolean;
+  onSelect: (credentialId: string) => void;
+}
+
+function PrivateKeyField({ credentialId, name, disabled, onSelect }: PrivateKeyFieldProps) {
+  const { t } = useTranslation('sync');
+  const [isChoosing, setIsChoosing] = useState(false);
+  const nothing = t(credentialId ? 'zorvane.unavailableCredential' : 'zorvane.credentialPlaceholder');
+  return (
+    <>
+      <SelectionFieldRow
+        label={t('zorvane.fields.privateKey')}
+        required
+        value={name ?? nothing}
+        disabled={disabled}
+        onPress={() => setIsChoosing(true)}
+      />
+      <CredentialPickerSheet
+        visible={isChoosing}
+        selectedCredentialId={credentialId}
+        onlyKeys
+        onSelect={({ id }) => onSelect(id)}
+        onClose={() => setIsChoosing(false)}
+      />
+    </>
+  );
+}
+
+const Fact = ({ label, value }: { label: string; value: string }) => (
+  <div className={styles.fact}>
+    <Text className={styles.label}>{label}</Text>
+    <Text lines={1} className={styles.value}>
+      {value}
+    </Text>
+  </div>
+);

@@ -1,0 +1,100 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { i18n } from '#core/localization/i18n.ts';
+import {
+  getZorvaneProfileLabel,
+  type ZorvaneProfile,
+  type ZorvaneSettings,
+} from '#session/bastion/zorvane-profile.ts';
+import { getZorvaneSettings, updateZorvaneSettings } from '#session/bastion/zorvane-settings.ts';
+import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { LibraryContent } from '#ui/library/library-content.tsx';
+import { LibraryPage } from '#ui/library/library-page.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { InstanceRow } from './instance-row.tsx';
+
+const add = () => navigation.push('/zorvane-profile');
+
+/** The registered instances; the Hosts tab shows the servers of the active one. */
+export function ZorvaneScreen() {
+  const { t } = useTranslation('sync');
+  const { t: common } = useTranslation('common');
+  const library = useLibraryData(getZorvaneSettings);
+  const [changingId, setChangingId] = useState<string | null>(null);
+
+  const select = async (profile: ZorvaneProfile) => {
+    setChangingId(profile.id);
+    try {
+      await updateZorvaneSettings((settings) => ({ ...settings, activeProfileId: profile.id }));
+    } catch (error) {
+      void showFailure(t('zorvane.alerts.switchFailed'), error);
+    } finally {
+      setChangingId(null);
+    }
+  };
+  return (
+    <LibraryPage
+      title={t('zorvane.title')}
+      action={
+        <IconButton icon={Plus} appearance="plain" accessibilityLabel={t('zorvane.add')} onClick={add} />
+      }
+    >
+      <LibraryContent
+        library={library}
+        loadingLabel={t('zorvane.loading')}
+        failureTitle={t('zorvane.alerts.readFailed')}
+      >
+        {({ profiles, activeProfileId }: ZorvaneSettings) =>
+          profiles.length === 0 ? (
+            <EmptyState
+              title={t('zorvane.emptyTitle')}
+              description={t('zorvane.emptyDescription')}
+              actionLabel={t('zorvane.add')}
+              onAction={add}
+            />
+          ) : (
+            <section>
+              <SectionHeader
+                title={t('zorvane.instances')}
+                detail={common('counts.instance', { count: profiles.length })}
+              />
+              <RowGroup longLines>
+                {profiles.map((profile) => (
+                  <InstanceRow
+                    key={profile.id}
+                    profile={profile}
+                    isActive={profile.id === activeProfileId}
+                    isChanging={profile.id === changingId}
+                    disabled={changingId !== null}
+                    onSelect={() => profile.id !== activeProfileId && select(profile)}
+                    onDelete={() => confirmDeletion(profile)}
+                  />
+                ))}
+              </RowGroup>
+            </section>
+          )
+        }
+      </LibraryContent>
+    </LibraryPage>
+  );
+}
+
+const confirmDeletion = (profile: ZorvaneProfile) =>
+  askToDelete({
+    title: i18n.t('sync:zorvane.deleteTitle'),
+    message: i18n.t('sync:zorvane.deleteDescription', { name: getZorvaneProfileLabel(profile) }),
+    failureTitle: i18n.t('sync:zorvane.alerts.deleteFailed'),
+    // Where the active one goes, the first of the others takes its place.
+    run: () =>
+      updateZorvaneSettings((settings) => ({
+        ...settings,
+        profiles: settings.profiles.filter(({ id }) => id !== profile.id),
+      })),
+  });

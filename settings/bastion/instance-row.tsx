@@ -1,5 +1,7 @@
-import { Check } from 'lucide-react';
+import { Check, Pencil } from 'lucide-react';
 import { getZorvaneProfileLabel, type ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';
+import { classNames } from '#ui/controls/class-names.ts';
+import { IconButton } from '#ui/controls/icon-button.tsx';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -33,16 +35,9 @@ export function InstanceRow({
     t(credentialId ? 'zorvane.authModes.privateKey' : 'zorvane.authModes.ticket'),
     t(sshProxyEnabled ? 'zorvane.modes.proxy' : 'zorvane.modes.direct'),
   ];
-  const edit = () => navigation.push('/zorvane-profile', { profileId: profile.id });
   return (
     <SwipeableRow
       actions={[
-        {
-          label: common('actions.edit'),
-          accessibilityLabel: t('zorvane.edit', { name }),
-          tone: 'neutral',
-          onPress: edit,
-        },
         {
           label: common('actions.delete'),
           accessibilityLabel: t('zorvane.delete', { name }),
@@ -51,33 +46,42 @@ export function InstanceRow({
         },
       ]}
     >
-      <button
-        type="button"
-        className={styles.row}
-        aria-pressed={isActive}
-        aria-busy={isChanging || undefined}
-        disabled={disabled}
-        onClick={onSelect}
-      >
-        <span className={styles.texts}>
-          <Text lines={1} className={styles.name}>
-            {name}
-          </Text>
-          <Text lines={1} className={styles.detail}>
-            {URL.parse(baseUrl)?.host || baseUrl || t('zorvane.unconfiguredUrl')}
-          </Text>
-          <Text lines={1} className={styles.detail}>
-            {details.filter(Boolean).join(' · ')}
-          </Text>
-        </span>
-        {isChanging && <Spinner size={18} />}
-        {isActive && !isChanging && (
-          <span className={styles.current}>
-            <Check size={17} strokeWidth={2.5} />
-            {t('zorvane.current')}
+      <div className={classNames(styles.row, isActive && styles.active)}>
+        <button
+          type="button"
+          className={styles.choice}
+          aria-pressed={isActive}
+          aria-busy={isChanging || undefined}
+          disabled={disabled}
+          onClick={onSelect}
+        >
+          <span className={styles.texts}>
+            <Text lines={1} className={styles.name}>
+              {name}
+            </Text>
+            <Text lines={1} className={styles.detail}>
+              {URL.parse(baseUrl)?.host || baseUrl || t('zorvane.unconfiguredUrl')}
+            </Text>
+            <Text lines={1} className={styles.detail}>
+              {details.filter(Boolean).join(' · ')}
+            </Text>
           </span>
-        )}
-      </button>
+          {isChanging && <Spinner size={18} />}
+          {isActive && !isChanging && (
+            <span className={styles.current}>
+              <Check size={17} strokeWidth={2.5} />
+              {t('zorvane.current')}
+            </span>
+          )}
+        </button>
+        <IconButton
+          icon={Pencil}
+          appearance="plain"
+          accessibilityLabel={t('zorvane.edit', { name })}
+          disabled={disabled}
+          onClick={() => navigation.push('/zorvane-profile', { profileId: profile.id })}
+        />
+      </div>
     </SwipeableRow>
   );
 }

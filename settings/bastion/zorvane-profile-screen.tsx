@@ -128,18 +128,20 @@ function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
       <section>
         <SectionHeader title={t('zorvane.sections.ssh')} />
         <RowGroup longLines>
-          <SegmentedSettingRow<typeof login>
-            label={t('zorvane.fields.authentication')}
-            value={login}
-            options={[
-              { value: 'ticket', label: t('zorvane.authModes.ticket') },
-              { value: 'privateKey', label: t('zorvane.authModes.privateKey') },
-            ]}
-            onChange={setLogin}
-          />
-          <Text className={styles.hint}>
-            {t(login === 'ticket' ? 'zorvane.credentialTicketHint' : 'zorvane.credentialPrivateKeyHint')}
-          </Text>
+          <div>
+            <SegmentedSettingRow<typeof login>
+              label={t('zorvane.fields.authentication')}
+              value={login}
+              options={[
+                { value: 'ticket', label: t('zorvane.authModes.ticket') },
+                { value: 'privateKey', label: t('zorvane.authModes.privateKey') },
+              ]}
+              onChange={setLogin}
+            />
+            <Text className={styles.hint}>
+              {t(login === 'ticket' ? 'zorvane.credentialTicketHint' : 'zorvane.credentialPrivateKeyHint')}
+            </Text>
+          </div>
           {login === 'privateKey' && (
             <PrivateKeyField
               credentialId={profile.credentialId}

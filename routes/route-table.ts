@@ -8,7 +8,15 @@ export const routeTable: Record<Path, Route> = {
   '/sessions': { load: () => import('./(tabs)/sessions.tsx') },
   '/more': {
     load: () => import('./(tabs)/more.tsx'),
-    leadsTo: ['/account', '/credentials', '/snippets', '/network-proxies', '/port-forwarding', '/settings'],
+    leadsTo: [
+      '/account',
+      '/credentials',
+      '/snippets',
+      '/network-proxies',
+      '/port-forwarding',
+      '/sync',
+      '/settings',
+    ],
   },
 
   '/terminal': { load: () => import('./terminal.tsx') },
@@ -39,7 +47,7 @@ export const routeTable: Record<Path, Route> = {
   '/terminal-settings': { load: () => import('./terminal-settings.tsx') },
   '/keyword-highlight': { load: () => import('./keyword-highlight.tsx') },
   '/keyword-highlight-rule': { load: () => import('./keyword-highlight-rule.tsx') },
-  '/sync': planned('sync:settings.title'),
+  '/sync': { load: () => import('./sync.tsx') },
   '/account': { load: () => import('./account.tsx') },
   '/zorvane': { load: () => import('./zorvane.tsx') },
   '/zorvane-profile': { load: () => import('./zorvane-profile.tsx') },

@@ -1,4 +1,4 @@
-import { Braces, KeyRound, Network, Settings2 } from 'lucide-react';
+import { Braces, Cloud, KeyRound, Network, Settings2 } from 'lucide-react';
 import { Fragment } from 'react';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -29,7 +29,10 @@ const sections: MoreRow[][] = [
     { path: '/network-proxies', title: 'networkProxies:title', icon: Network, color: '#0ea5e9' },
   ],
   [{ path: '/port-forwarding', title: 'tools:portForwarding.title', icon: Network, color: '#0ea5e9' }],
-  [{ path: '/settings', title: 'settings:title', icon: Settings2, color: '#64748b' }],
+  [
+    { path: '/sync', title: 'settings:rows.sync', icon: Cloud, color: '#0284c7' },
+    { path: '/settings', title: 'settings:title', icon: Settings2, color: '#64748b' },
+  ],
 ];
 
 /** The third tab: leads to everything that is neither a host nor a session. */

@@ -1,0 +1,72 @@
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { reconcileCloudSync } from '#sync/engine/automatic-sync.ts';
+import { getCloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
+import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
+import { getCloudSyncSessionPassphrase } from '#sync/engine/session-passphrase.ts';
+import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
+import { downloadCloudSync, unlockCloudSync, uploadCloudSync } from '#sync/engine/transfers.ts';
+import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import {
+  type ConflictDecision,
+  confirmDownload,
+  confirmOverwrite,
+  withConflictDecision,
+} from '#sync/screens/decide-conflict.ts';
+import type { SyncAction, SyncActionName } from '#sync/screens/use-sync-action.ts';
+import { toast } from '#ui/controls/toast.tsx';
+
+export const syncNow = (action: SyncAction): Promise<boolean> =>
+  settle(action, 'sync', async () => {
+    const { action: done } = await reconcileCloudSync(getCloudSyncSessionPassphrase());
+    tellDone('completed', done);
+  });
+
+export const unlock = (action: SyncAction, passphrase: string, remember: boolean): Promise<boolean> =>
+  settle(action, 'unlock', async () => {
+    const { action: done } = await unlockCloudSync(passphrase, remember);
+    tellDone('unlocked', done);
+  });
+
+/** Replaces the local library. An empty cloud gets it instead. */
+export async function restore(action: SyncAction, remote: SyncEnvelope | null): Promise<void> {
+  if (!(await confirmDownload(remote === null))) return;
+  await settle(action, 'download', () => transfer({ action: 'download', ...seen(remote) }));
+}
+
+export async function overwrite(action: SyncAction, remote: SyncEnvelope | null): Promise<void> {
+  if (!(await confirmOverwrite())) return;
+  await settle(action, 'upload', () => transfer({ action: 'upload', ...seen(remote) }));
+}
+
+/** Runs it as the screen's action, and lets the user decide a conflict. One that stays open shows in the status. */
+const settle = (action: SyncAction, name: SyncActionName, first: () => Promise<void>): Promise<boolean> =>
+  action.run(name, async () => {
+    try {
+      await withConflictDecision(
+        (decision) => (decision ? transfer(decision) : first()),
+        // Records that both sides have changed are asked about one by one, on the screen.
+        () => !getCloudSyncStatus().mergeConflicts?.length,
+      );
+    } catch (error) {
+      if (!(error instanceof SyncConflictError)) throw error;
+    }
+  });
+
+async function transfer({ action, expectedRemoteSignature }: ConflictDecision): Promise<void> {
+  const passphrase = getCloudSyncSessionPassphrase();
+  const isDownload = action === 'download';
+  const result = isDownload
+    ? await downloadCloudSync(passphrase, expectedRemoteSignature)
+    : await uploadCloudSync(passphrase, true, expectedRemoteSignature);
+  toast.success(i18n.t(`sync:settings.feedback.${isDownload && result.data ? 'downloaded' : 'uploaded'}`));
+}
+
+const seen = (remote: SyncEnvelope | null) => ({
+  expectedRemoteSignature: remote && envelopeSignature(remote),
+});
+
+const tellDone = (title: 'completed' | 'unlocked', action: SyncReconcileResult['action']): void =>
+  toast.success(i18n.t(`sync:settings.feedback.${title}`), {
+    description: i18n.t(`sync:settings.feedback.${action}`),
+  });

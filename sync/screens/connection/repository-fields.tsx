@@ -1,0 +1,148 @@
+import type { SyncProxy } from '#contract/ssh/sync-config.ts';
+import { defaultGitDirectory } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { type DraftProps, settingsOf } from './draft.ts';
+import { FieldNote } from './field-note.tsx';
+import { SecretField } from './secret-field.tsx';
+
+export function GitHubFields(props: DraftProps) {
+  const { t } = useTranslation('sync');
+  const { settings, change } = settingsOf(props, 'github');
+  return (
+    <>
+      <InlineField
+        label={t('settings.fields.githubRepository')}
+        required
+        inputMode="url"
+        placeholder="https://github.com/example/velmora-sync"
+        value={settings.repository}
+        onChangeText={(repository) => change({ repository })}
+      />
+      <FolderFields settings={settings} change={change} />
+      <SecretField
+        label={t('settings.fields.personalAccessToken')}
+        required
+        placeholder={t('settings.fields.fineGrainedToken')}
+        value={settings.token}
+        onChangeText={(token) => change({ token })}
+      />
+      <FieldNote text={t('settings.fields.githubHint')} />
+      <SettingsToggleRow
+        title={t('settings.fields.githubProxy')}
+        value={settings.proxyEnabled}
+        onValueChange={(proxyEnabled) => change({ proxyEnabled })}
+      />
+      {settings.proxyEnabled && (
+        <>
+          <ProxyFields
+            settings={settings}
+            change={change}
+            example="http://127.0.0.1:7890 / socks5://127.0.0.1:1080"
+          />
+          <FieldNote text={t('settings.fields.githubProxyHint')} />
+        </>
+      )}
+      <FieldNote text={t('settings.fields.githubHistoryWarning')} isWarning />
+    </>
+  );
+}
+
+export function GitFields(props: DraftProps) {
+  const { t } = useTranslation('sync');
+  const { settings, change } = settingsOf(props, 'git');
+  return (
+    <>
+      <InlineField
+        label={t('settings.fields.gitRemoteUrl')}
+        required
+        inputMode="url"
+        placeholder="https://git.example.com/team/velmora-sync.git"
+        value={settings.remoteUrl}
+        onChangeText={(remoteUrl) => change({ remoteUrl })}
+      />
+      <FolderFields settings={settings} change={change} />
+      <InlineField
+        label={t('settings.fields.username')}
+        required
+        placeholder={t('settings.fields.gitUsernamePlaceholder')}
+        value={settings.username}
+        onChangeText={(username) => change({ username })}
+      />
+      <SecretField
+        label={t('settings.fields.gitPassword')}
+        required
+        placeholder={t('settings.fields.gitPasswordPlaceholder')}
+        value={settings.password}
+        onChangeText={(password) => change({ password })}
+      />
+      <FieldNote text={t('settings.fields.gitHint')} />
+      <SettingsToggleRow
+        title={t('settings.fields.gitProxy')}
+        value={settings.proxyEnabled}
+        onValueChange={(proxyEnabled) => change({ proxyEnabled })}
+      />
+      {settings.proxyEnabled && (
+        <>
+          <ProxyFields settings={settings} change={change} example="http://127.0.0.1:7890" />
+          <FieldNote text={t('settings.fields.gitProxyHint')} />
+        </>
+      )}
+      <FieldNote text={t('settings.fields.gitHistoryWarning')} isWarning />
+    </>
+  );
+}
+
+interface PartProps<Settings> {
+  settings: Settings;
+  change: (changed: Partial<Settings>) => void;
+}
+
+function FolderFields({ settings, change }: PartProps<{ branch: string; dir: string }>) {
+  const { t } = useTranslation('sync');
+  return (
+    <>
+      <InlineField
+        label={t('settings.fields.branch')}
+        placeholder={t('settings.fields.defaultBranch')}
+        value={settings.branch}
+        onChangeText={(branch) => change({ branch })}
+      />
+      <InlineField
+        label={t('settings.fields.syncDirectory')}
+        placeholder={defaultGitDirectory}
+        value={settings.dir}
+        onChangeText={(dir) => change({ dir })}
+      />
+    </>
+  );
+}
+
+function ProxyFields({ settings, change, example }: PartProps<SyncProxy> & { example: string }) {
+  const { t } = useTranslation('sync');
+  return (
+    <>
+      <InlineField
+        label={t('settings.fields.proxyUrl')}
+        required
+        inputMode="url"
+        placeholder={example}
+        value={settings.proxyUrl}
+        onChangeText={(proxyUrl) => change({ proxyUrl })}
+      />
+      <InlineField
+        label={t('settings.fields.proxyUsername')}
+        placeholder={t('settings.fields.optional')}
+        value={settings.proxyUsername}
+        onChangeText={(proxyUsername) => change({ proxyUsername })}
+      />
+      <SecretField
+        label={t('settings.fields.proxyPassword')}
+        placeholder={t('settings.fields.optional')}
+        value={settings.proxyPassword}
+        onChangeText={(proxyPassword) => change({ proxyPassword })}
+      />
+    </>
+  );
+}

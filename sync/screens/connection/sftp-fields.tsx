@@ -1,0 +1,109 @@
+import { useState } from 'react';
+import { defaultRemoteSyncDirectory } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { CodeArea } from '#ui/library/code-area.tsx';
+import { DirectoryField } from './directory-field.tsx';
+import { type DraftProps, settingsOf } from './draft.ts';
+import { PortField } from './port-field.tsx';
+import { SecretField } from './secret-field.tsx';
+
+export function SFTPFields(props: DraftProps) {
+  const { t } = useTranslation('sync');
+  const { settings, change } = settingsOf(props, 'sftp');
+  const usesPassword = settings.authType === 'password';
+  return (
+    <>
+      <SegmentedSettingRow
+        label={t('settings.fields.authMethod')}
+        value={settings.authType}
+        options={[
+          { value: 'password', label: t('settings.auth.password') },
+          { value: 'privateKey', label: t('settings.auth.privateKey') },
+        ]}
+        onChange={(authType) => change({ authType })}
+      />
+      <InlineField
+        label={t('settings.fields.sftpHost')}
+        required
+        placeholder="nas.example.com"
+        value={settings.host}
+        onChangeText={(host) => change({ host })}
+      />
+      <PortField value={settings.port} onChange={(port) => change({ port })} />
+      <InlineField
+        label={t('settings.fields.username')}
+        required
+        placeholder="root"
+        value={settings.username}
+        onChangeText={(username) => change({ username })}
+      />
+      {usesPassword ? (
+        <SecretField
+          label={t('settings.fields.password')}
+          required
+          placeholder={t('settings.fields.sshPassword')}
+          value={settings.password}
+          onChangeText={(password) => change({ password })}
+        />
+      ) : (
+        <>
+          <PrivateKeyField value={settings.privateKey} onChange={(privateKey) => change({ privateKey })} />
+          <SecretField
+            label={t('settings.fields.privateKeyPassphrase')}
+            placeholder={t('settings.fields.optional')}
+            value={settings.passphrase}
+            onChangeText={(passphrase) => change({ passphrase })}
+          />
+        </>
+      )}
+      <DirectoryField
+        placeholder={defaultRemoteSyncDirectory}
+        value={settings.dir}
+        onChange={(dir) => change({ dir })}
+      />
+    </>
+  );
+}
+
+/** The key itself shows only in its sheet. */
+function PrivateKeyField({ value, onChange }: { value: string; onChange: (key: string) => void }) {
+  const { t } = useTranslation('sync');
+  const { t: common } = useTranslation('common');
+  /** Null while the sheet is closed. */
+  const [text, setText] = useState<string | null>(null);
+  const close = () => setText(null);
+  return (
+    <>
+      <SelectionFieldRow
+        label={t('settings.auth.privateKey')}
+        required
+        value={t(value.trim() ? 'settings.fields.configured' : 'settings.fields.notConfigured')}
+        onPress={() => setText(value)}
+      />
+      <FormSheet
+        visible={text !== null}
+        title={t('settings.fields.privateKey')}
+        saveLabel={common('actions.done')}
+        saveActionVariant="done"
+        canSave
+        onSave={() => {
+          onChange(text ?? '');
+          close();
+        }}
+        onClose={close}
+      >
+        <CodeArea
+          aria-label={t('settings.fields.privateKey')}
+          placeholder="-----BEGIN OPENSSH PRIVATE KEY-----"
+          style={{ minHeight: 320 }}
+          value={text ?? ''}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </FormSheet>
+    </>
+  );
+}

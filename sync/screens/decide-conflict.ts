@@ -1,0 +1,77 @@
+import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { platform } from '#platform/platform.ts';
+import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
+import { confirm } from '#ui/alerts/confirm.ts';
+
+/** Which side replaces the other. */
+export interface ConflictDecision {
+  action: 'upload' | 'download';
+  /** Of the cloud that the user has decided about; null: an empty one. */
+  expectedRemoteSignature: string | null | undefined;
+}
+
+/**
+ * Does the work, and asks the user when local and cloud data can't be joined: the work is then done again with the
+ * answer. Without one, the conflict is thrown.
+ */
+export async function withConflictDecision<Result>(
+  work: (decision?: ConflictDecision) => Promise<Result>,
+  /** False: something better than this question settles it. */
+  canAsk = () => true,
+): Promise<Result> {
+  let decision: ConflictDecision | undefined;
+  for (;;) {
+    try {
+      return await work(decision);
+    } catch (error) {
+      if (!(error instanceof SyncConflictError) || error.isRace || !canAsk()) throw error;
+      const next = await askWhichToKeep(error);
+      if (!next) throw error;
+      decision = next;
+    }
+  }
+}
+
+/** An empty cloud has nothing to restore: the local data goes up instead. */
+export const confirmDownload = (isCloudEmpty: boolean): Promise<boolean> =>
+  isCloudEmpty
+    ? confirm({
+        title: i18n.t('sync:settings.emptyCloudUploadTitle'),
+        message: i18n.t('sync:settings.emptyCloudUploadDescription'),
+        confirmLabel: i18n.t('sync:settings.emptyCloudUploadAction'),
+        isDestructive: false,
+      })
+    : confirm({
+        title: i18n.t('sync:settings.downloadConfirmTitle'),
+        message: i18n.t('sync:settings.downloadConfirmDescription'),
+        confirmLabel: i18n.t('sync:settings.downloadReplace'),
+      });
+
+export const confirmOverwrite = (): Promise<boolean> =>
+  confirm({
+    title: i18n.t('sync:settings.uploadConfirmTitle'),
+    message: i18n.t('sync:settings.uploadConfirmDescription'),
+    confirmLabel: i18n.t('sync:settings.uploadReplace'),
+  });
+
+async function askWhichToKeep(conflict: SyncConflictError): Promise<ConflictDecision | null> {
+  const { remoteVersion, localVersion, remoteSignature } = conflict;
+  const choice = await platform().alerts.show({
+    title: i18n.t('sync:settings.conflictTitle'),
+    message: i18n.t('sync:settings.conflictDescription', {
+      message: translateError(conflict),
+      remote: remoteVersion,
+      local: localVersion,
+    }),
+    buttons: [
+      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
+      { id: 'download', label: i18n.t('sync:settings.keepCloud'), role: 'default' },
+      { id: 'upload', label: i18n.t('sync:settings.keepLocal'), role: 'destructive' },
+    ],
+    dismissible: false,
+  });
+  if (choice !== 'download' && choice !== 'upload') return null;
+  if (choice === 'download' && !(await confirmDownload(remoteSignature === null))) return null;
+  return { action: choice, expectedRemoteSignature: remoteSignature };
+}

@@ -1,0 +1,32 @@
+import { Trash2 } from 'lucide-react';
+import { i18n } from '#core/localization/i18n.ts';
+import { removeCloudSyncConfiguration } from '#sync/engine/configuration.ts';
+import { confirm } from '#ui/alerts/confirm.ts';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import type { SyncAction } from './use-sync-action.ts';
+
+/** Ends sync on this device. What lies in the cloud stays. */
+export function RemoveRow({ action, disabled = false }: { action: SyncAction; disabled?: boolean }) {
+  const { t } = useTranslation('sync');
+  const remove = async () => {
+    const isSure = await confirm({
+      title: t('settings.removeTitle'),
+      message: t('settings.removeDescription'),
+      confirmLabel: i18n.t('common:actions.remove'),
+    });
+    if (isSure) await action.run('remove', removeCloudSyncConfiguration);
+  };
+  return (
+    <SettingsRow
+      icon={Trash2}
+      destructive
+      title={t('settings.removeLocal')}
+      subtitle={t('settings.removeLocalDescription')}
+      showChevron={false}
+      busy={action.busy === 'remove'}
+      disabled={disabled || action.busy !== null}
+      onPress={() => void remove()}
+    />
+  );
+}

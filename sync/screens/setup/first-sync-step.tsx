@@ -1,0 +1,95 @@
+import { CloudDownload, CloudUpload } from 'lucide-react';
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { ChoiceRow } from '#sync/screens/choice-row.tsx';
+import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
+import { formatSyncTime } from '#sync/screens/status/format-sync-time.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { classNames } from '#ui/controls/class-names.ts';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './setup-step.module.css';
+import { StepHeading } from './step-heading.tsx';
+
+interface FirstSyncStepProps {
+  /** Null: the cloud is empty. */
+  remote: SyncEnvelope | null;
+  localHasData: boolean;
+  isNewRegion: boolean;
+  direction: 'download' | 'upload';
+  onDirectionChange: (direction: 'download' | 'upload') => void;
+  saving: boolean;
+  onEnable: () => void;
+}
+
+/** Says what the first sync will do. Where both sides hold data, the user chooses. */
+export function FirstSyncStep({
+  remote,
+  localHasData,
+  isNewRegion,
+  direction,
+  onDirectionChange,
+  saving,
+  onEnable,
+}: FirstSyncStepProps) {
+  const { t } = useTranslation('sync');
+  const cloudText = localHasData
+    ? 'settings.setup.bothDataDescription'
+    : 'settings.setup.cloudDataDescription';
+  const isDownload = direction === 'download';
+  const enableText = isDownload ? 'settings.setup.enableWithCloud' : 'settings.setup.enableWithLocal';
+  return (
+    <>
+      <div>
+        <StepHeading
+          title={t('settings.setup.reviewTitle')}
+          description={t(remote ? cloudText : 'settings.setup.emptyCloudDescription')}
+        />
+        {remote && (
+          <Text as="p" className={styles.hint}>
+            {t('settings.setup.remoteSummary', {
+              version: remote.version,
+              time: formatSyncTime(remote.updatedAt),
+              device: remote.device || t('settings.none'),
+            })}
+          </Text>
+        )}
+        {isNewRegion && (
+          <Text as="p" className={classNames(styles.hint, styles.warning)}>
+            {t('region.targetNotChecked')}
+          </Text>
+        )}
+      </div>
+      {remote && localHasData && (
+        <section>
+          <SectionHeader title={t('settings.setup.chooseInitialData')} />
+          <FieldGroup>
+            <ChoiceRow
+              icon={CloudDownload}
+              title={t('settings.setup.useCloud')}
+              description={t('settings.setup.useCloudDescription')}
+              selected={isDownload}
+              onPress={() => onDirectionChange('download')}
+            />
+            <ChoiceRow
+              icon={CloudUpload}
+              title={t('settings.setup.useLocal')}
+              description={t('settings.setup.useLocalDescription')}
+              selected={!isDownload}
+              onPress={() => onDirectionChange('upload')}
+            />
+          </FieldGroup>
+          <Text as="p" className={classNames(styles.hint, styles.warning)}>
+            {t(isDownload ? 'settings.setup.downloadWarning' : 'settings.setup.uploadWarning')}
+          </Text>
+        </section>
+      )}
+      <Button
+        className={styles.enable}
+        label={t(remote ? enableText : 'settings.setup.enableWithUpload')}
+        loading={saving}
+        onClick={onEnable}
+      />
+    </>
+  );
+}

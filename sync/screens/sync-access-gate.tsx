@@ -1,0 +1,87 @@
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import { loginOfficialAccount } from '#core/account/official-account-service.ts';
+import type { SyncAccess } from '#sync/access/sync-access.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { GroupedSection } from '#ui/controls/card.tsx';
+import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { StatusPill } from '#ui/controls/status-pill.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { OfficialAccountRow } from '#ui/more/official-account-row.tsx';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { FieldGroup } from './connection/field-group.tsx';
+import { RemoveRow } from './remove-row.tsx';
+import { SyncErrorBanner } from './status/sync-error-banner.tsx';
+import { SyncInfoRow } from './status/sync-info-row.tsx';
+import styles from './sync-access-gate.module.css';
+import { SyncPage } from './sync-page.tsx';
+import type { SyncAction } from './use-sync-action.ts';
+
+interface SyncAccessGateProps {
+  access: Exclude<SyncAccess, { status: 'allowed' }>;
+  config: CloudSyncConfig | null;
+  action: SyncAction;
+}
+
+/** Stands in the way while nobody is signed in, or somebody else than the one who has set up sync. */
+export function SyncAccessGate({ access, config, action }: SyncAccessGateProps) {
+  const { t } = useTranslation('sync');
+  const manageAccount = () => navigation.push('/account');
+  return (
+    <SyncPage
+      titleAccessory={config && <StatusPill label={t('settings.access.pausedBadge')} tone="warning" />}
+    >
+      <div className={styles.message}>
+        <Text as="h2" className={styles.title}>
+          {t(config ? 'settings.access.pausedTitle' : 'settings.access.title')}
+        </Text>
+        <Text as="p" className={styles.description}>
+          {description()}
+        </Text>
+        {access.status === 'signed-out' ? (
+          <Button
+            label={t('settings.access.login')}
+            loading={action.busy === 'login'}
+            disabled={action.busy !== null && action.busy !== 'login'}
+            onClick={() => void action.run('login', loginOfficialAccount)}
+          />
+        ) : (
+          <Button
+            label={t('settings.access.switchAccount')}
+            disabled={action.busy !== null}
+            onClick={manageAccount}
+          />
+        )}
+      </div>
+      {access.account && (
+        <section>
+          <SectionHeader title={t('settings.officialAccount')} />
+          <GroupedSection>
+            <OfficialAccountRow account={access.account} onPress={manageAccount} />
+          </GroupedSection>
+        </section>
+      )}
+      {config && (
+        <section>
+          <SectionHeader title={t('settings.access.savedConfiguration')} />
+          <FieldGroup>
+            <SyncInfoRow label={t('settings.provider')} value={t(`providers.${config.provider}`)} />
+            <SyncInfoRow
+              label={t('settings.access.owner')}
+              value={config.ownerAccountMail || config.ownerAccountId}
+            />
+            <RemoveRow action={action} />
+          </FieldGroup>
+        </section>
+      )}
+      <SyncErrorBanner message={action.error} />
+    </SyncPage>
+  );
+
+  function description() {
+    if (access.status === 'account-mismatch') {
+      return t('settings.access.accountMismatchDescription', { account: access.ownerAccountMail });
+    }
+    return t(config ? 'settings.access.signedOutPaused' : 'settings.access.signedOutDescription');
+  }
+}

@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import { getOfficialAccount, subscribeOfficialAccountChanges } from '#core/account/official-account-store.ts';
+import {
+  getCloudSyncConfig,
+  getRememberedSyncPassphrase,
+  subscribeCloudSyncConfigChanges,
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import {
+  getCloudSyncSessionPassphrase,
+  setCloudSyncSessionPassphrase,
+} from '#sync/engine/session-passphrase.ts';
+
+export interface StoredSync {
+  /** Null when there is none. */
+  config: CloudSyncConfig | null;
+  /** There is one, but it can't be read. */
+  isUnreadable: boolean;
+  account: OfficialAccount | null;
+  /** The sync password, on this device. */
+  isRemembered: boolean;
+  /** What could not be read, and why. */
+  error: string | null;
+}
+
+/** Null until it is known; then kept current. `reload` resolves when the newest state shows. */
+export function useStoredSync(): { stored: StoredSync | null; reload: () => Promise<void> } {
+  const [stored, setStored] = useState<StoredSync | null>(null);
+  const requests = useRef({ newest: 0, shown: 0 });
+  const reload = useCallback(async () => {
+    const request = ++requests.current.newest;
+    const read = await readStoredSync();
+    if (request < requests.current.shown) return;
+    requests.current.shown = request;
+    setStored(read);
+  }, []);
+  useEffect(() => {
+    void unlockWithRemembered().then(reload);
+    const unlisten = [subscribeCloudSyncConfigChanges(reload), subscribeOfficialAccountChanges(reload)];
+    return () => {
+      for (const end of unlisten) end();
+    };
+  }, [reload]);
+  return { stored, reload };
+}
+
+/** Only once, when the screen opens: a later read could undo a lock. Where it can't be read, the user types it. */
+async function unlockWithRemembered(): Promise<void> {
+  const passphrase = await getRememberedSyncPassphrase().catch(() => null);
+  if (passphrase && !getCloudSyncSessionPassphrase()) setCloudSyncSessionPassphrase(passphrase);
+}
+
+async function readStoredSync(): Promise<StoredSync> {
+  const [config, account, passphrase] = await Promise.allSettled([
+    getCloudSyncConfig(),
+    getOfficialAccount(),
+    getRememberedSyncPassphrase(),
+  ]);
+  const errors = [config, account, passphrase].flatMap((read) =>
+    read.status === 'rejected' ? [translateError(read.reason)] : [],
+  );
+  return {
+    config: config.status === 'fulfilled' ? config.value : null,
+    isUnreadable: config.status === 'rejected',
+    account: account.status === 'fulfilled' ? account.value : null,
+    isRemembered: passphrase.status === 'fulfilled' && passphrase.value !== null,
+    error:
+      errors.length > 0
+        ? i18n.t('sync:settings.localLoadFailed', {
+            errors: errors.join(i18n.t('sync:settings.errorSeparator')),
+          })
+        : null,
+  };
+}

@@ -6,6 +6,7 @@ import {
   getRememberedSyncPassphrase,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { getKeptBase, keepBase } from '#core/cloud-sync/sync-journal.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
@@ -18,7 +19,7 @@ export interface OpenedSnapshot {
 }
 
 export const isWrongPassphrase = (error: unknown): boolean =>
-  rawErrorMessage(error).includes(failureWords.syncPasswordWrong);
+  error instanceof AppError && error.translationKey === 'errors:sync.passwordIncorrect';
 
 /** A password that no longer fits was changed on another device: sync locks itself, and the user is asked for the new one. */
 export async function openRemote(
@@ -30,8 +31,9 @@ export async function openRemote(
     const text = await decryptSyncPayload(passphrase, envelope.data);
     return { text, data: parseSyncData(text) };
   } catch (error) {
-    if (isWrongPassphrase(error)) await giveUpPassphrase(config, passphrase);
-    throw error;
+    if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
+    await giveUpPassphrase(config, passphrase);
+    throw new AppError('errors:sync.passwordIncorrect');
   }
 }
 

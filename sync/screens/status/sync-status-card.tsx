@@ -52,7 +52,9 @@ export function SyncStatusCard({
     remoteVersion: remote === null ? null : remote?.version,
   });
   const { phase } = status;
-  const errors = [...new Set([error, status.error].filter(Boolean))].join('\n\n');
+  // Conflicts that are listed on the screen say more than their error.
+  const statusError = status.mergeConflicts?.length ? null : status.error;
+  const errors = [...new Set([error, statusError].filter(Boolean))].join('\n\n');
   return (
     <div className={styles.card} aria-live="polite">
       <GroupedSection>

@@ -1,0 +1,98 @@
+import type { Browser, Page } from '@playwright/test';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { type App, expect, startApp, test } from './app.ts';
+import { addHost } from './open-shell.ts';
+
+test.skip(!labWorksHere, 'Real servers need root on Linux.');
+test.describe.configure({ mode: 'default' });
+test.setTimeout(120_000);
+
+let lab: Lab;
+let port: string;
+test.beforeAll(async () => {
+  lab = await openLab();
+  port = await lab.start('webdav');
+});
+test.afterAll(() => lab.close());
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: typeof name === 'string' });
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+
+/** The other device: an installation and a browser of its own. */
+async function openOther(browser: Browser): Promise<{ app: App; page: Page }> {
+  const app = await startApp();
+  const page = await (await browser.newContext(test.info().project.use)).newPage();
+  await page.goto(app.address);
+  return { app, page };
+}
+
+async function openSync(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'More', exact: true }).click();
+  await button(page, 'Cloud sync').click();
+}
+
+async function connect(page: Page, folder: string): Promise<void> {
+  await openSync(page);
+  await field(page, 'WebDAV URL').fill(`http://127.0.0.1:${port}`);
+  await field(page, 'Username').fill('tester');
+  await field(page, 'Password').fill('pw-1');
+  await field(page, 'Sync directory').fill(folder);
+  await button(page, 'Next').click();
+}
+
+test('a second device joins over WebDAV, and asks when both have changed a host', async ({
+  page,
+  browser,
+}) => {
+  const folder = `/${crypto.randomUUID()}`;
+  await addHost(page, 22);
+  await connect(page, folder);
+  await field(page, 'Sync password').fill('correct horse');
+  await field(page, 'Confirm sync password').fill('correct horse');
+  await button(page, 'Next').click();
+  await button(page, 'Enable cloud sync and upload').click();
+  await expect(page.getByText('Cloud and local versions match')).toBeVisible();
+
+  const { app, page: other } = await openOther(browser);
+  await connect(other, folder);
+  await field(other, 'Sync password').fill('wrong');
+  await button(other, 'Next').click();
+  await button(other, 'Use cloud data and enable').click();
+  await expect(other.getByText('The sync password is incorrect.')).toBeVisible();
+  await field(other, 'Sync password').fill('correct horse');
+  await button(other, 'Next').click();
+  await button(other, 'Use cloud data and enable').click();
+  await expect(other.getByText('Cloud and local versions match')).toBeVisible();
+
+  // Both rename the host; the first one to sync has nothing to decide.
+  await other.getByRole('switch', { name: 'Automatic sync' }).click();
+  await rename(page, 'Anna');
+  await button(page, 'Sync now').click();
+  await expect(page.getByText('Local v2')).toBeVisible();
+  await rename(other, 'Berta');
+  await button(other, 'Sync now').click();
+  await expect(other.getByText('Name: Anna')).toBeVisible();
+  await button(other, 'Keep local: Host · Berta').click();
+  await button(other, 'Confirm and sync').click();
+  await expect(other.getByText('Cloud and local versions match')).toBeVisible();
+  await button(page, 'Sync now').click();
+  await leaveSync(page);
+  await expect(page.getByText('Berta')).toBeVisible();
+  await app.stop();
+});
+
+async function leaveSync(page: Page): Promise<void> {
+  await button(page, 'Back').click();
+  await button(page, 'Hosts').click();
+}
+
+/** From the sync screen and back to it. */
+async function rename(page: Page, name: string): Promise<void> {
+  await leaveSync(page);
+  await button(page, 'More actions for Lab').click();
+  await button(page, 'Edit host').click();
+  await field(page, 'Name').fill(name);
+  await button(page, 'Save').click();
+  await openSync(page);
+}

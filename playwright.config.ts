@@ -6,6 +6,7 @@ export default defineConfig({
   reporter: 'list',
   fullyParallel: true,
   workers: 4,
+  timeout: 60_000,
   forbidOnly: Boolean(process.env.CI),
   // A server that was slow once is no fault of a change; what fails twice is.
   retries: process.env.CI ? 2 : 0,

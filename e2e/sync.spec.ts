@@ -1,4 +1,4 @@
-import type { Browser, Page } from '@playwright/test';
+import type { Browser, BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type App, expect, startApp, test } from './app.ts';
 import { addHost } from './open-shell.ts';
@@ -22,7 +22,7 @@ const field = (page: Page, name: string) => page.getByRole('textbox', { name, ex
 /** The other device: an installation and a browser of its own. */
 async function openOther(browser: Browser): Promise<{ app: App; page: Page }> {
   const app = await startApp();
-  const page = await (await browser.newContext(test.info().project.use)).newPage();
+  const page = await (await browser.newContext(test.info().project.use as BrowserContextOptions)).newPage();
   await page.goto(app.address);
   return { app, page };
 }

@@ -32,7 +32,8 @@ test('the page waits for a lost host, and begins anew with a restarted one', asy
   await expect(field(page, 'Name')).toHaveValue('kept');
 
   const restarted = await startApp(dataFolder, Number(new URL(host.address).port));
-  await expect(page.getByRole('dialog')).toContainText('Velmora has restarted');
+  // The page looks every five seconds.
+  await expect(page.getByRole('dialog')).toContainText('Velmora has restarted', { timeout: 20_000 });
   await page.getByRole('button', { name: 'Load again' }).click();
   await expect(field(page, 'Name')).toHaveValue('');
   await restarted.stop();

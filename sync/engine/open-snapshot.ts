@@ -19,7 +19,8 @@ export interface OpenedSnapshot {
 }
 
 export const isWrongPassphrase = (error: unknown): boolean =>
-  error instanceof AppError && error.translationKey === 'errors:sync.passwordIncorrect';
+  error instanceof AppError &&
+  ['errors:sync.passwordIncorrect', 'errors:sync.passwordChanged'].includes(error.translationKey);
 
 /** A password that no longer fits was changed on another device: sync locks itself, and the user is asked for the new one. */
 export async function openRemote(
@@ -32,8 +33,8 @@ export async function openRemote(
     return { text, data: parseSyncData(text) };
   } catch (error) {
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
-    await giveUpPassphrase(config, passphrase);
-    throw new AppError('errors:sync.passwordIncorrect');
+    const wasRight = await giveUpPassphrase(config, passphrase);
+    throw new AppError(wasRight ? 'errors:sync.passwordChanged' : 'errors:sync.passwordIncorrect');
   }
 }
 
@@ -48,11 +49,13 @@ export async function openBase(config: CloudSyncConfig, passphrase: string): Pro
   }
 }
 
-async function giveUpPassphrase(config: CloudSyncConfig, passphrase: string): Promise<void> {
+/** Resolves to whether it was right at the last sync. */
+async function giveUpPassphrase(config: CloudSyncConfig, passphrase: string): Promise<boolean> {
   // It still opens what was synced last. Without that, changes of both sides could not be merged any more.
   const data =
     config.lastSyncData && (await decryptSyncPayload(passphrase, config.lastSyncData).catch(() => ''));
   if (data) await keepBase({ signature: config.lastRemoteSignature ?? '', data });
   if (getCloudSyncSessionPassphrase() === passphrase) clearCloudSyncSessionPassphrase();
   if ((await getRememberedSyncPassphrase()) === passphrase) await forgetSyncPassphrase();
+  return Boolean(data);
 }

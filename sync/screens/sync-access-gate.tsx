@@ -1,9 +1,9 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { loginOfficialAccount } from '#core/account/official-account-service.ts';
 import type { SyncAccess } from '#sync/access/sync-access.ts';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { StatusPill } from '#ui/controls/status-pill.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -54,16 +54,14 @@ export function SyncAccessGate({ access, config, action }: SyncAccessGateProps) 
         )}
       </div>
       {access.account && (
-        <section>
-          <SectionHeader title={t('settings.officialAccount')} />
+        <SyncSection title={t('settings.officialAccount')}>
           <GroupedSection>
             <OfficialAccountRow account={access.account} onPress={manageAccount} />
           </GroupedSection>
-        </section>
+        </SyncSection>
       )}
       {config && (
-        <section>
-          <SectionHeader title={t('settings.access.savedConfiguration')} />
+        <SyncSection title={t('settings.access.savedConfiguration')}>
           <FieldGroup>
             <SyncInfoRow label={t('settings.provider')} value={t(`providers.${config.provider}`)} />
             <SyncInfoRow
@@ -72,7 +70,7 @@ export function SyncAccessGate({ access, config, action }: SyncAccessGateProps) 
             />
             <RemoveRow action={action} />
           </FieldGroup>
-        </section>
+        </SyncSection>
       )}
       <SyncErrorBanner message={action.error} />
     </SyncPage>

@@ -19,36 +19,45 @@ export interface SyncAction {
   busy: SyncActionName | null;
   /** Why the last one has failed. */
   error: string | null;
-  setError: (error: string | null) => void;
-  /** Resolves to whether it has succeeded. Never rejects. */
-  run: (name: SyncActionName, work: () => Promise<unknown>) => Promise<boolean>;
+  clearError: () => void;
+  /** Never rejects. `onDone` isn't called when the work fails or nobody waits for it any more. */
+  run: <Result>(
+    name: SyncActionName,
+    work: () => Promise<Result>,
+    onDone?: (result: Result) => void,
+  ) => Promise<void>;
+  /** Stops waiting for what runs. */
+  abandon: () => void;
 }
 
 /** One action at a time: another one is ignored meanwhile. `afterwards` brings the screen up to date before it ends. */
 export function useSyncAction(afterwards?: () => Promise<unknown>): SyncAction {
   const [busy, setBusy] = useState<SyncActionName | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const isRunning = useRef(false);
+  const running = useRef<object | null>(null);
+  const end = () => {
+    running.current = null;
+    setBusy(null);
+  };
   return {
     busy,
     error,
-    setError,
-    async run(name, work) {
-      if (isRunning.current) return false;
-      isRunning.current = true;
+    clearError: () => setError(null),
+    abandon: end,
+    async run(name, work, onDone) {
+      if (running.current) return;
+      const run = {};
+      running.current = run;
       setBusy(name);
       setError(null);
       try {
-        await work();
-        return true;
+        const result = await work();
+        if (running.current === run) onDone?.(result);
       } catch (failure) {
-        if (!isCancelledError(failure)) setError(translateError(failure));
-        return false;
-      } finally {
-        await afterwards?.();
-        isRunning.current = false;
-        setBusy(null);
+        if (running.current === run && !isCancelledError(failure)) setError(translateError(failure));
       }
+      await afterwards?.();
+      if (running.current === run) end();
     },
   };
 }

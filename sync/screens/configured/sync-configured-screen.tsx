@@ -1,9 +1,10 @@
 import { Pencil } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { requiresRegionConfirmation } from '#sync/access/official-sync-route.ts';
 import { inspectCloudSync } from '#sync/engine/automatic-sync.ts';
+import { getCloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import { confirmOfficialSyncRegion } from '#sync/engine/configuration.ts';
 import { hasSameSyncTarget } from '#sync/remote/sync-target.ts';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
@@ -15,14 +16,14 @@ import { SyncErrorBanner } from '#sync/screens/status/sync-error-banner.tsx';
 import { SyncInfoRow } from '#sync/screens/status/sync-info-row.tsx';
 import { SyncStatusCard } from '#sync/screens/status/sync-status-card.tsx';
 import { SyncPage } from '#sync/screens/sync-page.tsx';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { useCloudSyncStatus } from '#sync/screens/use-cloud-sync-status.ts';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { useIsFocused } from '#ui/navigation/screen.tsx';
+import { useFocusEffect, useIsFocused } from '#ui/navigation/screen.tsx';
 import styles from './sync-configured-screen.module.css';
 import { SyncMergeConflicts } from './sync-merge-conflicts.tsx';
 import { SyncPassphraseSheet } from './sync-passphrase-sheet.tsx';
@@ -61,10 +62,17 @@ export function SyncConfiguredScreen({
   const remote = isKnown ? status.remote : undefined;
   const isActive = action.busy !== null || status.phase !== 'idle';
   const isUnchecked = remote === undefined && action.busy === null;
-  useEffect(() => {
-    // Its failure shows in the status.
-    if (isFocused && isUnchecked) inspectCloudSync().catch(() => {});
-  }, [isFocused, isUnchecked]);
+  const look = () => {
+    const hasError = getCloudSyncStatus().error !== null;
+    // A place that was away may be back. Why sync is locked stays to be read.
+    if (!hasError || !isLocked) inspectCloudSync(hasError).catch(() => {});
+  };
+  useFocusEffect(look);
+  const lookAtOther = useEffectEvent(() => {
+    if (isFocused && isUnchecked && !getCloudSyncStatus().error) look();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another place is looked at anew.
+  useEffect(lookAtOther, [isUnchecked]);
 
   const edit = (
     <IconButton
@@ -104,7 +112,6 @@ export function SyncConfiguredScreen({
         remote={remote}
         locked={isLocked}
         busy={action.busy !== null}
-        error={action.error}
         onSync={() => void syncNow(action)}
         onCheck={() => void action.run('check', () => inspectCloudSync(true))}
       />
@@ -123,8 +130,7 @@ export function SyncConfiguredScreen({
           {t('settings.assetWarnings', { names: warnings.join(', ') })}
         </Text>
       )}
-      <section>
-        <SectionHeader title={t('settings.sections.configuration')} />
+      <SyncSection title={t('settings.sections.configuration')}>
         <FieldGroup>
           <SyncInfoRow label={t('settings.provider')} value={t(`providers.${config.provider}`)} />
           {config.provider === 'official' && (
@@ -138,7 +144,7 @@ export function SyncConfiguredScreen({
             })}
           />
         </FieldGroup>
-      </section>
+      </SyncSection>
       {!isLocked && (
         <UnlockedSections
           config={config}
@@ -149,12 +155,11 @@ export function SyncConfiguredScreen({
           onChangePassphrase={() => openSheet('change')}
         />
       )}
-      <section>
-        <SectionHeader title={t('settings.sections.danger')} />
+      <SyncSection title={t('settings.sections.danger')}>
         <FieldGroup>
           <RemoveRow action={action} disabled={isActive} />
         </FieldGroup>
-      </section>
+      </SyncSection>
       <SyncPassphraseSheet
         {...sheet}
         isRemembered={isRemembered || sheet.mode === 'reset'}

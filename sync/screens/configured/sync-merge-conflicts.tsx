@@ -4,10 +4,10 @@ import { resolveCloudSyncConflicts } from '#sync/engine/resolve-conflicts.ts';
 import { getCloudSyncSessionPassphrase } from '#sync/engine/session-passphrase.ts';
 import type { SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -34,13 +34,10 @@ export function SyncMergeConflicts({ token, conflicts, action, disabled }: SyncM
       toast.success(t('settings.feedback.completed'));
     });
   return (
-    <section className={styles.section}>
-      <div>
-        <SectionHeader title={t('settings.merge.title')} />
-        <Text as="p" className={styles.note}>
-          {t('settings.merge.description')}
-        </Text>
-      </div>
+    <SyncSection title={t('settings.merge.title')}>
+      <Text as="p" className={styles.note}>
+        {t('settings.merge.description')}
+      </Text>
       <FieldGroup>
         {conflicts.map((conflict) => (
           <Conflict
@@ -58,7 +55,7 @@ export function SyncMergeConflicts({ token, conflicts, action, disabled }: SyncM
         disabled={action.busy !== 'sync' && (disabled || conflicts.some(({ key }) => !choices[key]))}
         onClick={() => void resolve()}
       />
-    </section>
+    </SyncSection>
   );
 }
 

@@ -16,13 +16,13 @@ import {
 import type { SyncAction, SyncActionName } from '#sync/screens/use-sync-action.ts';
 import { toast } from '#ui/controls/toast.tsx';
 
-export const syncNow = (action: SyncAction): Promise<boolean> =>
+export const syncNow = (action: SyncAction): Promise<void> =>
   settle(action, 'sync', async () => {
     const { action: done } = await reconcileCloudSync(getCloudSyncSessionPassphrase());
     tellDone('completed', done);
   });
 
-export const unlock = (action: SyncAction, passphrase: string, remember: boolean): Promise<boolean> =>
+export const unlock = (action: SyncAction, passphrase: string, remember: boolean): Promise<void> =>
   settle(action, 'unlock', async () => {
     const { action: done } = await unlockCloudSync(passphrase, remember);
     tellDone('unlocked', done);
@@ -40,7 +40,7 @@ export async function overwrite(action: SyncAction, remote: SyncEnvelope | null)
 }
 
 /** Runs it as the screen's action, and lets the user decide a conflict. One that stays open shows in the status. */
-const settle = (action: SyncAction, name: SyncActionName, first: () => Promise<void>): Promise<boolean> =>
+const settle = (action: SyncAction, name: SyncActionName, first: () => Promise<void>): Promise<void> =>
   action.run(name, async () => {
     try {
       await withConflictDecision(

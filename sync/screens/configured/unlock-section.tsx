@@ -1,14 +1,13 @@
 import { KeyRound, LockOpen } from 'lucide-react';
 import { useState } from 'react';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { UnlockFields } from '#sync/screens/unlock-fields.tsx';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { unlock } from './transfers.ts';
-import styles from './unlock-section.module.css';
 
 interface UnlockSectionProps {
   action: SyncAction;
@@ -24,8 +23,7 @@ export function UnlockSection({ action, disabled, onReset }: UnlockSectionProps)
   const [remember, setRemember] = useState(true);
   const submit = () => void unlock(action, passphrase, remember);
   return (
-    <section className={styles.section}>
-      <SectionHeader title={t('settings.sections.unlock')} />
+    <SyncSection title={t('settings.sections.unlock')}>
       <UnlockFields
         passphrase={passphrase}
         onPassphraseChange={setPassphrase}
@@ -50,6 +48,6 @@ export function UnlockSection({ action, disabled, onReset }: UnlockSectionProps)
           onPress={onReset}
         />
       </GroupedSection>
-    </section>
+    </SyncSection>
   );
 }

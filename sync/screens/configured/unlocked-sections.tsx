@@ -5,8 +5,8 @@ import { setCloudSyncAutomatic } from '#sync/engine/configuration.ts';
 import { lockCloudSync } from '#sync/engine/transfers.ts';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
 import { SyncInfoRow } from '#sync/screens/status/sync-info-row.tsx';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -40,8 +40,7 @@ export function UnlockedSections({
     : 'settings.restoreFromCloudDescription';
   return (
     <>
-      <section>
-        <SectionHeader title={t('settings.sections.automatic')} />
+      <SyncSection title={t('settings.sections.automatic')}>
         <FieldGroup>
           <SettingsToggleRow
             title={t('settings.autoSync')}
@@ -57,9 +56,8 @@ export function UnlockedSections({
             />
           )}
         </FieldGroup>
-      </section>
-      <section>
-        <SectionHeader title={t('settings.sections.security')} />
+      </SyncSection>
+      <SyncSection title={t('settings.sections.security')}>
         <RowGroup>
           <SettingsRow
             icon={KeyRound}
@@ -79,9 +77,8 @@ export function UnlockedSections({
             onPress={() => void action.run('lock', lockCloudSync)}
           />
         </RowGroup>
-      </section>
-      <section>
-        <SectionHeader title={t('settings.sections.advanced')} />
+      </SyncSection>
+      <SyncSection title={t('settings.sections.advanced')}>
         <RowGroup>
           <SettingsRow
             icon={CloudDownload}
@@ -102,7 +99,7 @@ export function UnlockedSections({
             onPress={() => remote !== undefined && void overwrite(action, remote)}
           />
         </RowGroup>
-      </section>
+      </SyncSection>
     </>
   );
 }

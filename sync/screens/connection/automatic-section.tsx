@@ -2,8 +2,8 @@ import {
   maxAutoSyncIntervalSeconds,
   minAutoSyncIntervalSeconds,
 } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { DraftProps } from './draft.ts';
@@ -13,8 +13,7 @@ import { FieldGroup } from './field-group.tsx';
 export function AutomaticSection({ draft, setDraft }: DraftProps) {
   const { t } = useTranslation('sync');
   return (
-    <section>
-      <SectionHeader title={t('settings.sections.automatic')} />
+    <SyncSection title={t('settings.sections.automatic')}>
       <FieldGroup>
         <SettingsToggleRow
           title={t('settings.autoSync')}
@@ -35,6 +34,6 @@ export function AutomaticSection({ draft, setDraft }: DraftProps) {
           />
         )}
       </FieldGroup>
-    </section>
+    </SyncSection>
   );
 }

@@ -2,8 +2,8 @@ import { Zap } from 'lucide-react';
 import type { OfficialAccount } from '#core/account/official-account-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { testCloudSyncConfig } from '#sync/engine/configuration.ts';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -28,19 +28,21 @@ interface ConnectionSectionProps {
 export function ConnectionSection({ connection, account, action }: ConnectionSectionProps) {
   const { t } = useTranslation('sync');
   const { draft, setDraft } = connection;
-  const test = () =>
-    action.run('test', async () => {
+  const test = () => {
+    const reach = async () => {
       const isOpen = draft.provider === 'official' && !connection.region.route;
       if (isOpen || connection.isNewRegion) throw new AppError('sync:region.testAfterSave');
       await testCloudSyncConfig(connection.readForTest());
+    };
+    return action.run('test', reach, () => {
       const provider = t(`providers.${draft.provider}`);
       toast.success(t('settings.testSuccess'), {
         description: t('settings.testSuccessDescription', { provider }),
       });
     });
+  };
   return (
-    <section>
-      <SectionHeader title={t('settings.sections.connection')} />
+    <SyncSection title={t('settings.sections.connection')}>
       <FieldGroup>
         <ProviderField
           value={draft.provider}
@@ -59,7 +61,7 @@ export function ConnectionSection({ connection, account, action }: ConnectionSec
           onPress={() => void test()}
         />
       </FieldGroup>
-    </section>
+    </SyncSection>
   );
 }
 

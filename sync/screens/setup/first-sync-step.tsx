@@ -3,9 +3,9 @@ import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { ChoiceRow } from '#sync/screens/choice-row.tsx';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
 import { formatSyncTime } from '#sync/screens/status/format-sync-time.ts';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './setup-step.module.css';
@@ -61,8 +61,7 @@ export function FirstSyncStep({
         )}
       </div>
       {remote && localHasData && (
-        <section>
-          <SectionHeader title={t('settings.setup.chooseInitialData')} />
+        <SyncSection title={t('settings.setup.chooseInitialData')}>
           <FieldGroup>
             <ChoiceRow
               icon={CloudDownload}
@@ -82,7 +81,7 @@ export function FirstSyncStep({
           <Text as="p" className={classNames(styles.hint, styles.warning)}>
             {t(isDownload ? 'settings.setup.downloadWarning' : 'settings.setup.uploadWarning')}
           </Text>
-        </section>
+        </SyncSection>
       )}
       <Button
         className={styles.enable}

@@ -2,7 +2,7 @@ import { AutomaticSection } from '#sync/screens/connection/automatic-section.tsx
 import type { DraftProps } from '#sync/screens/connection/draft.ts';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
 import { SecretField } from '#sync/screens/connection/secret-field.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -43,8 +43,7 @@ export function PasswordStep({
           isExisting ? 'settings.setup.existingPasswordDescription' : 'settings.setup.securityDescription',
         )}
       />
-      <section>
-        <SectionHeader title={t('settings.sections.security')} />
+      <SyncSection title={t('settings.sections.security')}>
         <FieldGroup>
           <SecretField
             label={t('settings.syncPassword')}
@@ -85,7 +84,7 @@ export function PasswordStep({
             {t('settings.setup.forgottenPassword')}
           </Text>
         )}
-      </section>
+      </SyncSection>
       <AutomaticSection {...connection} />
     </>
   );

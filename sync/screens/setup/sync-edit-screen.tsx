@@ -9,11 +9,11 @@ import { saveConnection } from '#sync/screens/connection/save-connection.ts';
 import { useConnectionDraft } from '#sync/screens/connection/use-connection-draft.ts';
 import { SyncErrorBanner } from '#sync/screens/status/sync-error-banner.tsx';
 import { SyncOperationStatus } from '#sync/screens/status/sync-operation-status.tsx';
+import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { UnlockFields } from '#sync/screens/unlock-fields.tsx';
 import { useCloudSyncStatus } from '#sync/screens/use-cloud-sync-status.ts';
 import { useSyncAction } from '#sync/screens/use-sync-action.ts';
 import { FormPage } from '#ui/controls/form-page.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -47,8 +47,8 @@ export function SyncEditScreen({
   const action = useSyncAction();
   const { busy, error } = action;
   useBackCloses(true, onClose);
-  // What runs ends on this screen.
-  useBackCloses(busy !== null, () => {});
+  // A save ends on this screen.
+  useBackCloses(busy !== null, () => busy === 'test' && action.abandon());
 
   const save = () =>
     action.run('save', async () => {
@@ -67,10 +67,10 @@ export function SyncEditScreen({
     <FormPage
       title={t('settings.editTitle')}
       saveLabel={t('settings.saveAndSync')}
-      saving={busy === 'save' || busy === 'test'}
+      saving={busy === 'save'}
       canSave={busy === null}
       onSave={() => void save()}
-      onBack={onClose}
+      onBack={busy === 'test' ? action.abandon : onClose}
     >
       {busy && <SyncOperationStatus phase={phase} />}
       <SyncErrorBanner message={error ?? connection.region.error} />
@@ -78,8 +78,7 @@ export function SyncEditScreen({
         <ConnectionSection connection={connection} account={account} action={action} />
         <AutomaticSection {...connection} />
         {isLocked && (
-          <section>
-            <SectionHeader title={t('settings.sections.unlock')} />
+          <SyncSection title={t('settings.sections.unlock')}>
             <UnlockFields
               passphrase={passphrase}
               onPassphraseChange={setPassphrase}
@@ -90,7 +89,7 @@ export function SyncEditScreen({
             <Text as="p" className={styles.hint}>
               {t('settings.lockedEditDescription')}
             </Text>
-          </section>
+          </SyncSection>
         )}
       </div>
     </FormPage>

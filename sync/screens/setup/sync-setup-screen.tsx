@@ -28,6 +28,8 @@ interface Found {
   localHasData: boolean;
 }
 
+const nothing: Found = { remote: null, localHasData: false };
+
 const steps = ['connection', 'password', 'first-sync'] as const;
 type Step = (typeof steps)[number];
 
@@ -49,35 +51,37 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
   const { phase } = useCloudSyncStatus();
   const connection = useConnectionDraft(account);
   const [step, setStep] = useState<Step>('connection');
-  const [found, setFound] = useState<Found>({ remote: null, localHasData: false });
+  const [found, setFound] = useState(nothing);
   const [passphrase, setPassphrase] = useState('');
   const [confirmation, setConfirmation] = useState('');
   const [remember, setRemember] = useState(true);
   const [direction, setDirection] = useState<'download' | 'upload'>('upload');
   const action = useSyncAction();
-  const { busy, error, setError } = action;
+  const { busy, error } = action;
   const isReady = passphrase !== '' && (found.remote !== null || passphrase === confirmation);
 
   const goTo = (next: Step) => {
-    setError(null);
+    action.clearError();
     setStep(next);
   };
   const goBack = () => goTo(step === 'first-sync' ? 'password' : 'connection');
   useBackCloses(step !== 'connection', goBack);
-  // What runs ends on this screen.
-  useBackCloses(busy !== null, () => {});
+  // A save ends on this screen.
+  useBackCloses(busy !== null, () => busy === 'test' && action.abandon());
 
-  const lookAtPlace = () =>
-    action.run('test', async () => {
+  const lookAtPlace = () => {
+    const prepare = async (): Promise<Found> => {
       const { draft, region, isNewRegion } = connection;
       if (draft.provider === 'official' && !region.route) throw new AppError('sync:region.loading');
       // What a new region holds shows when the account has moved there.
-      const next = isNewRegion ? { remote: null, localHasData: false } : await prepare();
+      return isNewRegion ? nothing : prepareCloudSyncSetup(connection.readForTest());
+    };
+    return action.run('test', prepare, (next) => {
       setFound(next);
       setDirection(next.remote ? 'download' : 'upload');
       setStep('password');
     });
-  const prepare = () => prepareCloudSyncSetup(connection.readForTest());
+  };
 
   const enable = () =>
     action.run('save', async () => {
@@ -95,15 +99,16 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
       await onEnabled();
     });
 
+  const leave = step === 'connection' ? navigation.back : goBack;
   return (
     <FormPage
       title={t(step === 'password' && found.remote ? 'settings.syncPassword' : titles[step])}
       saveLabel={t('settings.continue')}
       showSaveAction={step !== 'first-sync'}
-      saving={busy === 'save' || busy === 'test'}
+      saving={busy === 'save'}
       canSave={busy === null && (step === 'connection' || isReady)}
       onSave={() => (step === 'connection' ? void lookAtPlace() : goTo('first-sync'))}
-      onBack={step === 'connection' ? navigation.back : goBack}
+      onBack={busy === 'test' ? action.abandon : leave}
       contentKey={step}
     >
       <Text className={styles.step}>

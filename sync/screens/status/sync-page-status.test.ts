@@ -5,7 +5,6 @@ const idle = { phase: 'idle', error: null, conflict: false } as const;
 const synced = {
   status: idle,
   busy: false,
-  error: null,
   locked: false,
   pending: false,
   localVersion: 4,
@@ -19,11 +18,10 @@ test.each([
   ['pending', { remoteVersion: null, pending: true }],
   ['unknown', { remoteVersion: undefined, pending: true }],
   ['locked', { remoteVersion: undefined, locked: true }],
-  ['failed', { locked: true, error: 'No way' }],
-  ['failed', { status: { ...idle, error: 'No way' } }],
+  ['failed', { status: { ...idle, error: 'No way' }, locked: true }],
   ['conflict', { status: { ...idle, error: 'Both have changed', conflict: true } }],
   ['working', { status: { ...idle, phase: 'uploading', conflict: true } }],
-  ['working', { busy: true, error: 'No way' }],
+  ['working', { busy: true, status: { ...idle, error: 'No way' } }],
 ] as const)('%s with %o', (expected, change) => {
   expect(syncPageStatus({ ...synced, ...change })).toBe(expected);
 });

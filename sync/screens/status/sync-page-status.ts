@@ -8,8 +8,6 @@ interface SyncFacts {
   status: CloudSyncStatus;
   /** An action of the screen runs. */
   busy: boolean;
-  /** Of the last action that failed. */
-  error: string | null;
   locked: boolean;
   /** Local changes wait. */
   pending: boolean;
@@ -23,7 +21,6 @@ interface SyncFacts {
 export function syncPageStatus({
   status,
   busy,
-  error,
   locked,
   pending,
   localVersion,
@@ -31,7 +28,7 @@ export function syncPageStatus({
 }: SyncFacts): SyncPageStatus {
   if (busy || status.phase !== 'idle') return 'working';
   if (status.conflict) return 'conflict';
-  if (error || status.error) return 'failed';
+  if (status.error) return 'failed';
   if (locked) return 'locked';
   if (remoteVersion === undefined) return 'unknown';
   if (pending) return 'pending';

@@ -23,8 +23,6 @@ interface SyncStatusCardProps {
   locked: boolean;
   /** An action of the screen runs. */
   busy: boolean;
-  /** Of the last action that failed. */
-  error: string | null;
   onSync: () => void;
   /** Looks at the cloud again, which needs no password. */
   onCheck: () => void;
@@ -37,7 +35,6 @@ export function SyncStatusCard({
   remote,
   locked,
   busy,
-  error,
   onSync,
   onCheck,
 }: SyncStatusCardProps) {
@@ -45,7 +42,6 @@ export function SyncStatusCard({
   const page = syncPageStatus({
     status,
     busy,
-    error,
     locked,
     pending: config.localDirty,
     localVersion: config.lastSyncVersion,
@@ -53,8 +49,7 @@ export function SyncStatusCard({
   });
   const { phase } = status;
   // Conflicts that are listed on the screen say more than their error.
-  const statusError = status.mergeConflicts?.length ? null : status.error;
-  const errors = [...new Set([error, statusError].filter(Boolean))].join('\n\n');
+  const error = status.mergeConflicts?.length ? null : status.error;
   return (
     <div className={styles.card} aria-live="polite">
       <GroupedSection>
@@ -82,7 +77,7 @@ export function SyncStatusCard({
           </>
         )}
       </GroupedSection>
-      {page !== 'working' && <SyncErrorBanner message={errors} />}
+      {page !== 'working' && <SyncErrorBanner message={error} />}
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type RequestListener } from 'node:h
 import type { AddressInfo } from 'node:net';
 import { Provider } from 'oidc-provider';
 import type { BuildSettings } from '#contract/platform/device.ts';
+import type { OfficialAccount } from '#core/account/official-account-record.ts';
 
 export interface AccountService {
   /** For `platform().build`. */
@@ -27,6 +28,8 @@ export interface AccountService {
   syncRoute: SyncRoute;
   /** The sync sessions handed out: access token to the data's place, "user-1/global/1". */
   syncSessions: Map<string, string>;
+  /** Signs in without a browser: what the app stores afterwards. */
+  signIn(): Promise<OfficialAccount>;
   /** Stands for the browser: goes through all pages until one leads to the redirect address, and returns that one. */
   browse(url: string, redirectUri: string): Promise<string>;
   close(): Promise<void>;
@@ -138,6 +141,26 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
       ],
     },
     syncSessions: new Map(),
+    async signIn() {
+      const client = await provider.Client.find('velmora');
+      if (!client) throw new Error('The app is not known.');
+      const grant = new provider.Grant({ accountId: service.user.id, clientId: client.clientId });
+      const token = new provider.AccessToken({
+        accountId: service.user.id,
+        client,
+        grantId: await grant.save(),
+        gty: 'authorization_code',
+        scope: 'openid',
+      } as ConstructorParameters<typeof provider.AccessToken>[0]);
+      return {
+        accessToken: await token.save(),
+        refreshToken: 'none',
+        idToken: 'none',
+        expiresAt: Date.now() + service.tokenLifetime * 1000,
+        accountApiUrl: api.origin,
+        user: service.user,
+      };
+    },
     async browse(url, redirectUri) {
       const cookies = new Map<string, string>();
       let next = new URL(url);

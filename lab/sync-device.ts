@@ -1,4 +1,4 @@
-// One device of a user, as a process of its own: sync-device.ts FOLDER CLOCK_SHIFT. See sync-devices.ts.
+// One device of a user, as a process of its own: sync-device.ts FOLDER CLOCK_SHIFT BUILD. See sync-devices.ts.
 
 import { i18n } from '#core/localization/i18n.ts';
 import { createHostCore } from '#host/create-host-core.ts';
@@ -21,11 +21,11 @@ export interface DeviceAnswer {
   error?: { name: string; message: string; stack?: string | undefined };
 }
 
-const [dataFolder = '', shift = '0'] = process.argv.slice(2);
+const [dataFolder = '', shift = '0', build = '{}'] = process.argv.slice(2);
 const realNow = Date.now;
 Date.now = () => realNow() + Number(shift);
 
-const core = await createHostCore({ dataFolder });
+const core = await createHostCore({ dataFolder, build: JSON.parse(build) });
 installPlatform(createPlatform(connectDirectly(core), withoutPage()));
 await i18n.changeLanguage('en-US');
 

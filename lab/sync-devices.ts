@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
+import type { BuildSettings } from '#contract/platform/device.ts';
 import type { DeviceAnswer, DeviceOrder } from './sync-device.ts';
 
 /** A device with the real stores and engine, for tests in which several share a library. */
@@ -11,13 +12,24 @@ export interface SyncDevice {
   kill(): Promise<void>;
 }
 
+export interface SyncDeviceOptions {
+  clockShiftMs?: number;
+  /** The services that the app knows. */
+  build?: Partial<BuildSettings>;
+  /** File with the certificates that it trusts beside the usual ones. */
+  certificates?: string;
+}
+
 const program = fileURLToPath(new URL('./sync-device.ts', import.meta.url));
 
 /** On a folder that was used before, it goes on with what it had. */
-export async function startSyncDevice(folder: string, clockShiftMs = 0): Promise<SyncDevice> {
-  const child: ChildProcess = fork(program, [folder, String(clockShiftMs)], {
+export async function startSyncDevice(
+  folder: string,
+  { clockShiftMs = 0, build = {}, certificates }: SyncDeviceOptions = {},
+): Promise<SyncDevice> {
+  const child: ChildProcess = fork(program, [folder, String(clockShiftMs), JSON.stringify(build)], {
     execArgv: ['--disable-warning=ExperimentalWarning'],
-    env: { ...process.env, VELMORA_KEYRING: '0' },
+    env: { ...process.env, VELMORA_KEYRING: '0', ...(certificates && { NODE_EXTRA_CA_CERTS: certificates }) },
   });
   const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
   let lastId = 0;

@@ -5,8 +5,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
-import { type SyncDevice, startSyncDevice } from '#lab/sync-devices.ts';
-import type { SyncPlaceName, SyncPlaces } from '#lab/sync-places.ts';
+import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
 import { startUnsteadyLink, type UnsteadyLink } from '#lab/unsteady-link.ts';
 import type { CloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
@@ -17,9 +17,11 @@ import { changeAsOldClient } from './old-client.ts';
 export interface SimulationOptions {
   rounds: number;
   seed: number;
-  place: SyncPlaceName;
-  places: SyncPlaces;
+  /** An empty place; `reach` leads through something else to its port. */
+  open(reach?: (port: number) => Promise<number>): Promise<NativeSyncConfig>;
   devices?: number;
+  /** For the official service. */
+  account?: { device: SyncDeviceOptions; signIn(): Promise<OfficialAccount> };
   /** Of every piece of data to be the last of its connection. */
   risk?: number;
   log?(line: string): void;
@@ -43,23 +45,22 @@ const brokenLine =
  * is quiet and everybody syncs until nothing is new.
  */
 export async function simulate(options: SimulationOptions): Promise<SimulationResult> {
-  const { rounds, seed, place, places, devices: count = 4, risk = 0.01, log = () => {} } = options;
+  const { rounds, seed, open, account, devices: count = 4, risk = 0.01, log = () => {} } = options;
   const random = randomFrom(seed);
   const root = await mkdtemp(join(tmpdir(), 'sync-simulation.'));
   let link: UnsteadyLink | null = null;
-  const folderName = `simulation-${seed}`;
-  const direct = await places.open(place, folderName);
-  const config = await places.open(place, folderName, async (port) => {
+  const direct = await open();
+  const config = await open(async (port) => {
     link ??= await startUnsteadyLink(port, random);
     return link.port;
   });
-  const run = new Run(direct, config, random, log);
+  const run = new Run({ direct, config, account, random, log });
   try {
     for (let number = 0; number < count; number++) await run.addDevice(join(root, String(number)), number);
     if (link) (link as UnsteadyLink).risk = risk;
     for (let round = 1; round <= rounds; round++) {
       await run.round(round);
-      if (round % 500 === 0) log(`${place} ${round}: ${JSON.stringify(run.counts)}`);
+      if (round % 500 === 0) log(`${round}: ${JSON.stringify(run.counts)}`);
       if (run.faults.length > 10) break;
     }
     if (link) (link as UnsteadyLink).risk = 0;
@@ -75,7 +76,15 @@ export async function simulate(options: SimulationOptions): Promise<SimulationRe
 interface Member {
   device: SyncDevice;
   folder: string;
-  clockShift: number;
+  options: SyncDeviceOptions;
+}
+
+interface RunOptions {
+  direct: NativeSyncConfig;
+  config: NativeSyncConfig;
+  account: SimulationOptions['account'];
+  random(): number;
+  log(line: string): void;
 }
 
 class Run {
@@ -85,31 +94,34 @@ class Run {
   readonly #history = new History();
   /** The newest first. Of the last change nobody may know whether it worked. */
   readonly #passwords = ['password-0'];
-  readonly #direct: NativeSyncConfig;
-  readonly #config: NativeSyncConfig;
+  readonly #options: RunOptions;
   readonly #random: () => number;
-  readonly #log: (line: string) => void;
   #names = 0;
 
-  constructor(
-    direct: NativeSyncConfig,
-    config: NativeSyncConfig,
-    random: () => number,
-    log: (line: string) => void,
-  ) {
-    this.#direct = direct;
-    this.#config = config;
-    this.#random = random;
-    this.#log = log;
+  constructor(options: RunOptions) {
+    this.#options = options;
+    this.#random = options.random;
   }
 
   async addDevice(folder: string, number: number): Promise<void> {
-    const clockShift = (number - 1) * 3_600_000;
-    const device = await startSyncDevice(folder, clockShift);
-    this.#members.push({ device, folder, clockShift });
-    const request = { config: { ...this.#config, ownerAccountId: 'local' }, remember: true };
-    const passphrase = this.#passwords[0];
-    await device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', { ...request, passphrase });
+    const { account, config } = this.#options;
+    // The maker's sessions last for minutes only.
+    const clockShiftMs = (number - 1) * (account ? 60_000 : 3_600_000);
+    const options = { ...account?.device, clockShiftMs };
+    const device = await startSyncDevice(folder, options);
+    this.#members.push({ device, folder, options });
+    if (account) {
+      await device.call(
+        '#core/account/official-account-store.ts',
+        'saveOfficialAccount',
+        await account.signIn(),
+      );
+    }
+    await device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
+      config: account ? config : { ...config, ownerAccountId: 'local' },
+      passphrase: this.#passwords[0],
+      remember: true,
+    });
   }
 
   /** Some devices change something, some sync, and one may die meanwhile. */
@@ -243,7 +255,7 @@ class Run {
       this.#count(mergeConflicts ? 'conflicts' : 'races lost');
     } else {
       this.faults.push(text);
-      this.#log(error.stack ?? text);
+      this.#options.log(error.stack ?? text);
     }
     return undefined;
   }
@@ -253,7 +265,7 @@ class Run {
     await sleep(after);
     await member.device.kill();
     await syncing;
-    member.device = await startSyncDevice(member.folder, member.clockShift);
+    member.device = await startSyncDevice(member.folder, member.options);
     this.#count('killed');
   }
 
@@ -282,7 +294,7 @@ class Run {
 
   async #workAsOldClient(): Promise<void> {
     const change = await changeAsOldClient(
-      this.#direct,
+      this.#options.direct,
       this.#passwords,
       `name-${++this.#names}`,
       this.#random,

@@ -26,8 +26,11 @@ const oldFile = `${dataFile}.old`;
 const draftName = 'sync.draft-';
 const turnName = 'sync.turn-';
 
-/** After that, whoever has the right to replace a version counts as gone. He himself gives up after half of it. */
-const turnMs = 120_000;
+/**
+ * After that, whoever has the right to replace a version counts as gone. He himself gives up after half of it, which is
+ * enough to read the file at 20 kB a second.
+ */
+const turnMs = (size: number): number => 60_000 + size / 10;
 const mostTurns = 3;
 /** A stamp counts in seconds: a file can change twice in one, and servers' clocks can be set back. */
 const settleMs = 3000;
@@ -74,14 +77,14 @@ export function createFolderPlace(folder: RemoteFolder): Place {
     return found?.mark === knownMark ? 'unchanged' : found;
   }
 
-  async function takeTurn(expectedMark: string | null): Promise<{ names: string[]; until: number }> {
+  async function takeTurn(expectedMark: string | null, size: number) {
     const names: string[] = [];
     while (names.length < mostTurns) {
       const name = `${turnsOf(expectedMark)}-${names.length}`;
       names.push(name);
-      const patience = performance.now() + turnMs;
+      const patience = performance.now() + turnMs(size);
       while (performance.now() < patience) {
-        if (await folder.makeFolder(name)) return { names, until: performance.now() + turnMs / 2 };
+        if (await folder.makeFolder(name)) return { names, until: performance.now() + turnMs(size) / 2 };
         // Another device replaces this version just now, or has broken off.
         await sleep(50 + Math.random() * 200);
         if (((await readData())?.mark ?? null) !== expectedMark) throw versionConflict();
@@ -125,7 +128,7 @@ export function createFolderPlace(folder: RemoteFolder): Place {
       let turn: string[] = [];
       try {
         await folder.write(own, content);
-        const { names, until } = await takeTurn(expectedMark);
+        const { names, until } = await takeTurn(expectedMark, content.length);
         turn = names;
         if (((await readData())?.mark ?? null) !== expectedMark) throw versionConflict();
         if (performance.now() > until) throw new Error('The server is too slow to replace the file safely.');

@@ -1,8 +1,8 @@
 import { posix } from 'node:path';
-import { failureWords } from '#contract/failure.ts';
+import { createFailure, failureWords } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { SFTPSync } from '#contract/ssh/sync-config.ts';
-import { asRejection, ConnectFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { asRejection, ConnectFailure, type Loss } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { type Connection, openConnection } from '#modules/velmora-ssh/connection/connection.ts';
 import { plainServer } from '#modules/velmora-ssh/connection/plain-server.ts';
 import { StatusError } from '#modules/velmora-ssh/sftp/sftp-channel.ts';
@@ -29,11 +29,15 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
     opened?.connection.close();
     opened = null;
     const connection = await logIn(settings, serverKeys);
+    let loss: Loss | null = null;
+    connection.onLost((reason) => {
+      loss = reason;
+    });
     try {
       opened = { connection, sftp: await openSFTPClient(connection, 'utf-8') };
     } catch (error) {
       connection.close();
-      throw error;
+      throw loss ? createFailure((loss as Loss).message, { code: 'ECONNRESET' }) : error;
     }
     return opened.sftp;
   }

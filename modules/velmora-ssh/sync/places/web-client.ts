@@ -23,6 +23,8 @@ export interface WebClient {
     url: string,
     headers?: http.OutgoingHttpHeaders,
     body?: Buffer | string,
+    /** Given up after that, however much has arrived. */
+    limitMs?: number,
   ): Promise<WebAnswer>;
   close(): void;
 }
@@ -45,6 +47,7 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
     url: string,
     headers: http.OutgoingHttpHeaders,
     body: Buffer | string,
+    limitMs?: number,
   ): Promise<WebAnswer> {
     const isSecure = url.startsWith('https:');
     const request = (isSecure ? https : http).request(url, {
@@ -52,9 +55,10 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       headers: method === 'GET' ? headers : { ...headers, 'content-length': Buffer.byteLength(body) },
       agent: agents[isSecure ? 'https:' : 'http:'],
     });
-    request.setTimeout(silenceMs, () =>
-      request.destroy(plainFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' })),
-    );
+    const giveUp = () =>
+      request.destroy(plainFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' }));
+    request.setTimeout(silenceMs, giveUp);
+    const limit = limitMs && setTimeout(giveUp, limitMs);
     try {
       request.end(body);
       const [response] = (await once(request, 'response')) as [http.IncomingMessage];
@@ -70,11 +74,13 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
         return exchange(method, url, headers, body);
       }
       throw asRejection(error);
+    } finally {
+      if (limit) clearTimeout(limit);
     }
   }
 
   return {
-    send: (method, url, headers = {}, body = '') => exchange(method, url, headers, body),
+    send: (method, url, headers = {}, body = '', limitMs) => exchange(method, url, headers, body, limitMs),
     close: () => {
       for (const agent of Object.values(agents)) agent.destroy();
     },

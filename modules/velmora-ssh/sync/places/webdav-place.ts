@@ -15,7 +15,12 @@ import {
 import { readWebAddress, textOf } from './web-address.ts';
 import type { WebAnswer, WebClient } from './web-client.ts';
 
-const lockSeconds = 300;
+/**
+ * A device that broke off leaves its lock behind, and all others wait for its end. It lasts a little longer than the upload
+ * may take, at 10 kB a second.
+ */
+const lockSeconds = (size: number): number => 30 + Math.ceil(size / 10_000);
+const marginSeconds = 10;
 const lockRequest =
   '<?xml version="1.0" encoding="utf-8"?><lockinfo xmlns="DAV:"><lockscope><exclusive/></lockscope>' +
   '<locktype><write/></locktype><owner>Velmora</owner></lockinfo>';
@@ -30,8 +35,13 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
   const file = address(...folder, dataFile);
   const authorization = `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
 
-  const send = (method: string, to: string, headers: Record<string, string> = {}, body?: Buffer | string) =>
-    client.send(method, to, { ...headers, ...(username && { authorization }) }, body);
+  const send = (
+    method: string,
+    to: string,
+    headers: Record<string, string> = {},
+    body?: Buffer | string,
+    limitMs?: number,
+  ) => client.send(method, to, { ...headers, ...(username && { authorization }) }, body, limitMs);
   const failure = ({ status }: WebAnswer) => refusal('The WebDAV server', status);
 
   async function read(to: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
@@ -58,10 +68,9 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
   }
 
   /** Null where the server has no locks. */
-  async function lock(): Promise<string | null> {
-    const headers = { timeout: `Second-${lockSeconds}`, depth: '0', 'content-type': 'application/xml' };
-    // A device that broke off has left its lock behind.
-    const patience = performance.now() + lockSeconds * 1000;
+  async function lock(seconds: number): Promise<string | null> {
+    const headers = { timeout: `Second-${seconds}`, depth: '0', 'content-type': 'application/xml' };
+    const patience = performance.now() + 2 * seconds * 1000;
     for (let wait = 20; ; wait = Math.min(wait * 2, 1000)) {
       const answer = await send('LOCK', file, headers, lockRequest);
       if (answer.status < 300) return String(answer.headers['lock-token'] ?? '') || null;
@@ -82,14 +91,17 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
     read: (name, knownMark) => read(address(...folder, ...pathParts(name)), knownMark),
     async replaceData(content, expectedMark) {
       if (!expectedMark) await makeFolders(folder);
-      const token = await lock();
+      const seconds = lockSeconds(content.length);
+      const token = await lock(seconds);
+      const began = performance.now();
       try {
         const now = await read(file, expectedMark);
         if (!isExpected(now, expectedMark)) throw versionConflict();
         const condition = expectedMark ? { 'if-match': expectedMark } : { 'if-none-match': '*' };
         const canCompare = !expectedMark || !isDigest(expectedMark);
         const headers = token ? { if: `(${token})` } : canCompare ? condition : {};
-        const answer = await send('PUT', file, headers as Record<string, string>, content);
+        const left = (seconds - marginSeconds) * 1000 - (performance.now() - began);
+        const answer = await send('PUT', file, headers as Record<string, string>, content, left);
         if (answer.status === 412) throw versionConflict();
         if (answer.status >= 300) throw failure(answer);
         return token ? await readMark().catch(() => null) : null;

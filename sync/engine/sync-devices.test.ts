@@ -71,7 +71,7 @@ test('the first sync of a device that has data asks, and leaves everything as it
   await expect(laptop.save(config, 'pw')).rejects.toThrow('errors:sync.bothExist');
   expect(await laptop.config()).toBeNull();
   expect(await laptop.status()).toMatchObject({ phase: 'idle', conflict: true });
-  await expect(laptop.save(config, 'wrong', { action: 'upload' })).rejects.toThrow('invalid sync passphrase');
+  await expect(laptop.save(config, 'wrong', { action: 'upload' })).rejects.toThrow('errors:sync.passwordIncorrect');
   const expectedRemoteSignature = 'v:1|t:1|d:another|h:';
   await expect(laptop.save(config, 'pw', { action: 'download', expectedRemoteSignature })).rejects.toThrow(
     'errors:sync.remoteSnapshotChanged',
@@ -119,15 +119,15 @@ test('a changed password is asked for once, and the edits of before are merged',
   await phone.addHost({ name: 'new' });
   const change = (...args: unknown[]) =>
     phone.engine('change-passphrase', 'changeCloudSyncPassphrase', ...args);
-  await expect(change('wrong', 'two', true)).rejects.toThrow('invalid sync passphrase');
+  await expect(change('wrong', 'two', true)).rejects.toThrow('errors:sync.passwordIncorrect');
   await expect(change('one', 'one', true)).rejects.toThrow('sync:settings.passphraseSame');
   await change('one', 'two', true);
 
-  await expect(laptop.sync()).rejects.toThrow('invalid sync passphrase');
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.passwordIncorrect');
   // Locked: it neither tries again and again nor puts the cloud back under the old password.
   expect(await laptop.sync()).toBeNull();
   const overwrite = laptop.engine('transfers', 'uploadCloudSync', 'one', true);
-  await expect(overwrite).rejects.toThrow('invalid sync passphrase');
+  await expect(overwrite).rejects.toThrow('errors:sync.passwordIncorrect');
   await laptop.engine('transfers', 'unlockCloudSync', 'two', true);
   expect(await laptop.hosts()).toEqual(['new', 'offline', 'old']);
   await phone.sync();
@@ -160,7 +160,7 @@ test('no secret lies in a file of the device or in the cloud', async () => {
   await phone.addHost({ name: 'db', password: secret });
   const { remote } = (await phone.sync()) as { remote: SyncEnvelope };
   const unlock = phone.engine('transfers', 'unlockCloudSync', `${secret}!`, false);
-  await expect(unlock).rejects.toThrow(/^invalid sync passphrase$/);
+  await expect(unlock).rejects.toThrow(/^errors:sync.passwordIncorrect$/);
   expect(JSON.stringify(remote)).not.toMatch(/SECRET|library/);
   await phone.device.kill();
   const folder = join(root, 'secret-phone');

@@ -10,6 +10,7 @@ const benches = {
   library: () => import('./library.ts'),
   highlight: () => import('./highlight.ts'),
   sftp: () => import('./sftp.ts'),
+  sync: () => import('./sync.ts'),
   assistant: () => import('./assistant.ts'),
   tools: () => import('./tools.ts'),
 };

@@ -5,47 +5,46 @@ import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
+import { readLastSyncData, writeLastSyncData } from './last-sync-data.ts';
 import { recordSyncDiagnostic } from './sync-diagnostics.ts';
 import { keptBaseName, startedUploadKey } from './sync-journal.ts';
 import { deleteSyncSecrets, readSyncSecrets, sealSyncSecrets, writeSyncSecrets } from './sync-secrets.ts';
 
 export const cloudSyncConfigKey = 'cloud_sync_config_v4';
 
-/** The last synced data can have megabytes. Apart from the rest it isn't written again with every saved host. */
-const lastSyncDataKey = 'cloud_sync_last_data_v1';
-
-type StoredConfig = Record<string, unknown> & { ownerAccountId: string };
+type StoredConfig = Record<string, unknown> & { ownerAccountId: string; lastSyncDataId?: unknown };
 
 /** Null when sync isn't configured. */
 export async function loadCloudSyncConfig(handle: DatabaseHandle): Promise<CloudSyncConfig | null> {
   const stored = await readStoredConfig(handle);
   if (!stored) return null;
-  const { ownerAccountId, ownerAccountMail } = stored;
+  const { lastSyncDataId, ...record } = stored;
+  const { ownerAccountId, ownerAccountMail } = record;
   const mail = typeof ownerAccountMail === 'string' ? ownerAccountMail : '';
   const defaults = createDefaultCloudSyncConfig(ownerAccountId, mail);
-  const config: Record<string, unknown> = { ...defaults, ...stored, ownerAccountMail: mail };
+  const config: Record<string, unknown> = { ...defaults, ...record, ownerAccountMail: mail };
   for (const [name, settings] of Object.entries(defaults)) {
     if (isPlainRecord(settings)) config[name] = { ...settings, ...asPlainRecord(stored[name]) };
   }
   config.autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(stored.autoSyncIntervalSeconds);
   config.localDirty = stored.localDirty ?? false;
   config.localRevision = stored.localRevision ?? 0;
-  const lastSyncData = stored.lastSyncData ?? (await getJSONValue(handle, lastSyncDataKey, null));
+  const lastSyncData = stored.lastSyncData ?? (await readLastSyncData(handle, lastSyncDataId));
   if (lastSyncData) config.lastSyncData = lastSyncData;
   return (await readSyncSecrets(handle, config)) as unknown as CloudSyncConfig;
 }
 
 export async function persistCloudSyncConfig(handle: DatabaseHandle, config: CloudSyncConfig): Promise<void> {
   const { lastSyncData = null, ...settings } = config;
-  const record = await writeSyncSecrets(handle, settings);
+  const [record, stored] = await Promise.all([
+    writeSyncSecrets(handle, settings),
+    readStoredConfig(handle).catch(() => null),
+  ]);
+  const lastSyncDataId = await writeLastSyncData(handle, lastSyncData, stored?.lastSyncDataId);
   const autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(config.autoSyncIntervalSeconds);
-  await setJSONValue(handle, cloudSyncConfigKey, { ...record, autoSyncIntervalSeconds });
-  const { changes } = await handle.run(
-    `INSERT INTO app_kv (key, value) VALUES (?, ?)
-     ON CONFLICT DO UPDATE SET value = excluded.value WHERE value <> excluded.value`,
-    [lastSyncDataKey, JSON.stringify(lastSyncData)],
-  );
-  if (changes > 0) await handle.secrets.delete(keptBaseName);
+  await setJSONValue(handle, cloudSyncConfigKey, { ...record, autoSyncIntervalSeconds, lastSyncDataId });
+  // It stood in for the data of before.
+  if (lastSyncDataId !== stored?.lastSyncDataId) await handle.secrets.delete(keptBaseName);
 }
 
 /** Touches no secret. */
@@ -56,7 +55,7 @@ export const hasStoredConfig = async (handle: DatabaseHandle): Promise<boolean> 
 export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<void> {
   await deleteSyncSecrets(handle);
   await setJSONValue(handle, cloudSyncConfigKey, null);
-  await setJSONValue(handle, lastSyncDataKey, null);
+  await writeLastSyncData(handle, null, undefined);
   await setJSONValue(handle, startedUploadKey, null);
   await handle.secrets.delete(keptBaseName);
 }

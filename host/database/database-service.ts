@@ -53,7 +53,8 @@ export async function openDatabaseService(options: { dataFolder: string }): Prom
         name: string;
         sealed: string;
       }[];
-      const key = rows.length > 0 ? await deviceKey() : Buffer.alloc(0);
+      if (rows.length === 0) return {};
+      const key = await deviceKey();
       return Object.fromEntries(rows.map(({ name, sealed }) => [name, openText(key, sealed, name)]));
     },
     async writeSecret(transaction, name, secret) {

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { createSecretKey, type KeyObject, randomBytes, randomUUID } from 'node:crypto';
 import { constants, copyFileSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Failure } from '#contract/failure.ts';
@@ -20,9 +20,9 @@ export const secretUnreadable = (cause: unknown): Failure =>
  * The key that seals every secret of this data folder, made at its first use. Rejects with "secret_unreadable"; the
  * next call tries again. Deleting the file makes a new key and gives up what the old one has sealed.
  */
-export function createDeviceKey(dataFolder: string): () => Promise<Buffer> {
+export function createDeviceKey(dataFolder: string): () => Promise<KeyObject> {
   const file = join(dataFolder, fileName);
-  let loading: Promise<Buffer> | null = null;
+  let loading: Promise<KeyObject> | null = null;
   return async () => {
     loading ??= loadKey(file).catch((error) => {
       loading = null;
@@ -36,12 +36,13 @@ export function createDeviceKey(dataFolder: string): () => Promise<Buffer> {
   };
 }
 
-async function loadKey(file: string): Promise<Buffer> {
+async function loadKey(file: string): Promise<KeyObject> {
   const place = readPlace(file) ?? (await makeKey(file));
   const text = place.store === 'file' ? place.key : await readFromKeyring(place.account);
   const key = Buffer.from(text ?? '', 'base64');
   if (key.length !== 32) throw new Error(`The device key is missing in the ${place.store}.`);
-  return key;
+  // Bare bytes would be checked anew with each of thousands of secrets.
+  return createSecretKey(key);
 }
 
 function readPlace(file: string): KeyPlace | null {

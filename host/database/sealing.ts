@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, type KeyObject, randomBytes } from 'node:crypto';
 import { isSealed, type SealedText, type Sealing } from '#contract/platform/database.ts';
 import { secretUnreadable } from './device-key.ts';
 
@@ -8,14 +8,14 @@ const nonceLength = 12;
 const tagLength = 16;
 
 /** What a text is bound to must be named again to open it, so that no sealed text can stand in for another one. */
-export function sealText(key: Buffer, secret: string, boundTo: string): SealedText {
+export function sealText(key: KeyObject, secret: string, boundTo: string): SealedText {
   const nonce = randomBytes(nonceLength);
   const cipher = createCipheriv(cipherName, key, nonce).setAAD(Buffer.from(boundTo));
   const parts = [nonce, cipher.update(secret, 'utf8'), cipher.final(), cipher.getAuthTag()];
   return `${mark}${Buffer.concat(parts).toString('base64')}`;
 }
 
-export function openText(key: Buffer, sealed: string, boundTo: string): string {
+export function openText(key: KeyObject, sealed: string, boundTo: string): string {
   try {
     if (!isSealed(sealed)) throw new Error('The text is not sealed.');
     const bytes = Buffer.from(sealed.slice(mark.length), 'base64');
@@ -32,7 +32,7 @@ export function openText(key: Buffer, sealed: string, boundTo: string): string {
 }
 
 /** These texts move with the record they stand in, so they are bound to nothing. */
-export function createSealing(deviceKey: () => Promise<Buffer>): Sealing {
+export function createSealing(deviceKey: () => Promise<KeyObject>): Sealing {
   return {
     seal: async (secret) => sealText(await deviceKey(), secret, ''),
     open: async (sealed) => openText(await deviceKey(), sealed, ''),

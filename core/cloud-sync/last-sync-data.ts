@@ -1,0 +1,30 @@
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+
+// The last synced data can have megabytes, and every check for news reads the configuration. So it lies apart, under an
+// id that changes with it, and whoever has read it once needs only the id.
+
+const key = 'cloud_sync_last_data_v1';
+
+let known: { id: string; data: string | null } | null = null;
+
+/** Records of earlier versions have no id. */
+export async function readLastSyncData(handle: DatabaseHandle, id: unknown): Promise<string | null> {
+  if (known && known.id === id) return known.data;
+  const data = await getJSONValue<string | null>(handle, key, null);
+  if (typeof id === 'string') known = { id, data };
+  return data;
+}
+
+/** Resolves to the id for the record; the same when the data is what that one stands for. */
+export async function writeLastSyncData(
+  handle: DatabaseHandle,
+  data: string | null,
+  storedId: unknown,
+): Promise<string> {
+  if (known && known.id === storedId && known.data === data) return known.id;
+  await setJSONValue(handle, key, data);
+  known = { id: createVelmoraId(), data };
+  return known.id;
+}

@@ -5,7 +5,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { HostInput } from '#core/hosts/host.ts';
-import { type SyncDevice, startSyncDevice } from '#lab/sync-devices.ts';
+import { startOfficialCloud } from '#lab/official-cloud.ts';
+import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
 import { type SyncPlaces, startSyncPlaces } from '#lab/sync-places.ts';
 import type { CloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncReconcileResult } from './reconcile.ts';
@@ -25,8 +26,8 @@ afterAll(async () => {
 });
 
 /** A device as its user sees it. */
-async function addDevice(name: string) {
-  const device = await startSyncDevice(join(root, name));
+async function addDevice(name: string, options?: SyncDeviceOptions) {
+  const device = await startSyncDevice(join(root, name), options);
   started.push(device);
   const engine = <Result>(file: string, operation: string, ...args: unknown[]) =>
     device.call<Result>(`#sync/engine/${file}.ts`, operation, ...args);
@@ -71,7 +72,9 @@ test('the first sync of a device that has data asks, and leaves everything as it
   await expect(laptop.save(config, 'pw')).rejects.toThrow('errors:sync.bothExist');
   expect(await laptop.config()).toBeNull();
   expect(await laptop.status()).toMatchObject({ phase: 'idle', conflict: true });
-  await expect(laptop.save(config, 'wrong', { action: 'upload' })).rejects.toThrow('errors:sync.passwordIncorrect');
+  await expect(laptop.save(config, 'wrong', { action: 'upload' })).rejects.toThrow(
+    'errors:sync.passwordIncorrect',
+  );
   const expectedRemoteSignature = 'v:1|t:1|d:another|h:';
   await expect(laptop.save(config, 'pw', { action: 'download', expectedRemoteSignature })).rejects.toThrow(
     'errors:sync.remoteSnapshotChanged',
@@ -168,5 +171,68 @@ test('no secret lies in a file of the device or in the cloud', async () => {
     if (!file.isFile()) continue;
     const content = await readFile(join(file.parentPath, file.name), 'latin1');
     expect([file.name, content.includes(secret)]).toEqual([file.name, false]);
+  }
+});
+
+test('the official place wants the account that it belongs to, and asks when the account has moved', async () => {
+  const folder = await mkdtemp(join(root, 'official-'));
+  const cloud = await startOfficialCloud(folder);
+  try {
+    const config = await cloud.open();
+    const phone = await addDevice('official-phone', cloud.device);
+    const sign = (name: string, ...args: unknown[]) =>
+      phone.device.call('#core/account/official-account-store.ts', name, ...args);
+    const own = { config };
+    await phone.addHost({ name: 'web' });
+    await expect(phone.save(config, 'pw', own)).rejects.toThrow('errors:sync.accountRequired');
+    await sign('saveOfficialAccount', await cloud.signIn());
+    await expect(
+      phone.save(config, 'pw', { config: { ...config, ownerAccountId: 'other' } }),
+    ).rejects.toThrow('errors:sync.accountMismatch');
+    expect(await phone.save(config, 'pw', own)).toMatchObject({ action: 'upload' });
+
+    cloud.accounts.syncRoute = { ...cloud.accounts.syncRoute, channel: 'cn-mainland', generation: 2 };
+    await phone.addHost({ name: 'db' });
+    await expect(phone.sync()).rejects.toThrow('sync:region.confirmRequired');
+    const confirm = (generation: number) =>
+      phone.engine('configuration', 'confirmOfficialSyncRegion', {
+        channel: 'cn-mainland',
+        generation,
+        confirmed: true,
+      });
+    await expect(confirm(1)).rejects.toThrow('sync:region.changed');
+    await confirm(2);
+    expect(await phone.sync()).toBeNull();
+    expect(await phone.engine('transfers', 'unlockCloudSync', 'pw', true)).toMatchObject({
+      action: 'upload',
+    });
+    expect([...cloud.service.objects.keys()]).toEqual([
+      'user-1/global/1/sync.dat',
+      'user-1/cn-mainland/2/sync.dat',
+    ]);
+  } finally {
+    await cloud.close();
+  }
+});
+
+test('a configuration from before the first sign-in belongs to whoever signs in', async () => {
+  const folder = await mkdtemp(join(root, 'adopted-'));
+  const cloud = await startOfficialCloud(folder);
+  try {
+    const before = await addDevice('adopted');
+    await before.addHost({ name: 'web' });
+    await before.save(await places.open('github', 'adopted'), 'pw');
+    await before.device.kill();
+    const after = await addDevice('adopted', cloud.device);
+    await expect(after.sync()).rejects.toThrow('errors:sync.accountRequired');
+    await after.device.call(
+      '#core/account/official-account-store.ts',
+      'saveOfficialAccount',
+      await cloud.signIn(),
+    );
+    expect(await after.sync()).toMatchObject({ action: 'none' });
+    expect(await after.config()).toMatchObject({ ownerAccountId: 'user-1', lastSyncVersion: 1 });
+  } finally {
+    await cloud.close();
   }
 });

@@ -12,17 +12,20 @@ import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 import type { InstalledPackage } from '#modules/velmora-updater/installed-package.ts';
 import { createVelmoraUpdater } from '#modules/velmora-updater/velmora-updater.ts';
+import { createDatabaseLayer } from '#platform/database-layer.ts';
 import { createObserved } from '#platform/observed.ts';
 import { type KeptBackgroundTasks, openBackgroundTasks } from './background-tasks.ts';
 import { buildSettings } from './build-settings.ts';
 import { lockDataFolder } from './data-folder-lock.ts';
 import { openDatabaseService } from './database/database-service.ts';
+import { connectDirectly } from './direct-connection.ts';
 import { createDownloadService } from './download-service.ts';
 import { isWithin, openFilePlaces, uriOf } from './files/file-places.ts';
 import { createFileService } from './files/file-service.ts';
 import { createFolderService } from './files/folder-service.ts';
 import type { HostCore } from './host-core.ts';
 import { httpClient } from './http-client.ts';
+import { keepConversations } from './keep-conversations.ts';
 import { createPageNotes } from './page-notes.ts';
 import { createSignInReturns } from './sign-in-returns.ts';
 import { userDownloadsFolder } from './system-folders.ts';
@@ -137,6 +140,11 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     backgroundTasks: backgroundTasks.service,
   } as HostServices;
 
+  const conversations = keepConversations(
+    engine,
+    createDatabaseLayer(connectDirectly({ services } as HostCore)),
+  );
+
   return {
     services,
     facts,
@@ -152,9 +160,11 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     },
     async endSessions() {
       pageNotes.forgetAll();
+      await conversations.saveAll();
       await engine.endSessions();
     },
     async close() {
+      await conversations.saveAll();
       await Promise.all([downloads.cancelAll(), engine.close()]);
       await database.close();
       unlock();
@@ -173,7 +183,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
 
 /** What a page may call: the host's own grip on the engine stays out. */
 function callsOf(engine: VelmoraSSHEngine) {
-  const { listen, leaveSessions, endSessions, close, ...calls } = engine;
+  const { listen, leaveSessions, endSessions, findConversation, close, ...calls } = engine;
   return calls;
 }
 

@@ -17,8 +17,8 @@ import { hostSupportsAI, localMentionTargets } from './local-mention-targets.ts'
 export interface AIGlobalContext {
   targets: AIMentionTarget[];
   /**
-   * With passwords, keys and tokens in clear, for `startAI` alone: never log, store, show or hash them, and never keep
-   * them in the state of a screen.
+   * With passwords, keys and tokens in clear, for `startAI` alone: never log, store or show them, and never keep them in
+   * the state of a screen.
    */
   globalHosts: AIGlobalHost[];
   /** One text for each source that could not be read; the other one is still there. */

@@ -1,6 +1,5 @@
 import { failureWords } from '#contract/failure.ts';
 import type { Listenable } from '#contract/listen.ts';
-import type { AgentCalls } from '#contract/ssh/agent.ts';
 import type { BastionCalls } from '#contract/ssh/bastion.ts';
 import type { DiagnosticsCalls } from '#contract/ssh/diagnostics.ts';
 import type { DockerCalls } from '#contract/ssh/docker.ts';
@@ -15,7 +14,7 @@ import type { SyncCalls } from '#contract/ssh/sync.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
 import type { TmuxCalls } from '#contract/ssh/tmux.ts';
 import type { VelmoraSSHEvents } from '#contract/velmora-ssh.ts';
-import { createAgentCalls } from './agent/agent-calls.ts';
+import { type AgentFamily, createAgentCalls } from './agent/agent-calls.ts';
 import type { Network } from './agent/web/fetch-page.ts';
 import { createBastionCalls } from './bastion/bastion-calls.ts';
 import { createDiagnosticsLog } from './diagnostics/diagnostics-log.ts';
@@ -46,7 +45,7 @@ export interface VelmoraSSHEngine
     ProcessCalls,
     SystemdCalls,
     DockerCalls,
-    AgentCalls,
+    Omit<AgentFamily, 'endAgents'>,
     FontCalls,
     SyncCalls,
     DiagnosticsCalls,

@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { failureWords } from '#contract/failure.ts';
 import type { AgentCalls, AgentChannel, AgentCommand, AgentStartRequest } from '#contract/ssh/agent.ts';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { type AgentSession, createAgentSession } from './agent-session.ts';
 import { type Network, openNetwork } from './web/fetch-page.ts';
 
 export interface AgentFamily extends AgentCalls {
+  /** The record itself, which grows on. Null once the session is closed. */
+  findConversation(aiSessionId: string): AIConversation | null;
   endAgents(): void;
 }
 
@@ -50,6 +53,7 @@ export function createAgentCalls(
     async takeOverAI(aiSessionId) {
       return JSON.stringify(find(aiSessionId).state());
     },
+    findConversation: (aiSessionId) => agents.get(aiSessionId)?.state().conversation ?? null,
     endAgents() {
       for (const agent of agents.values()) agent.close();
       agents.clear();

@@ -57,6 +57,7 @@ export async function runTurn(context: TurnContext): Promise<void> {
   }
   const message = conversation.beginAnswer();
   message.content = context.limitText;
+  delete message.unfinished;
   emit({ type: 'assistant_text', delta: context.limitText });
   emit({ type: 'done' });
 }

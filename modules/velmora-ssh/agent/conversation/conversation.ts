@@ -75,12 +75,13 @@ export function createConversation(record: AIConversation): Conversation {
       context += tokensOf(added);
       return add(added);
     },
-    beginAnswer: () => add({ id: randomUUID(), role: 'assistant', createdAt: Date.now() }),
+    beginAnswer: () => add({ id: randomUUID(), role: 'assistant', createdAt: Date.now(), unfinished: true }),
     finishAnswer(message, { text, reasoning, calls, parts, source }) {
       if (text) message.content = text;
       if (reasoning) message.reasoningContent = reasoning;
       if (calls.length) message.assistantToolCalls = calls;
       message.modelAnswer = { source, parts };
+      delete message.unfinished;
       record.updatedAt = Date.now();
     },
     breakOffAnswer(message) {

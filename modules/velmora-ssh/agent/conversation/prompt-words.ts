@@ -1,7 +1,7 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
+import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
 import { describeHost } from '#modules/velmora-ssh/agent/tools/search-hosts.ts';
 
-const mentionLink = /\[([^\]\r\n]+)\]\((velmora:\/\/mention\/(host|group)\?[^)\s]+)\)/g;
 const mostHosts = 50;
 
 /** The prompt as the model gets it: with the ids of the hosts that it mentions, and what the terminal shows. */
@@ -15,7 +15,7 @@ export function promptWords(
     const id = URL.parse(link)?.searchParams.get('id')?.trim() ?? '';
     if (!mentions.has(link))
       mentions.set(link, kind === 'group' ? groupInWords(id, hosts) : hostInWords(id, hosts));
-    return `@${name}`;
+    return `@${readMentionName(name)}`;
   });
   const parts = [plain];
   if (mentions.size) parts.push(`[Mentioned]\n${[...mentions.values()].join('\n')}`);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentStartRequest } from '#contract/ssh/agent.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
+import { endOpenRun } from '#contract/ssh/agent-tools.ts';
 
 /** The record that a session begins with: the app's own one, or an empty one. */
 export function takeUpConversation(request: AgentStartRequest): AIConversation {
@@ -15,9 +16,7 @@ export function takeUpConversation(request: AgentStartRequest): AIConversation {
   return { id: randomUUID(), ...scope, messages: [], createdAt: now, updatedAt: now, schemaVersion: 1 };
 }
 
-/** What was under way when the app was closed has ended since. */
-function endRun(message: MessageRecord): MessageRecord {
-  const run = message.role === 'tool' ? message.toolExecution : undefined;
-  if (!run || !/^(reviewing|awaiting_approval|awaiting_answer|running)$/.test(run.state)) return message;
-  return { ...message, toolExecution: { ...run, state: 'cancelled' } } as MessageRecord;
-}
+const endRun = (message: MessageRecord): MessageRecord =>
+  message.role === 'tool' && message.toolExecution
+    ? { ...message, toolExecution: endOpenRun(message.toolExecution) }
+    : message;

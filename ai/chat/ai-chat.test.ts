@@ -1,0 +1,305 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  deleteAIConversation,
+  getActiveAIConversation,
+  listAIConversations,
+} from '#ai/conversations/conversation-store.ts';
+import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
+import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
+import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
+import { createSnippetGroup } from '#core/snippets/snippet-group-store.ts';
+import { labWorksHere } from '#lab/lab.ts';
+import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';
+import { AIChat } from './ai-chat.ts';
+import type { AIChatScope } from './chat-scope.ts';
+import { chatTitle, pendingApprovals } from './chat-state.ts';
+import type { AIChatMessage } from './timeline/chat-message.ts';
+
+describe.runIf(labWorksHere)('a chat', () => {
+  let lab: LabSessions;
+  let service: ModelService;
+  let answers: (Answer | ((request: ModelRequest) => Answer | Promise<Answer>))[];
+  let terminal: AIChatScope & { kind: 'terminal' };
+  let close: () => void;
+  let chat: AIChat;
+
+  beforeAll(async () => {
+    for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+    lab = await startLabSessions();
+    service = await startModelService(async (request) => {
+      const answer = answers.shift();
+      return (typeof answer === 'function' ? await answer(request) : answer) ?? { text: 'Nothing to say.' };
+    });
+    const settings = await getAISettings();
+    const profile = {
+      ...createBuiltinProfile('custom', 'mine'),
+      apiKey: 'key-1',
+      baseUrl: `${service.url}/v1`,
+    };
+    await saveAISettings({
+      ...settings,
+      enabled: true,
+      disclaimerAccepted: true,
+      builtin: {
+        activeProfileId: 'mine',
+        profiles: [{ ...profile, apiType: 'openai', model: 'model-1', models: ['model-1', 'model-2'] }],
+      },
+    });
+    const id = await lab.connect({ name: 'web-1' });
+    terminal = scopeOf(id);
+  });
+  beforeEach(async () => {
+    answers = [];
+    open(terminal);
+    await until(({ loading }) => !loading);
+    await chat.beginNew();
+    await until(({ messages, loading }) => !loading && messages.length === 0);
+  });
+  afterEach(() => close());
+  afterAll(async () => {
+    await lab.close();
+    await service.close();
+  });
+
+  function scopeOf(id: string): AIChatScope & { kind: 'terminal' } {
+    const { nativeSessionId, hostId } = lab.manager.getSession(id) ?? {};
+    return {
+      kind: 'terminal',
+      nativeSessionId: nativeSessionId ?? '',
+      hostId: hostId ?? '',
+      getRecentOutput: (lines) => lab.manager.getRecentOutput(id, lines),
+    };
+  }
+  function open(scope: AIChatScope): void {
+    chat = new AIChat(scope);
+    close = chat.open();
+  }
+  const until = (fulfils: (state: ReturnType<AIChat['get']>) => unknown) =>
+    vi.waitFor(() => expect(fulfils(chat.get())).toBeTruthy(), { timeout: 10_000, interval: 10 });
+  const idle = () => until(({ busy }) => !busy);
+  async function ask(text: string): Promise<void> {
+    chat.write({ text, mentions: [] });
+    await chat.submit();
+  }
+  const runs = (command: string): Answer => ({
+    reasoning: 'Hm.',
+    text: 'I look.',
+    calls: [{ name: 'terminal_execute', arguments: { command } }],
+  });
+  /** What the user sees, without the ids and times that differ between a live message and a stored one. */
+  const shown = ({ messages } = chat.get()) =>
+    messages.map(({ id: _id, createdAt: _at, ...message }: AIChatMessage) => message);
+  const words = () =>
+    chat.get().messages.map(({ content, execution }) => execution?.state ?? content.slice(0, 40));
+
+  test('shows after a reload what it has shown live', async () => {
+    answers = [
+      runs('uptime'),
+      {
+        reasoning: 'Only a thought.',
+        calls: [{ name: 'terminal_execute', arguments: { command: 'reboot' } }],
+      },
+      { calls: [{ name: 'ask_user_question', arguments: { question: 'Which?', options: ['A', 'B'] } }] },
+      { status: 503, text: 'Busy', headers: { 'retry-after': '0.05' } },
+      { reasoning: 'Done.', text: ' All **well**.\n' },
+      { status: 401, text: 'Who are you?' },
+    ];
+    await ask('Look at it');
+    await until(({ approvalId }) => approvalId);
+    expect(pendingApprovals(chat.get())[0]).toMatchObject({
+      arguments: { command: 'reboot', hostName: 'web-1' },
+    });
+    await chat.decide(chat.get().approvalId ?? '', false);
+    await until(({ messages }) => messages.at(-1)?.execution?.state === 'awaiting_answer');
+    expect(await chat.answerQuestion(chat.get().messages.at(-1)?.id ?? '', 'B')).toBe(true);
+    await idle();
+    await ask('And now?');
+    await idle();
+    const live = shown();
+    expect(words()).toEqual([
+      'Look at it',
+      'I look.',
+      'succeeded',
+      '',
+      'rejected',
+      'succeeded',
+      'All **well**.',
+      'And now?',
+      expect.stringContaining('Who are you?'),
+    ]);
+    expect(live.map(({ finalAnswer }) => finalAnswer ?? false).indexOf(true)).toBe(6);
+
+    close();
+    await lab.reload();
+    open(terminal);
+    await until(({ loading }) => !loading);
+    expect(shown()).toEqual(live);
+    expect(chat.get().usage).toMatchObject({ context: { totalTokens: expect.any(Number) } });
+    expect(chatTitle(chat.get())).toBe('Look at it');
+  });
+
+  test('goes on without a page, which finds it in mid-answer and misses nothing', async () => {
+    const letters = 'abcdefghijklmnopqrstuvwxyz '.repeat(12).trim();
+    answers = [{ reasoning: 'I think so.', text: letters, delayMs: 15 }, { text: 'Second.' }];
+    await ask('Write');
+    await ask('Again');
+    await until(({ messages }) => (messages.at(-1)?.content.length ?? 0) > 20);
+    close();
+    await lab.reload();
+    open(terminal);
+    await until(({ messages }) => messages.at(-1)?.streaming);
+    expect(chat.get()).toMatchObject({ busy: true, queue: [{ content: 'Again', status: 'queued' }] });
+    await until(({ queue }) => queue.length === 0);
+    await idle();
+    expect(words()).toEqual(['Write', letters.slice(0, 40), 'Again', 'Second.']);
+    expect(chat.get().messages[1]).toMatchObject({ content: letters, reasoningText: 'I think so.' });
+
+    answers = [{ text: 'Nobody looks.', delayMs: 20 }];
+    await ask('Once more');
+    close();
+    const stored = async () =>
+      (await getActiveAIConversation({ scopeType: 'terminal', scopeTargetId: terminal.hostId }))?.messages.at(
+        -1,
+      )?.content;
+    await vi.waitFor(async () => expect(await stored()).toBe('Nobody looks.'), 5000);
+  });
+
+  test('lets questions wait, change and go, and stops a turn', async () => {
+    answers = [
+      { text: 'A long answer', delayMs: 100 },
+      ({ text }) => ({ text: text.includes('changed') ? 'Yes' : 'No' }),
+    ];
+    await ask('First');
+    await ask('Second');
+    await ask('Third');
+    const [, second, third] = chat.get().queue.length === 3 ? chat.get().queue : [null, ...chat.get().queue];
+    chat.write({ text: 'half written', mentions: [] });
+    chat.edit(second as AIChatMessage);
+    chat.write({ text: 'Second, changed', mentions: [] });
+    await chat.submit();
+    expect(chat.get().draft.text).toBe('half written');
+    await chat.deleteQueued(third as AIChatMessage);
+    expect(chat.get().queue.map(({ content }) => content)).toEqual(['Second, changed']);
+    await until(({ messages }) => messages.at(-1)?.streaming);
+    await chat.cancel();
+    await until(({ messages }) => messages.at(-1)?.content === 'Yes');
+    await idle();
+    expect(words()[2]).toBe('Second, changed');
+    await expect(chat.deleteQueued(third as AIChatMessage)).rejects.toThrow('no longer in the queue');
+
+    answers = [{ text: 'Another answer' }];
+    chat.edit(chat.get().messages[0] as AIChatMessage);
+    chat.write({ text: 'First, again', mentions: [] });
+    await chat.submit();
+    await idle();
+    expect(words()).toEqual(['First, again', 'Another answer']);
+    expect(chat.get()).toMatchObject({ editing: null, draft: { text: 'half written' } });
+  });
+
+  test('gives back what could not be sent', async () => {
+    const settings = await getAISettings();
+    await saveAISettings({ ...settings, enabled: false });
+    await ask('Lost?');
+    expect(chat.get()).toMatchObject({
+      busy: false,
+      queue: [],
+      draft: { text: 'Lost?' },
+      error: 'Enable AI assistant in AI settings first.',
+    });
+    await saveAISettings(settings);
+    close();
+    open(terminal);
+    await until(({ loading }) => !loading);
+    expect(chat.get().draft.text).toBe('Lost?');
+  });
+
+  test('takes another agent when the settings have changed, and no other time', async () => {
+    const keys = () => service.requests.slice(-2).map(({ headers }) => headers.authorization);
+    answers = [runs('touch /tmp/a'), { text: 'Done.' }, runs('touch /tmp/a'), { text: 'Done again.' }];
+    await ask('Do it');
+    await until(({ approvalId }) => approvalId);
+    await chat.decide(chat.get().approvalId ?? '', true, true);
+    await idle();
+    await createSnippetGroup('Unrelated');
+    await ask('Again');
+    await idle();
+    expect(words().at(-1)).toBe('Done again.');
+
+    const settings = await getAISettings();
+    const [first, ...rest] = settings.builtin.profiles.toSorted((a) => (a.id === 'mine' ? -1 : 1));
+    await saveAISettings({
+      ...settings,
+      builtin: { ...settings.builtin, profiles: [{ ...first, apiKey: 'key-2' } as never, ...rest] },
+    });
+    await ask('With the new key');
+    await idle();
+    expect(keys()).toEqual(['Bearer key-1', 'Bearer key-2']);
+    expect(service.requests.at(-1)?.text).toContain('Done again.');
+  });
+
+  test('has no part in a deleted conversation', async () => {
+    answers = [{ text: 'Much to say', delayMs: 50 }];
+    await ask('Go');
+    await until(({ messages }) => messages.at(-1)?.streaming);
+    await deleteAIConversation(chat.get().conversationId ?? '');
+    await until(({ messages, busy }) => !busy && messages.length === 0);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    const left = await listAIConversations({ scopeType: 'terminal', scopeTargetId: terminal.hostId });
+    expect(left.map(({ title }) => title)).not.toContain('Go');
+  });
+
+  test('two terminals of a host never work on one conversation at once', async () => {
+    const id = await lab.connect();
+    const other = { ...scopeOf(id), hostId: terminal.hostId };
+    answers = [{ text: 'Slow answer here', delayMs: 60 }, { text: 'Other' }];
+    await ask('First terminal');
+    await until(({ messages }) => messages.at(-1)?.streaming);
+    const [first, closeFirst] = [chat, close];
+    open(other);
+    await until(({ loading }) => !loading);
+    expect(chat.get().messages).toEqual([]);
+    await ask('Second terminal');
+    await idle();
+    close();
+    [chat, close] = [first, closeFirst];
+    await idle();
+    expect(words()).toEqual(['First terminal', 'Slow answer here']);
+
+    // Once it is free, the other terminal goes on with it, and the first one learns of it.
+    open(other);
+    await until(({ messages }) => messages.length === 2);
+    await ask('Go on');
+    await idle();
+    close();
+    [chat, close] = [first, closeFirst];
+    await chat.refresh();
+    expect(words()).toHaveLength(4);
+  });
+
+  test('works on mentioned hosts, and takes a conversation of a terminal over', async () => {
+    answers = [{ text: 'From the terminal.' }];
+    await ask('Hello');
+    await idle();
+    await chat.continueInConsole();
+    close();
+    open({ kind: 'global' });
+    await until(({ messages }) => messages.length === 2);
+    const host = { type: 'host', source: 'local', id: terminal.hostId, name: 'web-1' } as const;
+    answers = [
+      {
+        calls: [{ name: 'terminal_execute', arguments: { hostId: terminal.hostId, command: 'uname' } }],
+      },
+      { text: 'It says Linux.' },
+    ];
+    chat.write({ text: 'What does @web-1 say?', mentions: [host] });
+    await chat.submit();
+    await idle();
+    expect(chat.get().messages[2]).toMatchObject({
+      content: 'What does @web-1 say?',
+      sourceContent: `What does ${buildAIMentionMarkup(host)} say?`,
+    });
+    expect(chat.get().messages[3]?.execution?.result?.output).toContain('Linux');
+    expect(words().at(-1)).toBe('It says Linux.');
+  });
+});

@@ -1,0 +1,429 @@
+import { globalAIConversationScope } from '#ai/conversations/conversation-scope.ts';
+import {
+  getActiveAIConversation,
+  getActiveAIConversationId,
+  listAIConversations,
+  saveAIConversation,
+  setActiveAIConversationId,
+  subscribeConversationChanges,
+} from '#ai/conversations/conversation-store.ts';
+import { copyConversationToConsole } from '#ai/conversations/copy-conversation-to-console.ts';
+import { aiMentionPlainTextToMarkup, parseAIMentionMarkup } from '#ai/mentions/mention-links.ts';
+import { getAISettings } from '#ai/settings/ai-settings-store.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import type { AgentCommand, Prompt } from '#contract/ssh/agent.ts';
+import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import {
+  subscribeCloudSyncDataApplied,
+  subscribeLocalDataChanges,
+} from '#core/local-data/local-change-events.ts';
+import { createSignal } from '#core/signal.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+import { ChatAgent } from './chat-agent.ts';
+import { keepDraft, readDraft } from './chat-drafts.ts';
+import { type AIChatScope, conversationsOf } from './chat-scope.ts';
+import {
+  type ChatDraft,
+  type ChatState,
+  chatProfile,
+  commandPolicy,
+  createChatState,
+  emptyDraft,
+  pendingApprovals,
+} from './chat-state.ts';
+import type { AIChatMessage } from './timeline/chat-message.ts';
+import {
+  emptyTimeline,
+  queuedMessage,
+  thinking,
+  timelineAfter,
+  timelineOfConversation,
+  timelineOfSession,
+  withAnswerParts,
+  withoutQueued,
+} from './timeline/chat-timeline.ts';
+
+/** Drawing more often would cost time and show nothing more. */
+const answerPartsEveryMs = 80;
+/** The agent tells within this time what has become of a decision. */
+const decisionPatienceMs = 10_000;
+
+/** A conversation with the assistant, as one screen shows it and works on it. */
+export class AIChat {
+  private readonly changed = createSignal();
+  private state: ChatState;
+  private agent: ChatAgent;
+  /** What is loaded later counts. */
+  private loads = 0;
+  private parts = { text: '', reasoning: '' };
+  private partsTimer: ReturnType<typeof setTimeout> | undefined;
+  private lastPartsTime = 0;
+  private decisionTimer: ReturnType<typeof setTimeout> | undefined;
+  /** What stood in the composer before a question was opened in it. */
+  private putAside: ChatDraft = emptyDraft;
+
+  constructor(scope: AIChatScope) {
+    this.state = createChatState(scope);
+    this.agent = this.createAgent();
+  }
+
+  readonly get = (): ChatState => this.state;
+  readonly listen = (listener: () => void): Unlisten => this.changed.listen(listener);
+
+  /** The screen is there. When it goes, the agent finishes what it is doing. */
+  open(): Unlisten {
+    void this.load();
+    const unlisten = [
+      subscribeConversationChanges(() => void this.followChoice().catch(reportError)),
+      subscribeLocalDataChanges(() => void this.refreshSettings()),
+      subscribeCloudSyncDataApplied(() => void this.refreshSettings()),
+    ];
+    return () => {
+      for (const stop of unlisten) stop();
+      this.loads++;
+      clearTimeout(this.partsTimer);
+      clearTimeout(this.decisionTimer);
+      if (this.state.conversationId || this.state.busy) this.agent.leave();
+      else void this.agent.end();
+    };
+  }
+
+  /** The screen is in front again. */
+  async refresh(): Promise<void> {
+    if (this.agent.isGone) await this.load();
+    else await this.refreshSettings();
+  }
+
+  readonly write = (draft: ChatDraft): void => {
+    // The agent gets ready while the user writes.
+    if (!this.state.draft.text && draft.text && this.state.settings?.enabled) {
+      this.agent.prepare(this.state.conversationId).catch(() => {});
+    }
+    this.set({ draft });
+    if (!this.state.editing) keepDraft(this.state.scope, draft);
+  };
+
+  /** Sends what stands in the composer: a new question, or a changed one. */
+  async submit(): Promise<void> {
+    const { draft, editing, busy } = this.state;
+    const text = draft.text.trim();
+    if (!text) return;
+    const source = aiMentionPlainTextToMarkup(text, draft.mentions);
+    if (editing?.status === 'queued') return this.changeQueued(editing, source);
+    if (editing) return this.askAgain(editing, source);
+
+    const message = queuedMessage(createVelmoraId(), source);
+    const { status: _waits, ...next } = message;
+    const isWaiting = () => this.state.queue.some(({ id }) => id === message.id);
+    this.write(emptyDraft);
+    this.set({
+      queue: [...this.state.queue, busy ? message : next],
+      busy: true,
+      error: null,
+      activity: busy ? this.state.activity : thinking,
+      followLatestRequest: this.state.followLatestRequest + 1,
+    });
+    try {
+      await this.send({ type: 'prompt', ...this.prompt(source, message.id) }, busy, isWaiting);
+    } catch (error) {
+      if (!isWaiting()) return;
+      this.takeBack(message);
+      this.set({ error: translateError(error), ...(!busy && { busy: false, activity: null }) });
+    }
+  }
+
+  /** Stops the turn. Questions that wait have their turn then. */
+  async cancel(): Promise<void> {
+    if (this.agent.isStarting) {
+      for (const message of this.state.queue.toReversed()) this.takeBack(message);
+      this.set({ busy: false, activity: null });
+      return;
+    }
+    this.set({ activity: { name: 'cancelling' } });
+    try {
+      await this.send({ type: 'cancel' }, true);
+    } catch (error) {
+      this.set({ busy: false, activity: null, error: translateError(error) });
+    }
+  }
+
+  /** Puts a question into the composer. A sent one can be changed only while nothing is going on. */
+  edit(message: AIChatMessage): void {
+    const { busy, editing, draft } = this.state;
+    if (busy && message.status !== 'queued') return;
+    if (!editing) this.putAside = draft;
+    this.set({ editing: message, draft: draftOf(message) });
+  }
+
+  /** The composer gets back what it held before. */
+  endEdit(): void {
+    this.set({ editing: null, draft: this.putAside });
+    this.putAside = emptyDraft;
+  }
+
+  /** Rejects when the agent has taken the question up meanwhile. */
+  async deleteQueued({ id }: AIChatMessage): Promise<void> {
+    await this.send({ type: 'delete_queued_message', clientMessageId: id }, true);
+  }
+
+  changeModel(model: string): void {
+    if (!this.state.busy) this.set({ model });
+  }
+
+  async compact(): Promise<void> {
+    const { busy, followLatestRequest } = this.state;
+    if (busy) return;
+    this.set({
+      busy: true,
+      error: null,
+      activity: thinking,
+      followLatestRequest: followLatestRequest + 1,
+    });
+    const conversation = this.state.conversationId ? { conversationId: this.state.conversationId } : {};
+    try {
+      await this.send(
+        { type: 'compact', ...conversation, executionId: `compact:${createVelmoraId()}` },
+        false,
+      );
+    } catch (error) {
+      this.set({ busy: false, activity: null, error: translateError(error) });
+    }
+  }
+
+  showApproval(executionId: string | null): void {
+    this.set({ approvalId: executionId });
+  }
+
+  async decide(executionId: string, approve: boolean, remember = false): Promise<void> {
+    if (this.state.decidingId) return;
+    this.set({ decidingId: executionId, error: null });
+    const decision = approve ? 'approve' : 'reject';
+    try {
+      await this.send({ type: 'tool_decision', executionId, decision, remember: approve && remember }, true);
+    } catch (error) {
+      this.set({ decidingId: null, error: translateError(error) });
+      return;
+    }
+    clearTimeout(this.decisionTimer);
+    this.decisionTimer = setTimeout(() => {
+      if (this.state.decidingId !== executionId) return;
+      this.set({ decidingId: null, error: translateError(new AppError('ai:chat.toolStatusMissing')) });
+    }, decisionPatienceMs);
+  }
+
+  /** Null declines to answer. False when the answer has not arrived. */
+  async answerQuestion(executionId: string, answer: string | null): Promise<boolean> {
+    const cancelled = answer === null;
+    try {
+      await this.send({ type: 'question_answer', executionId, answer: answer ?? '', cancelled }, true);
+      return true;
+    } catch (error) {
+      this.set({ error: translateError(error) });
+      return false;
+    }
+  }
+
+  /** The former conversation stays in the history. */
+  async beginNew(): Promise<void> {
+    await setActiveAIConversationId(null, conversationsOf(this.state.scope));
+  }
+
+  /** Copies the conversation of a terminal for the console, and puts it in front there. */
+  async continueInConsole(): Promise<void> {
+    const conversation =
+      (await this.agent.state())?.conversation ??
+      (await getActiveAIConversation(conversationsOf(this.state.scope)));
+    if (!conversation) return;
+    const copy = copyConversationToConsole(conversation, createVelmoraId(), Date.now());
+    await saveAIConversation(copy);
+    await setActiveAIConversationId(copy.id, globalAIConversationScope);
+  }
+
+  private createAgent(): ChatAgent {
+    const agent = new ChatAgent(this.state.scope, {
+      onEvent: (event) => {
+        if (agent === this.agent) this.handle(event);
+      },
+      onHostsLoaded: (contextError) => this.set({ contextError }),
+    });
+    return agent;
+  }
+
+  private async load(): Promise<void> {
+    const load = ++this.loads;
+    this.agent.leave();
+    this.agent = this.createAgent();
+    this.parts = { text: '', reasoning: '' };
+    const { scope } = this.state;
+    const conversations = conversationsOf(scope);
+    try {
+      const [settings, stored, draft] = await Promise.all([
+        getAISettings(),
+        getActiveAIConversation(conversations),
+        readDraft(scope),
+      ]);
+      if (load !== this.loads) return;
+      const session = await this.agent.takeOver(stored?.id ?? null, settings);
+      if (load !== this.loads) return;
+      // Two agents at one conversation would each lose what the other one does.
+      const conversation = session === 'busy elsewhere' ? null : stored;
+      const isLive = session !== null && session !== 'busy elsewhere';
+      const timeline = isLive
+        ? timelineOfSession(session)
+        : conversation
+          ? timelineOfConversation(conversation)
+          : emptyTimeline;
+      this.set({
+        ...timeline,
+        settings,
+        title: conversation?.title ?? '',
+        model: (isLive ? session.conversation : conversation)?.agentModel ?? null,
+        editing: null,
+        draft: this.state.loading ? draft : this.state.draft,
+        decidingId: null,
+        error: null,
+      });
+      this.set({ approvalId: pendingApprovals(this.state)[0]?.executionId ?? null });
+    } catch (error) {
+      if (load === this.loads) this.set({ error: translateError(error) });
+    } finally {
+      if (load === this.loads) this.set({ loading: false });
+    }
+  }
+
+  /** The user has put another conversation in front, or changed the title of this one. */
+  private async followChoice(): Promise<void> {
+    const conversations = conversationsOf(this.state.scope);
+    const load = this.loads;
+    const id = await getActiveAIConversationId(conversations);
+    if (load !== this.loads) return;
+    if (id !== this.state.conversationId) {
+      if (!this.state.busy) await this.agent.end();
+      return this.load();
+    }
+    const known = (await listAIConversations(conversations)).find((each) => each.id === id);
+    if (known && load === this.loads) this.set({ title: known.title });
+  }
+
+  private async refreshSettings(): Promise<void> {
+    const load = this.loads;
+    const settings = await getAISettings().catch(() => null);
+    if (settings && load === this.loads) this.set({ settings });
+  }
+
+  private send(command: AgentCommand, isAtWork: boolean, isWanted?: () => boolean): Promise<void> {
+    return this.agent.send(command, this.state.conversationId, isAtWork, isWanted);
+  }
+
+  private prompt(text: string, clientMessageId: string): Prompt {
+    const { scope, settings } = this.state;
+    const prompt: Prompt = {
+      text,
+      clientMessageId,
+      model: chatProfile(this.state)?.model ?? '',
+      commandExecution: 'background',
+      commandPolicy: commandPolicy(this.state),
+    };
+    if (scope.kind === 'global') return prompt;
+    const recentOutput = [
+      '[Velmora terminal scope]',
+      `sessionId: ${scope.nativeSessionId}`,
+      'Use this exact sessionId for tools that operate on the current terminal.',
+      scope.getRecentOutput(settings?.recentOutputLines ?? 0),
+    ];
+    return { ...prompt, recentOutput: recentOutput.join('\n').trimEnd() };
+  }
+
+  private async changeQueued(message: AIChatMessage, text: string): Promise<void> {
+    await this.send({ type: 'update_queued_message', clientMessageId: message.id, text }, true);
+    this.endEdit();
+  }
+
+  private async askAgain(message: AIChatMessage, text: string): Promise<void> {
+    const { conversationId, busy } = this.state;
+    if (!conversationId || busy) return;
+    const prompt = this.prompt(text, createVelmoraId());
+    this.set({ busy: true, error: null, activity: thinking });
+    try {
+      await this.send(
+        { type: 'retry_from_message', conversationId, messageId: message.id, ...prompt },
+        false,
+      );
+      this.endEdit();
+      this.set({ followLatestRequest: this.state.followLatestRequest + 1 });
+    } catch (error) {
+      this.set({ busy: false, activity: null, error: translateError(error) });
+    }
+  }
+
+  /** What the user has written since stays, behind it. */
+  private takeBack(message: AIChatMessage): void {
+    const { text, mentions } = this.state.draft;
+    const sent = draftOf(message);
+    this.set(withoutQueued(this.state, message.id));
+    this.write({
+      text: [sent.text, text].filter(Boolean).join('\n'),
+      mentions: [...sent.mentions, ...mentions],
+    });
+  }
+
+  private handle(event: AgentEvent): void {
+    if (event.type === 'assistant_text' || event.type === 'assistant_reasoning') {
+      this.parts[event.type === 'assistant_text' ? 'text' : 'reasoning'] += event.delta;
+      const rest = this.lastPartsTime + answerPartsEveryMs - performance.now();
+      if (rest <= 0) this.showParts();
+      else this.partsTimer ??= setTimeout(() => this.showParts(), rest);
+      return;
+    }
+    this.showParts();
+    this.set(timelineAfter(this.state, event));
+    if (event.type === 'user_message') this.followEdited(event.clientMessageId);
+    if (event.type !== 'tool_execution') return;
+
+    const { executionId, state, name } = event.execution;
+    if (state === 'awaiting_approval') {
+      // Another one that is being read stays.
+      if (!this.state.approvalId) this.set({ approvalId: executionId });
+    } else {
+      if (this.state.approvalId === executionId) this.set({ approvalId: null });
+      if (this.state.decidingId === executionId) this.set({ decidingId: null });
+    }
+    if (name === 'conversation_compact' && !this.state.busy) void this.refreshUsage().catch(reportError);
+  }
+
+  private showParts(): void {
+    clearTimeout(this.partsTimer);
+    this.partsTimer = undefined;
+    const { text, reasoning } = this.parts;
+    if (!text && !reasoning) return;
+    this.parts = { text: '', reasoning: '' };
+    this.lastPartsTime = performance.now();
+    this.set(withAnswerParts(this.state, text, reasoning));
+  }
+
+  /** The agent has taken up a question while it was being changed: now it is a sent one. */
+  private followEdited(clientMessageId: string): void {
+    const { editing, messages } = this.state;
+    if (editing?.status === 'queued' && editing.id === clientMessageId) {
+      this.set({ editing: messages.at(-1) ?? null });
+    }
+  }
+
+  private async refreshUsage(): Promise<void> {
+    const usage = (await this.agent.state())?.conversation.usage;
+    if (usage) this.set({ usage });
+  }
+
+  private set(changes: Partial<ChatState>): void {
+    this.state = { ...this.state, ...changes };
+    this.changed.emit();
+  }
+}
+
+const draftOf = ({ content, sourceContent = content }: AIChatMessage): ChatDraft => ({
+  text: content,
+  mentions: parseAIMentionMarkup(sourceContent),
+});

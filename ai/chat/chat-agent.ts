@@ -1,0 +1,249 @@
+import { agentSettings, usesOfficialService } from '#ai/agent/agent-settings.ts';
+import { aiClient } from '#ai/agent/ai-client.ts';
+import { getAIConversation } from '#ai/conversations/conversation-store.ts';
+import type { AISettings } from '#ai/settings/ai-settings.ts';
+import { getAISettings } from '#ai/settings/ai-settings-store.ts';
+import type { Unlisten } from '#contract/listen.ts';
+import type { AgentCommand, AgentSessionState, AIGlobalHost, LiveAgentSession } from '#contract/ssh/agent.ts';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import {
+  subscribeCloudSyncDataApplied,
+  subscribeLocalDataChanges,
+} from '#core/local-data/local-change-events.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { loadGlobalAIContext } from '#hosts/assistant-hosts/global-ai-context.ts';
+import { type AIChatScope, conversationsOf } from './chat-scope.ts';
+
+interface ChatAgentListeners {
+  onEvent: (event: AgentEvent) => void;
+  /** What could not be loaded of the hosts that it may use; null when all is there. */
+  onHostsLoaded: (warnings: string | null) => void;
+}
+
+/** What an agent was started with. Another one takes its place once this no longer holds. */
+interface Configuration {
+  settings: string;
+  /** Of the hosts with their logins. */
+  digest: string;
+  libraryVersion: number;
+}
+
+/** By session. Those of an earlier page have none. */
+const configurations = new Map<string, Configuration>();
+
+/** Commands on their way, by scope: a chat that is opened again waits for what it was left with. */
+const underway = new Map<Promise<void>, string>();
+
+/**
+ * The agent behind a chat. It is started when there is something for it to do, and goes on when the chat is left: the
+ * next chat of the scope finds it again.
+ */
+export class ChatAgent {
+  private readonly scope: AIChatScope;
+  private readonly listeners: ChatAgentListeners;
+  private session: { id: string; unlisten: Unlisten } | null = null;
+  private starting: Promise<string> | null = null;
+  private commands = 0;
+  private isLeft = false;
+
+  constructor(scope: AIChatScope, listeners: ChatAgentListeners) {
+    this.scope = scope;
+    this.listeners = listeners;
+  }
+
+  /** Another chat of this page has gone on with the conversation, or it was deleted. */
+  get isGone(): boolean {
+    return this.session !== null && aiClient.isClosed(this.session.id);
+  }
+
+  /** Goes on with the agent that has this conversation, if there is one. Others that nobody needs any more end. */
+  async takeOver(
+    conversationId: string | null,
+    settings: AISettings,
+  ): Promise<AgentSessionState | 'busy elsewhere' | null> {
+    await Promise.allSettled([...underway].filter(([, key]) => key === this.key).map(([command]) => command));
+    const concerned = (await aiClient.list()).filter((session) => this.isOfScope(session));
+    const hasIt = (session: LiveAgentSession) =>
+      // A conversation that has just begun may not be stored yet.
+      conversationId ? session.conversationId === conversationId : session.busy;
+    const own = concerned.find((session) => hasIt(session) && this.isOfTerminal(session));
+    const unneeded = concerned.filter(
+      (session) => session !== own && !session.busy && (hasIt(session) || this.isOfTerminal(session)),
+    );
+    await Promise.all(unneeded.map(({ aiSessionId }) => end(aiSessionId)));
+    if (!own) return concerned.some((session) => session.busy && hasIt(session)) ? 'busy elsewhere' : null;
+    this.follow(own.aiSessionId);
+    return aiClient.takeOver(own.aiSessionId, usesOfficialService(settings));
+  }
+
+  /** Commands have to wait until it has started. */
+  get isStarting(): boolean {
+    return this.session === null && this.starting !== null;
+  }
+
+  /**
+   * Arrives also when the chat is left meanwhile. `isAtWork`: the agent can't be replaced now, whatever has changed.
+   * `isWanted` is asked once the agent is there.
+   */
+  async send(
+    command: AgentCommand,
+    conversationId: string | null,
+    isAtWork: boolean,
+    isWanted = () => true,
+  ): Promise<void> {
+    this.commands++;
+    const sending = (async () => {
+      const id = this.session && isAtWork ? this.session.id : await this.prepare(conversationId);
+      if (isWanted()) await aiClient.send(id, command);
+    })();
+    underway.set(sending, this.key);
+    try {
+      await sending;
+    } finally {
+      underway.delete(sending);
+      this.commands--;
+      if (this.isLeft) this.leave();
+    }
+  }
+
+  /** Starts it, so that it is ready by the time that the user has written his question. */
+  prepare(conversationId: string | null): Promise<string> {
+    this.starting ??= this.findOrStart(conversationId).finally(() => {
+      this.starting = null;
+    });
+    return this.starting;
+  }
+
+  async state(): Promise<AgentSessionState | null> {
+    return this.session && !this.isGone ? aiClient.takeOver(this.session.id) : null;
+  }
+
+  /** The chat is closed; the agent goes on if it has a conversation. */
+  leave(): void {
+    this.isLeft = true;
+    if (this.commands === 0) this.unfollow();
+  }
+
+  /** The conversation is over. */
+  async end(): Promise<void> {
+    const { session } = this;
+    this.leave();
+    if (session) await end(session.id);
+  }
+
+  private async findOrStart(conversationId: string | null): Promise<string> {
+    const settings = await getAISettings();
+    const { session } = this;
+    const known = session && configurations.get(session.id);
+    const wanted = relevantSettings(settings);
+    const version = libraryVersion;
+    const isGlobal = this.scope.kind === 'global';
+    if (session && known?.settings === wanted && (!isGlobal || known.libraryVersion === version)) {
+      return session.id;
+    }
+
+    const hosts = isGlobal ? await this.loadHosts(settings) : [];
+    const digest = isGlobal ? await digestOf(hosts) : '';
+    const configuration = { settings: wanted, digest, libraryVersion: version };
+    if (session && known?.settings === wanted && known.digest === digest) {
+      configurations.set(session.id, configuration);
+      return session.id;
+    }
+
+    const conversation = await this.conversationSoFar(conversationId);
+    const id = await start(this.scope, settings, hosts, conversation);
+    configurations.set(id, configuration);
+    this.unfollow();
+    if (session) await end(session.id);
+    // It was only prepared, for nothing.
+    if (this.isLeft && this.commands === 0) await end(id);
+    else this.follow(id);
+    return id;
+  }
+
+  private async conversationSoFar(conversationId: string | null): Promise<AIConversation | null> {
+    // What has just been said may not be stored yet.
+    const conversation = (await this.state())?.conversation;
+    if (conversation?.messages.length) return conversation;
+    return conversationId ? getAIConversation(conversationId) : null;
+  }
+
+  private async loadHosts({ includeHostRemark }: AISettings): Promise<AIGlobalHost[]> {
+    const { globalHosts, warnings } = await loadGlobalAIContext({ includeHostRemark });
+    this.listeners.onHostsLoaded(warnings.join('\n') || null);
+    return globalHosts;
+  }
+
+  private get key(): string {
+    return conversationsOf(this.scope).scopeTargetId;
+  }
+
+  private unfollow(): void {
+    this.session?.unlisten();
+    this.session = null;
+  }
+
+  private follow(id: string): void {
+    this.session = { id, unlisten: aiClient.subscribe(id, (event) => this.listeners.onEvent(event)) };
+  }
+
+  private isOfScope({ scopeKind, scopeTargetId }: LiveAgentSession): boolean {
+    const own = conversationsOf(this.scope);
+    return scopeKind === own.scopeType && scopeTargetId === own.scopeTargetId;
+  }
+
+  private isOfTerminal({ terminalSessionId }: LiveAgentSession): boolean {
+    return this.scope.kind === 'global' || terminalSessionId === this.scope.nativeSessionId;
+  }
+}
+
+async function start(
+  scope: AIChatScope,
+  settings: AISettings,
+  globalHosts: AIGlobalHost[],
+  initialConversation: AIConversation | null,
+): Promise<string> {
+  const forAgent = await agentSettings(settings);
+  const { scopeTargetId } = conversationsOf(scope);
+  const common = {
+    settings: forAgent,
+    commandExecution: 'background',
+    language: i18n.language,
+    initialConversation,
+  } as const;
+  return aiClient.start(
+    scope.kind === 'terminal'
+      ? { ...common, scopeKind: 'terminal', terminalSessionId: scope.nativeSessionId, scopeTargetId }
+      : { ...common, scopeKind: 'global', scopeTargetId: 'default', globalHosts },
+    usesOfficialService(forAgent),
+  );
+}
+
+async function end(id: string): Promise<void> {
+  configurations.delete(id);
+  // It may have ended by itself.
+  await aiClient.close(id).catch(() => {});
+}
+
+function relevantSettings(settings: AISettings): string {
+  const { displayLevel, recentOutputLines, ...relevant } = settings;
+  return JSON.stringify([i18n.language, relevant]);
+}
+
+/** Counts changes: as long as none has come, no host needs to be looked at again. */
+let libraryVersion = 0;
+for (const subscribe of [subscribeLocalDataChanges, subscribeCloudSyncDataApplied]) {
+  subscribe(() => {
+    libraryVersion++;
+  });
+}
+
+let digestKey: Promise<CryptoKey> | null = null;
+
+/** Tells whether logins have changed without keeping them. The key is made anew by each page and never leaves it. */
+async function digestOf(hosts: readonly AIGlobalHost[]): Promise<string> {
+  digestKey ??= crypto.subtle.generateKey({ name: 'HMAC', hash: 'SHA-256' }, false, ['sign']);
+  const bytes = new TextEncoder().encode(JSON.stringify(hosts));
+  return String(new Uint8Array(await crypto.subtle.sign('HMAC', await digestKey, bytes)));
+}

@@ -1,0 +1,107 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import type { AIConversationScope } from './conversation-scope.ts';
+import {
+  clearAllAIConversations,
+  deleteAIConversation,
+  getActiveAIConversation,
+  getActiveAIConversationId,
+  getAIConversation,
+  listAIConversations,
+  renameAIConversation,
+  saveAIConversation,
+  setActiveAIConversationId,
+} from './conversation-store.ts';
+
+let database: TestDatabase;
+const closed: string[] = [];
+const live = [{ aiSessionId: 's1', conversationId: 'busy' }];
+const engine = {
+  listen: () => () => {},
+  listAI: async () => JSON.stringify(live),
+  closeAI: async (id: string) => void closed.push(id),
+};
+
+beforeAll(async () => {
+  database = await startTestDatabase(undefined, { modules: { find: () => engine as never } });
+  const handle = await openVelmoraDatabase();
+  await setJSONValue(handle, 'ai_global_conversation_v2', conversation('old', 'From before', 5));
+  await setJSONValue(handle, 'ai_active_conversation_v1', 'old');
+});
+beforeEach(() => void vi.spyOn(Date, 'now').mockReturnValue(1000));
+afterAll(() => database.remove());
+
+function conversation(id: string, content: string, updatedAt: number, host = ''): AIConversation {
+  return {
+    id,
+    scopeType: host ? 'terminal' : 'global',
+    ...(host && { scopeTargetId: host }),
+    messages: [{ id: `${id}-1`, role: 'user', createdAt: 1, content }],
+    createdAt: 1,
+    updatedAt,
+  };
+}
+const terminal = (scopeTargetId: string): AIConversationScope => ({ scopeType: 'terminal', scopeTargetId });
+const titles = async (scope?: AIConversationScope) =>
+  (await listAIConversations(scope)).map(({ title }) => title);
+
+test('the conversation of an earlier version is taken over, and stays in front', async () => {
+  await saveAIConversation(conversation('newer', 'Newer', 7));
+  expect(await getActiveAIConversation()).toMatchObject({ id: 'old', title: 'From before' });
+  expect(await titles()).toEqual(['Newer', 'From before']);
+});
+
+test('a title stays once it is given, and a renamed conversation is the newest', async () => {
+  const link = '[web](velmora://mention/host?source=local&id=1)';
+  await saveAIConversation(conversation('long', `Check ${link} \n ${'x'.repeat(60)}`, 3));
+  const [found] = (await listAIConversations()).filter(({ id }) => id === 'long');
+  expect(found?.title).toBe(`Check @web ${'x'.repeat(36)}…`);
+  expect(found?.preview).toHaveLength(71);
+
+  await renameAIConversation('long', '  Disk\nfull ');
+  await renameAIConversation('long', '  ');
+  await saveAIConversation({ ...conversation('long', 'Check', 3), title: 'Check' });
+  expect(await titles()).toEqual(['Disk full', 'Newer', 'From before']);
+  expect(await getAIConversation('long')).toMatchObject({ title: 'Disk full', updatedAt: 1000 });
+});
+
+test('each scope has a conversation in front: the chosen one, the newest, or a new one', async () => {
+  const [one, two] = [terminal('h1'), terminal('h2')];
+  await saveAIConversation(conversation('a', 'A', 1, 'h1'));
+  await saveAIConversation(conversation('b', 'B', 2, 'h1'));
+  expect(await getActiveAIConversationId(one)).toBe('a');
+  expect(await titles(terminal(' h1 '))).toEqual(['B', 'A']);
+  await setActiveAIConversationId(null, one);
+  expect(await getActiveAIConversation(one)).toBeNull();
+  await saveAIConversation(conversation('c', 'C', 1, 'h1'));
+  expect(await getActiveAIConversationId(one)).toBe('c');
+  await setActiveAIConversationId('a', two);
+  expect(await getActiveAIConversation(two)).toBeNull();
+  await deleteAIConversation('c');
+  expect(await getActiveAIConversation(one)).toBeNull();
+});
+
+test('a damaged record hides no other one', async () => {
+  await saveAIConversation(conversation('bad', 'Bad', 9));
+  const handle = await openVelmoraDatabase();
+  await handle.run(
+    `UPDATE ai_conversations SET payload = '{', title = 'x velmora://mention/y' WHERE id = 'bad'`,
+  );
+  expect(await titles()).toContain('Newer');
+  expect(await getAIConversation('bad')).toBeNull();
+  await renameAIConversation('bad', 'Mended');
+  expect(await titles()).toContain('Mended');
+});
+
+test('what an agent works on is not brought back after it was deleted', async () => {
+  await saveAIConversation(conversation('busy', 'Busy', 9));
+  await deleteAIConversation('bad');
+  expect(closed).toEqual([]);
+  await deleteAIConversation('busy');
+  expect(closed).toEqual(['s1']);
+  await clearAllAIConversations();
+  expect([await titles(), await getActiveAIConversationId()]).toEqual([[], null]);
+});

@@ -1,0 +1,180 @@
+import { aiClient } from '#ai/agent/ai-client.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import type { PayloadRow } from '#core/database/payload.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { reportError } from '#core/errors/report-error.ts';
+import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { createSignal } from '#core/signal.ts';
+import {
+  forgetActiveIds,
+  readActiveId,
+  readConversation,
+  storeConversation,
+  wasChosen,
+  writeActiveId,
+} from './conversation-records.ts';
+import {
+  type AIConversationScope,
+  conversationScope,
+  globalAIConversationScope,
+} from './conversation-scope.ts';
+import { compactText, deriveAIConversationTitle, readTitle } from './conversation-texts.ts';
+import { migrateEarlierConversation } from './migrate-earlier-conversation.ts';
+
+// Conversations stay on this device. While an agent works on one, the host stores what comes to it.
+
+/** What lists show. */
+export interface AIConversationSummary extends AIConversationScope {
+  id: string;
+  /** Empty when nothing was asked yet. */
+  title: string;
+  preview: string;
+  agentModel: string;
+  createdAt: number;
+  updatedAt: number;
+}
+
+const changed = createSignal();
+
+/** Tells of what the user changes: which one is in front, a title, a deletion. */
+export const subscribeConversationChanges = changed.listen;
+
+/** Newest first; of all scopes without one. */
+export async function listAIConversations(scope?: AIConversationScope): Promise<AIConversationSummary[]> {
+  const database = await openConversations();
+  const [where, parameters] = scope ? inScope(scope) : ['', []];
+  const rows = await database.all<SummaryRow>(
+    `SELECT ${summaryColumns} FROM ai_conversations ${where} ORDER BY updatedAt DESC`,
+    parameters,
+  );
+  return rows.map(readSummary);
+}
+
+export async function getAIConversation(id: string): Promise<AIConversation | null> {
+  return readConversation(await findPayload(await openConversations(), id));
+}
+
+/** Null also where the next chat begins a conversation. */
+export const getActiveAIConversationId = async (
+  scope: AIConversationScope = globalAIConversationScope,
+): Promise<string | null> => readActiveId(await openConversations(), conversationScope(scope));
+
+/** The one in front or, where nothing was ever chosen, the newest. */
+export async function getActiveAIConversation(
+  scope: AIConversationScope = globalAIConversationScope,
+): Promise<AIConversation | null> {
+  const database = await openConversations();
+  const normalized = conversationScope(scope);
+  const id = await readActiveId(database, normalized);
+  const [where, parameters] = inScope(normalized);
+  if (id) {
+    const row = await database.first<PayloadRow>(`SELECT payload FROM ai_conversations ${where} AND id = ?`, [
+      ...parameters,
+      id,
+    ]);
+    return readConversation(row);
+  }
+  if (await wasChosen(database, normalized)) return null;
+  const newest = readConversation(
+    await database.first<PayloadRow>(
+      `SELECT payload FROM ai_conversations ${where} ORDER BY updatedAt DESC LIMIT 1`,
+      parameters,
+    ),
+  );
+  if (newest) await setActiveAIConversationId(newest.id, normalized);
+  return newest;
+}
+
+/** Null: the next chat of the scope begins a conversation. */
+export const setActiveAIConversationId = tellingOfIt(
+  (handle, id: string | null, scope: AIConversationScope = globalAIConversationScope) =>
+    writeActiveId(handle, conversationScope(scope), id),
+);
+
+export const saveAIConversation = tellingOfIt(storeConversation);
+
+/** An empty title changes nothing. */
+export const renameAIConversation = tellingOfIt(async (handle, id: string, text: string): Promise<void> => {
+  const title = compactText(text, 80);
+  const row = title ? await findPayload(handle, id) : null;
+  if (!row) return;
+  const updatedAt = Date.now();
+  const record = readConversation(row);
+  const payload = record ? JSON.stringify({ ...record, title, updatedAt }) : row.payload;
+  await handle.run('UPDATE ai_conversations SET title = ?, updatedAt = ?, payload = ? WHERE id = ?', [
+    ...[title, updatedAt, payload, id],
+  ]);
+});
+
+export async function deleteAIConversation(id: string): Promise<void> {
+  await endAgents((conversationId) => conversationId === id);
+  await removeConversations(id);
+}
+
+export async function clearAllAIConversations(): Promise<void> {
+  await endAgents(() => true);
+  await removeConversations();
+}
+
+const removeConversations = tellingOfIt(async (handle, id?: string): Promise<void> => {
+  if (id === undefined) await handle.run('DELETE FROM ai_conversations');
+  else await handle.run('DELETE FROM ai_conversations WHERE id = ?', [id]);
+  await forgetActiveIds(handle, id);
+});
+
+/** An agent that still works on a conversation would bring it back. */
+async function endAgents(isConcerned: (conversationId: string | undefined) => boolean): Promise<void> {
+  const sessions = await aiClient.list();
+  const concerned = sessions.filter(({ conversationId }) => isConcerned(conversationId));
+  await Promise.all(concerned.map(({ aiSessionId }) => aiClient.close(aiSessionId)));
+}
+
+function tellingOfIt<Arguments extends unknown[]>(
+  work: (handle: DatabaseHandle, ...args: Arguments) => Promise<void>,
+): (...args: Arguments) => Promise<void> {
+  const change = localDataMutation(async (handle, ...args: Arguments) =>
+    notSynced(await work(handle, ...args)),
+  );
+  return async (...args) => {
+    await openConversations();
+    await change(...args);
+    changed.emit();
+  };
+}
+
+let migrating: Promise<void> | null = null;
+
+async function openConversations(): Promise<DatabaseHandle> {
+  const database = await openVelmoraDatabase();
+  migrating ??= migrateEarlierConversation().catch((error) => {
+    migrating = null;
+    reportError(error);
+  });
+  await migrating;
+  return database;
+}
+
+const findPayload = (handle: DatabaseHandle, id: string): Promise<PayloadRow | null> =>
+  handle.first<PayloadRow>('SELECT payload FROM ai_conversations WHERE id = ?', [id]);
+
+function inScope(scope: AIConversationScope): [where: string, parameters: string[]] {
+  const { scopeType, scopeTargetId } = conversationScope(scope);
+  return ['WHERE scopeType = ? AND scopeTargetId = ?', [scopeType, scopeTargetId]];
+}
+
+/** Earlier versions put the addresses of mentions into titles: only then the record itself is needed. */
+const summaryColumns = `id, scopeType, scopeTargetId, title, preview, agentModel, createdAt, updatedAt,
+  CASE WHEN title LIKE '%velmora://mention/%' THEN payload END AS payload`;
+
+type SummaryRow = AIConversationSummary & { payload: string | null };
+
+function readSummary({ payload, ...row }: SummaryRow): AIConversationSummary {
+  const record = payload === null ? null : readConversation({ payload });
+  return {
+    ...row,
+    scopeType: row.scopeType === 'terminal' ? 'terminal' : 'global',
+    title: record ? deriveAIConversationTitle(record) : readTitle(row.title),
+    preview: compactText(row.preview, 120),
+  };
+}

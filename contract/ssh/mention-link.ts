@@ -1,0 +1,11 @@
+/**
+ * A host or a group in a message: `[name](velmora://mention/host?source=local&id=...)`. Backslash and brackets of the
+ * name are escaped. The groups are the name as written, the address and its type.
+ */
+export const mentionLink =
+  /\[((?:[^\\[\]\r\n]|\\[\\[\]]|\\(?![\\[\]]))+)\]\((velmora:\/\/mention\/(host|group)\?[^)\s]+)\)/g;
+
+export const escapeMentionName = (name: string): string =>
+  name.replace(/\s*[\r\n]\s*/g, ' ').replace(/[\\[\]]/g, '\\$&');
+
+export const readMentionName = (written: string): string => written.replace(/\\([\\[\]])/g, '$1');

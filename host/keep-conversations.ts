@@ -1,0 +1,60 @@
+import { storeConversation } from '#ai/conversations/conversation-records.ts';
+import type { DatabaseLayer } from '#contract/platform/database.ts';
+import { databaseName } from '#core/database/velmora-database.ts';
+import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
+
+/** While an answer comes in, so much of it can be lost with the machine. */
+const saveEveryMs = 10_000;
+
+/** Events after which the conversation is worth keeping at once: a question was taken up, or all is done. */
+const isTurningPoint = /^\{"type":"(user_message|idle)"/;
+
+/**
+ * Stores what comes to the assistant's conversations, whether a page is open or not. One that is deleted has no session
+ * any more: looked up inside the transaction, it can't come back.
+ */
+export function keepConversations(
+  engine: Pick<VelmoraSSHEngine, 'listen' | 'findConversation'>,
+  layer: DatabaseLayer,
+): { saveAll(): Promise<void> } {
+  const waiting = new Map<string, NodeJS.Timeout>();
+  let lastSave = Promise.resolve();
+
+  function saveLater(id: string): void {
+    if (!waiting.has(id)) waiting.set(id, setTimeout(save, saveEveryMs, id).unref());
+  }
+
+  function save(id: string): void {
+    clearTimeout(waiting.get(id));
+    waiting.delete(id);
+    lastSave = lastSave.then(() => store(id));
+  }
+
+  async function store(id: string): Promise<void> {
+    try {
+      const database = await layer.open(databaseName);
+      await database.transaction(async (handle) => {
+        const conversation = engine.findConversation(id);
+        // A provider that is only tried out has no scope.
+        if (conversation?.scopeTargetId && conversation.messages.length) {
+          await storeConversation(handle, conversation);
+        }
+      });
+    } catch (error) {
+      // A page that leaves takes all open transactions with it.
+      console.error('A conversation could not be stored yet.', (error as Error).message);
+      if (engine.findConversation(id)) saveLater(id);
+    }
+  }
+
+  engine.listen('onAIEvent', ({ aiSessionId, eventJSON }) => {
+    if (isTurningPoint.test(eventJSON)) save(aiSessionId);
+    else saveLater(aiSessionId);
+  });
+  return {
+    async saveAll() {
+      for (const id of [...waiting.keys()]) save(id);
+      await lastSave;
+    },
+  };
+}

@@ -36,10 +36,10 @@ export const routeTable: Record<Path, Route> = {
   '/port-forwarding': { load: () => import('./port-forwarding.tsx') },
   '/port-forward-rule': { load: () => import('./port-forward-rule.tsx') },
 
-  '/assistant': planned('ai:settings.title'),
-  '/ai': planned('ai:settings.title'),
-  '/ai-profile': planned('ai:profile.addTitle'),
-  '/ai-history': planned('ai:history.title'),
+  '/assistant': { load: () => import('./assistant.tsx') },
+  '/ai': { load: () => import('./ai.tsx') },
+  '/ai-profile': { load: () => import('./ai-profile.tsx') },
+  '/ai-history': { load: () => import('./ai-history.tsx') },
 
   '/settings': { load: () => import('./settings.tsx') },
   '/appearance': { load: () => import('./appearance.tsx') },

@@ -93,6 +93,7 @@ export class AIChat {
 
   /** The screen is in front again. */
   async refresh(): Promise<void> {
+    if (this.state.loading) return;
     if (this.agent.isGone) await this.load();
     else await this.refreshSettings();
   }
@@ -278,6 +279,7 @@ export class AIChat {
           : emptyTimeline;
       this.set({
         ...timeline,
+        load,
         settings,
         title: conversation?.title ?? '',
         model: (isLive ? session.conversation : conversation)?.agentModel ?? null,

@@ -18,6 +18,8 @@ export interface ChatState extends ChatTimeline {
   scope: AIChatScope;
   /** Until the conversation is there. */
   loading: boolean;
+  /** Counts how often a conversation was loaded: each one is shown from its end, with all folded. */
+  load: number;
   /** Null while they can't be read. */
   settings: AISettings | null;
   /** The stored one. */
@@ -50,6 +52,7 @@ export const createChatState = (scope: AIChatScope): ChatState => ({
   ...emptyTimeline,
   scope,
   loading: true,
+  load: 0,
   settings: null,
   title: '',
   error: null,
@@ -81,9 +84,11 @@ export function modelOptions(settings: AISettings): string[] {
 export const commandPolicy = ({ scope, settings }: ChatState): ApprovalPolicy =>
   (scope.kind === 'terminal' && scope.commandPolicy) || settings?.confirmMode || 'balanced';
 
-/** Only the newest ones can wait: the others are over. */
-export const pendingApprovals = ({ messages }: ChatState): ToolExecution[] =>
-  messages.flatMap(({ execution }) => (execution?.state === 'awaiting_approval' ? execution : []));
+/** Steps of the turn that goes on: those of earlier ones are over. */
+export const pendingApprovals = ({ messages }: Pick<ChatState, 'messages'>): ToolExecution[] =>
+  messages
+    .slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+    .flatMap(({ execution }) => (execution?.state === 'awaiting_approval' ? execution : []));
 
 export const openApproval = (state: ChatState): ToolExecution | null =>
   state.approvalId === null

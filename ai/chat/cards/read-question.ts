@@ -1,0 +1,28 @@
+import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
+import { readList, readText } from '#core/record-reader.ts';
+
+export interface AgentQuestion {
+  question: string;
+  options: string[];
+  /** Null as long as there is none. */
+  answer: string | null;
+}
+
+export function readQuestion({ arguments: given, result }: ToolExecution): AgentQuestion {
+  const { question, options } = asPlainRecord(given);
+  return {
+    question: readText(question),
+    options: readList<unknown>(options).filter((option) => typeof option === 'string'),
+    answer: readAnswer(result?.output),
+  };
+}
+
+function readAnswer(output = '{}'): string | null {
+  try {
+    const { answer } = asPlainRecord(JSON.parse(output));
+    return typeof answer === 'string' ? answer : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,120 @@
+import { ChartNoAxesColumn, Ellipsis, History, Plus, Settings, Sparkles } from 'lucide-react';
+import { i18n } from '#core/localization/i18n.ts';
+import { confirm } from '#ui/alerts/confirm.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { NativeActionMenu, type NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
+import type { AIChat } from './ai-chat.ts';
+import { useChatLook } from './chat-look.ts';
+import styles from './chat-navigation.module.css';
+import { chatTitle } from './chat-state.ts';
+import { ContextUsageWarning } from './usage/context-usage-warning.tsx';
+import { useChat, useChatState } from './use-chat.ts';
+
+interface ChatNavigationProps {
+  onBack: () => void;
+  onOpenHistory: () => void;
+  onOpenSettings: () => void;
+  onOpenUsage: () => void;
+  /** For a chat that belongs to a terminal. */
+  onContinueInConsole?: (() => void) | undefined;
+}
+
+/** The header of a chat. */
+export function ChatNavigation({
+  onBack,
+  onOpenHistory,
+  onOpenSettings,
+  onOpenUsage,
+  onContinueInConsole,
+}: ChatNavigationProps) {
+  const { t } = useTranslation('ai');
+  const { isExpanded } = useAdaptiveLayout();
+  const { variant, colorScheme } = useChatLook();
+  const chat = useChat();
+  const title = useChatState(chatTitle);
+  const busy = useChatState((state) => state.busy);
+  const hasMessages = useChatState(({ messages }) => messages.length > 0);
+  const hasQuestion = useChatState(({ messages }) => messages.some(({ role }) => role === 'user'));
+  const hasUsage = useChatState(({ usage }) => usage !== null);
+
+  const actions: NativeMenuAction[] = [
+    {
+      id: 'new-task',
+      title: t('chat.newConversation'),
+      icon: Plus,
+      disabled: !hasMessages,
+      onPress: () => void askToBeginNew(chat),
+    },
+    {
+      id: 'compact',
+      title: t('chat.compactConversation'),
+      icon: Sparkles,
+      disabled: !hasQuestion,
+      onPress: () => void chat.compact(),
+    },
+    { id: 'settings', title: t('chat.settings'), icon: Settings, onPress: onOpenSettings },
+    {
+      id: 'context-usage',
+      title: t('chat.contextDetails'),
+      icon: ChartNoAxesColumn,
+      disabled: !hasUsage,
+      onPress: onOpenUsage,
+    },
+  ];
+  if (onContinueInConsole) {
+    actions.unshift({
+      id: 'continue-console',
+      title: t('chat.continueInConsole'),
+      icon: Sparkles,
+      disabled: !hasQuestion,
+      onPress: onContinueInConsole,
+    });
+  }
+  return (
+    <NavigationBar
+      variant={variant}
+      title={title}
+      {...(isExpanded && { contentMaxWidth: 920 })}
+      onBack={onBack}
+      action={
+        <div className={styles.actions}>
+          <IconButton
+            icon={History}
+            appearance="plain"
+            accessibilityLabel={t('history.title')}
+            disabled={busy}
+            onClick={onOpenHistory}
+          />
+          <NativeActionMenu
+            actions={actions}
+            disabled={busy}
+            {...(colorScheme && { themeVariant: colorScheme })}
+          >
+            <IconButton
+              icon={Ellipsis}
+              appearance="plain"
+              accessibilityLabel={t('chat.more')}
+              disabled={busy}
+            />
+          </NativeActionMenu>
+        </div>
+      }
+      footer={<ContextUsageWarning onPress={onOpenUsage} />}
+    />
+  );
+}
+
+async function askToBeginNew(chat: AIChat): Promise<void> {
+  const isSure = await confirm({
+    title: i18n.t('ai:chat.newConversationTitle'),
+    message: i18n.t('ai:chat.newConversationDescription'),
+    confirmLabel: i18n.t('ai:chat.startNewTask'),
+    isDestructive: false,
+  });
+  if (!isSure) return;
+  await chat.beginNew().catch((error) => showFailure(i18n.t('ai:chat.requestFailed'), error));
+}

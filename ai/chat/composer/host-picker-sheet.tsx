@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import { type AIMention, type AIMentionTarget, mentionKey } from '#hosts/assistant-hosts/ai-mention.ts';
+import type { AssetSource } from '#hosts/host-list/asset-source.ts';
+import { AssetSourceSwitcher } from '#hosts/host-list/asset-source-switcher.tsx';
+import { HostPickerList } from '#hosts/host-picker/host-picker-list.tsx';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useMentionTargets } from './use-mention-targets.ts';
+
+interface AIHostPickerSheetProps {
+  visible: boolean;
+  /** What the user has written behind the "@". */
+  initialQuery: string;
+  selectedMentions: readonly AIMention[];
+  onClose: () => void;
+  onConfirm: (mentions: AIMention[]) => void;
+}
+
+/** Chooses the hosts and groups that a question is about. */
+export function AIHostPickerSheet({
+  visible,
+  initialQuery,
+  selectedMentions,
+  onClose,
+  onConfirm,
+}: AIHostPickerSheetProps) {
+  const { t } = useTranslation('ai');
+  const { t: common } = useTranslation('common');
+  const { local, zorvane, bastionLabel } = useMentionTargets(visible);
+  const [chosenSource, setChosenSource] = useState<AssetSource>('local');
+  const [query, setQuery] = useState('');
+  const [selected, setSelected] = useState<ReadonlyMap<string, AIMention>>(new Map());
+  const [wasVisible, setWasVisible] = useState(false);
+  if (visible !== wasVisible) {
+    setWasVisible(visible);
+    if (visible) {
+      setQuery(initialQuery);
+      setSelected(new Map(selectedMentions.map((mention) => [mentionKey(mention), mention])));
+    }
+  }
+
+  const remote = zorvane.targets ?? [];
+  const hasSources = bastionLabel !== null || remote.length > 0;
+  const isOnlyRemote = local.targets?.length === 0 && remote.length > 0;
+  const source = !hasSources ? 'local' : isOnlyRemote ? 'zorvane' : chosenSource;
+  const shown = source === 'local' ? local : zorvane;
+  const texts = source === 'local' ? 'local' : 'remote';
+  const emptyTitle = source === 'local' ? t('hostPicker.emptyLocal') : t('hostPicker.emptyRemote');
+  const toggle = ({ key, mention }: AIMentionTarget) => {
+    const next = new Map(selected);
+    if (!next.delete(key)) next.set(key, mention);
+    setSelected(next);
+  };
+
+  return (
+    <FormSheet
+      visible={visible}
+      title={t('hostPicker.title')}
+      headerCenter={
+        hasSources && (
+          <AssetSourceSwitcher
+            source={source}
+            remoteLabel={remote[0]?.sourceLabel ?? bastionLabel ?? 'Zorvane'}
+            onSelect={setChosenSource}
+          />
+        )
+      }
+      saveLabel={common('actions.done')}
+      saveActionVariant="done"
+      canSave={shown.targets !== null}
+      onSave={() => onConfirm([...selected.values()])}
+      onClose={onClose}
+      scrollable={false}
+    >
+      <HostPickerList
+        targets={shown.targets ?? []}
+        selectedKeys={new Set(selected.keys())}
+        query={query}
+        onQueryChange={setQuery}
+        scope={source}
+        loading={shown.targets === null}
+        autoFocus
+        bottomInset={44}
+        ungroupedTitle={t('hostPicker.ungrouped')}
+        groupSectionTitle={t('hostPicker.groups')}
+        searchPlaceholder={t(source === 'local' ? 'hostPicker.searchLocal' : 'hostPicker.searchRemote')}
+        loadingLabel={t('hostPicker.loading')}
+        emptyTitle={query ? t('hostPicker.emptySearch') : emptyTitle}
+        emptyDescription={shown.error ?? t(`hostPicker.${query ? 'search' : texts}Description`)}
+        accessibilityLabel={({ kind, label: name }, isSelected) =>
+          t(`hostPicker.${isSelected ? 'deselect' : 'select'}${kind === 'group' ? 'Group' : ''}`, { name })
+        }
+        onToggle={toggle}
+      />
+    </FormSheet>
+  );
+}

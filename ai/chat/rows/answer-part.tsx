@@ -1,0 +1,36 @@
+import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
+import { Markdown } from '#ai/markdown/markdown.tsx';
+import { markdownPlainText } from '#ai/markdown/markdown-plain-text.ts';
+import styles from './answer-part.module.css';
+import type { ChatItem } from './chat-items.ts';
+import type { ListControl } from './chat-list.tsx';
+import { MessageActions } from './message-actions.tsx';
+import { ReasoningDisclosure } from './reasoning-disclosure.tsx';
+
+interface AnswerPartProps {
+  message: AIChatMessage;
+  part: (ChatItem & { kind: 'message' })['part'];
+  control: ListControl;
+}
+
+/** What the assistant says, or a part of it. */
+export function AnswerPart({ message, part, control }: AnswerPartProps) {
+  const { id, content, reasoningText, streaming = false } = message;
+  const reasoningId = `reasoning:${id}`;
+  return (
+    <div className={styles.part}>
+      {part.isFirst && reasoningText && (
+        <ReasoningDisclosure
+          text={reasoningText}
+          streaming={streaming}
+          isOpen={control.isOpen(reasoningId)}
+          onToggle={(isOpen) => control.fold(reasoningId, isOpen)}
+        />
+      )}
+      {part.text && <Markdown text={part.text} streaming={streaming && part.isLast} />}
+      {part.isLast && content && !streaming && (
+        <MessageActions text={() => markdownPlainText(content)} onInteraction={control.stopFollowing} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,83 @@
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { Virtualizer } from 'virtua';
+import { useChatState } from '#ai/chat/use-chat.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
+import { ChatAnnouncer } from './chat-announcer.tsx';
+import { ChatFooter } from './chat-footer.tsx';
+import { ChatItemView } from './chat-item-view.tsx';
+import { type ChatItem, chatItems, type Folds } from './chat-items.ts';
+import styles from './chat-list.module.css';
+import { buildAIChatRows } from './chat-rows.ts';
+import { EmptyConversation } from './empty-conversation.tsx';
+import { EndFollower } from './end-follower.ts';
+
+export interface ListControl {
+  fold: (id: string, isOpen: boolean) => void;
+  isOpen: (id: string) => boolean;
+  /** The user reads something: what comes in must not move it. */
+  stopFollowing: () => void;
+}
+
+/** The conversation, which keeps its end in sight while it grows. */
+export function ChatList() {
+  const { horizontalPadding, isExpanded } = useAdaptiveLayout();
+  const [follower] = useState(() => new EndFollower());
+  const scroller = useRef<HTMLDivElement>(null);
+  const column = useRef<HTMLDivElement>(null);
+  const { items, control } = useItems(follower);
+  const followRequest = useChatState(({ followLatestRequest }) => followLatestRequest);
+
+  useLayoutEffect(() => {
+    const [frame, content] = [scroller.current, column.current];
+    return frame && content ? follower.attach(frame, content) : undefined;
+  }, [follower]);
+  useEffect(() => {
+    if (followRequest > 0) follower.follow();
+  }, [follower, followRequest]);
+
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys.
+    <div ref={scroller} className={styles.scroller} role="log" aria-live="off" tabIndex={0}>
+      <div
+        ref={column}
+        className={styles.column}
+        style={{
+          maxWidth: (isExpanded ? 920 : 760) + 2 * horizontalPadding,
+          paddingInline: horizontalPadding,
+        }}
+      >
+        {items.length === 0 && <EmptyConversation />}
+        <Virtualizer scrollRef={scroller} data={items}>
+          {(item: ChatItem) => <ChatItemView key={item.id} item={item} control={control} />}
+        </Virtualizer>
+        <ChatFooter />
+      </div>
+      <ChatAnnouncer />
+    </div>
+  );
+}
+
+function useItems(follower: EndFollower): { items: ChatItem[]; control: ListControl } {
+  const [folds, setFolds] = useState<Folds>(new Map());
+  const messages = useChatState((state) => state.messages);
+  const queue = useChatState((state) => state.queue);
+  const busy = useChatState((state) => state.busy);
+  const level = useChatState(({ settings }) => settings?.displayLevel ?? 'standard');
+
+  const items = useMemo(
+    () => chatItems([...buildAIChatRows(messages, level, busy), ...queue], folds),
+    [messages, queue, busy, level, folds],
+  );
+  const fold = useCallback(
+    (id: string, isOpen: boolean) => {
+      follower.stop();
+      setFolds((before) => new Map(before).set(id, isOpen));
+    },
+    [follower],
+  );
+  const control = useMemo(
+    () => ({ fold, isOpen: (id: string) => folds.get(id) ?? false, stopFollowing: follower.stop }),
+    [fold, folds, follower],
+  );
+  return { items, control };
+}

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
+import type { ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tools.ts';
+import { chatItems } from './chat-items.ts';
+import { type AIChatRow, buildAIChatRows } from './chat-rows.ts';
+
+const base = { createdAt: 1, content: '' };
+const user = (id: string): AIChatMessage => ({ ...base, id, role: 'user', content: id });
+const run = (
+  id: string,
+  state: ToolExecutionState = 'succeeded',
+  name = 'terminal_execute',
+): AIChatMessage => ({
+  ...base,
+  id,
+  role: 'tool',
+  execution: { executionId: id, name, state } as ToolExecution,
+});
+const said = (id: string, more: Partial<AIChatMessage> = {}): AIChatMessage => ({
+  ...base,
+  id,
+  role: 'assistant',
+  content: id,
+  ...more,
+});
+const answer = (id: string) => said(id, { finalAnswer: true });
+const failure: AIChatMessage = { ...base, id: 'error', role: 'error', content: 'No' };
+
+/** "user", "answer" or, for a folded turn, its status with what it holds. */
+const outline = (rows: readonly AIChatRow[]) =>
+  rows.map((row) => (row.role === 'process' ? `${row.status}(${row.items.map(({ id }) => id)})` : row.id));
+
+test.each<[string, AIChatMessage[], boolean, string[]]>([
+  ['an answer alone', [user('q'), answer('a')], false, ['q', 'a']],
+  [
+    'its work and thoughts are folded',
+    [user('q'), run('r1'), said('look'), run('r2'), said('a', { finalAnswer: true, reasoningText: 'Hm' })],
+    false,
+    ['q', 'completed(r1,look,r2,a:reasoning)', 'a'],
+  ],
+  ['a question without an answer', [user('q'), user('p')], true, ['q', 'stopped()', 'p', 'waiting()']],
+  ['an approval', [user('q'), run('r', 'awaiting_approval')], true, ['q', 'approval(r)']],
+  ['nobody approves any more', [user('q'), run('r', 'awaiting_approval')], false, ['q', 'stopped(r)']],
+  ['work goes on after a refusal', [user('q'), run('r', 'rejected')], true, ['q', 'running(r)']],
+  [
+    'an answer shows while it comes in',
+    [user('q'), run('r'), said('a', { streaming: true })],
+    true,
+    ['q', 'running(r)', 'a'],
+  ],
+  ['a failure', [user('q'), run('r'), failure], false, ['q', 'failed(r)', 'error']],
+  ['a command with an unknown end', [user('q'), run('r', 'interrupted')], false, ['q', 'interrupted(r)']],
+  [
+    'a compaction is no part of a turn',
+    [user('q'), answer('a'), run('c', 'running', 'conversation_compact')],
+    true,
+    ['q', 'a', 'c'],
+  ],
+])('%s', (_, messages, busy, expected) => {
+  expect(outline(buildAIChatRows(messages, 'standard', busy))).toEqual(expected);
+  expect(buildAIChatRows(messages, 'detailed', busy)).toEqual(messages);
+});
+
+test('a turn that went wrong shows how, until the user folds it', () => {
+  const rows = buildAIChatRows(
+    [user('q'), run('r', 'cancelled'), user('p'), run('s'), answer('a')],
+    'compact',
+    false,
+  );
+  const ids = (folds = new Map<string, boolean>()) => chatItems(rows, folds).map(({ id }) => id);
+  expect(ids()).toEqual(['q', 'process:q', 'r', 'p', 'process:p', 'a']);
+  expect(
+    ids(
+      new Map([
+        ['process:q', false],
+        ['process:p', true],
+      ]),
+    ),
+  ).toEqual(['q', 'process:q', 'p', 'process:p', 's', 'a']);
+});
+
+test('a growing answer adds pieces at its end', () => {
+  const words = `${'Some words. '.repeat(30)}\n\n`;
+  const parts = (count: number, streaming = true) =>
+    chatItems([said('a', { content: words.repeat(count), streaming })], new Map()).map((item) =>
+      item.kind === 'message' ? item.part.text : '',
+    );
+  const before = parts(30);
+  const after = parts(60);
+  expect(before.length).toBeGreaterThan(2);
+  expect(after.slice(0, before.length - 1)).toEqual(before.slice(0, -1));
+  expect(after.join('')).toBe(words.repeat(60));
+  expect(parts(60, false)).toEqual(after);
+});

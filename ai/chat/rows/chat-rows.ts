@@ -1,0 +1,101 @@
+import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
+import type { AISettings } from '#ai/settings/ai-settings.ts';
+
+/** What the agent did for one question, folded into a row. */
+export interface AIChatProcessRow {
+  id: string;
+  role: 'process';
+  items: AIChatMessage[];
+  status: AIProcessStatus;
+  toolCount: number;
+  /** The beginning of what is being written, unless it shows as the answer. */
+  preview: string;
+}
+
+export type AIProcessStatus =
+  'interrupted' | 'failed' | 'stopped' | 'completed' | 'question' | 'approval' | 'running' | 'waiting';
+
+export type AIChatRow = AIChatMessage | AIChatProcessRow;
+
+/** Each turn as its question, what was done, and the answer; in full where the user wants to see all. */
+export function buildAIChatRows(
+  messages: readonly AIChatMessage[],
+  level: AISettings['displayLevel'],
+  busy: boolean,
+): AIChatRow[] {
+  if (level === 'detailed') return [...messages];
+  const rows: AIChatRow[] = [];
+  let turn = 'initial';
+  let items: AIChatMessage[] = [];
+  const endTurn = (isBusy: boolean) => {
+    if (items.length || rows.at(-1)?.role === 'user' || isBusy) rows.push(...rowsOfTurn(turn, items, isBusy));
+    items = [];
+  };
+  for (const message of messages) {
+    if (message.role !== 'user' && !isCompaction(message)) {
+      items.push(message);
+      continue;
+    }
+    endTurn(false);
+    rows.push(message);
+    if (message.role === 'user') turn = message.clientMessageId ?? message.id;
+  }
+  endTurn(busy && !isCompaction(messages.at(-1)));
+  return rows;
+}
+
+/** It happens between the turns. */
+const isCompaction = (message: AIChatMessage | undefined): boolean =>
+  message?.execution?.name === 'conversation_compact';
+
+function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean): AIChatRow[] {
+  const status = processStatus(items, busy);
+  const last = items.at(-1);
+  // What is being said may be the answer. If more work follows, it joins what was done.
+  const isAnswer = status === 'completed' || (last?.streaming && last.content.trim() !== '');
+  const answer = isAnswer && last?.role === 'assistant' ? last : null;
+  const errors = items.filter(({ role }) => role === 'error');
+  const done = items.filter((item) => item !== answer && item.role !== 'error');
+  if (answer?.reasoningText) {
+    // It belongs to what was done, not to what is said.
+    const { finalAnswer, ...thought } = answer;
+    done.push({ ...thought, id: `${answer.id}:reasoning`, content: '' });
+  }
+  const process: AIChatProcessRow = {
+    id: `process:${turn}`,
+    role: 'process',
+    items: done,
+    status,
+    toolCount: done.filter(({ role }) => role === 'tool').length,
+    preview: answer ? '' : previewOf(last),
+  };
+  const { reasoningText, ...plainAnswer } = answer ?? {};
+  return [
+    ...(done.length || !answer ? [process] : []),
+    ...errors,
+    ...(answer ? [plainAnswer as AIChatMessage] : []),
+  ];
+}
+
+const previewOf = ({ content = '', reasoningText = '' }: Partial<AIChatMessage> = {}): string =>
+  (content || reasoningText).slice(0, 400).replace(/\s+/g, ' ').trim().slice(0, 100);
+
+/** The first that holds, from what is worst. */
+export function processStatus(items: readonly AIChatMessage[], busy: boolean): AIProcessStatus {
+  const last = items.at(-1);
+  const state = last?.execution?.state;
+  const has = (wanted: string) => items.some(({ execution }) => execution?.state === wanted);
+  if (has('interrupted')) return 'interrupted';
+  if (items.some(({ role }) => role === 'error')) return 'failed';
+  if (has('cancelled')) return 'stopped';
+  if (last?.finalAnswer) return 'completed';
+  if (state === 'rejected' && !busy) return 'stopped';
+  if (!busy) return state === 'failed' || state === 'timed_out' ? 'failed' : 'stopped';
+  if (state === 'awaiting_answer') return 'question';
+  if (state === 'awaiting_approval') return 'approval';
+  return items.length ? 'running' : 'waiting';
+}
+
+/** Of the turn that goes on now. */
+export const currentProcessStatus = (messages: readonly AIChatMessage[], busy: boolean): AIProcessStatus =>
+  processStatus(messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1), busy);

@@ -1,0 +1,69 @@
+import { Copy, type LucideIcon, Pencil, TextSelect, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { classNames } from '#ui/controls/class-names.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { copyMessageText } from './copy-message-text.ts';
+import styles from './message-actions.module.css';
+import { MessageSelectionSheet } from './message-selection-sheet.tsx';
+
+interface MessageActionsProps {
+  /** What is copied; made when it is wanted. */
+  text: () => string;
+  edit?: { label: string; disabled: boolean; onPress: () => void };
+  /** Takes back a question that waits. */
+  onDelete?: (() => void) | undefined;
+  onInteraction: () => void;
+}
+
+/** What can be done with a message. */
+export function MessageActions({ text, edit, onDelete, onInteraction }: MessageActionsProps) {
+  const { t } = useTranslation('ai');
+  const [selected, setSelected] = useState<string | null>(null);
+  const acting = (action: () => void) => () => {
+    onInteraction();
+    action();
+  };
+  return (
+    <div className={styles.actions}>
+      <Action
+        icon={Copy}
+        label={t('chat.copyMessage')}
+        onPress={acting(() => void copyMessageText(text()))}
+      />
+      <Action icon={TextSelect} label={t('chat.selectText')} onPress={acting(() => setSelected(text()))} />
+      {edit && (
+        <Action icon={Pencil} label={edit.label} disabled={edit.disabled} onPress={acting(edit.onPress)} />
+      )}
+      {onDelete && (
+        <Action icon={Trash2} label={t('chat.deleteQueuedMessage')} isDestructive onPress={onDelete} />
+      )}
+      <MessageSelectionSheet text={selected} onClose={() => setSelected(null)} />
+    </div>
+  );
+}
+
+interface ActionProps {
+  icon: LucideIcon;
+  label: string;
+  disabled?: boolean;
+  isDestructive?: boolean;
+  onPress: () => void;
+}
+
+const Action = ({
+  icon: ActionIcon,
+  label,
+  disabled = false,
+  isDestructive = false,
+  onPress,
+}: ActionProps) => (
+  <button
+    type="button"
+    className={classNames(styles.action, isDestructive && styles.destructive)}
+    disabled={disabled}
+    onClick={onPress}
+  >
+    <ActionIcon size={14} />
+    {label}
+  </button>
+);

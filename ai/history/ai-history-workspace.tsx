@@ -1,0 +1,131 @@
+import { useState } from 'react';
+import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
+import {
+  type AIConversationSummary,
+  deleteAIConversation,
+  renameAIConversation,
+  setActiveAIConversationId,
+} from '#ai/conversations/conversation-store.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
+import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
+import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { ConversationRow } from './conversation-row.tsx';
+import { useConversations } from './use-conversations.ts';
+
+interface AIHistoryWorkspaceProps {
+  conversationScope: AIConversationScope;
+  onBack: () => void;
+  /** The user has put a conversation in front, or wants to begin one. */
+  onSelectionComplete: () => void;
+}
+
+const longestTitle = 80;
+
+/** The conversations of one scope. */
+export function AIHistoryWorkspace({
+  conversationScope,
+  onBack,
+  onSelectionComplete,
+}: AIHistoryWorkspaceProps) {
+  const { t } = useTranslation('ai');
+  const conversations = useConversations(conversationScope);
+  const [renamed, setRenamed] = useState<AIConversationSummary | null>(null);
+
+  const select = async (id: string | null) => {
+    try {
+      await setActiveAIConversationId(id, conversationScope);
+      onSelectionComplete();
+    } catch (error) {
+      void showFailure(t('history.loadFailed'), error);
+    }
+  };
+
+  return (
+    <>
+      <NavigationBar variant="sheet" title={t('history.title')} onBack={onBack} />
+      {content()}
+      <RenamePrompt conversation={renamed} onClose={() => setRenamed(null)} />
+    </>
+  );
+
+  function content() {
+    if (!conversations) return <PageLoadingState label={t('history.loading')} />;
+    const { list, activeId } = conversations;
+    if (list.length === 0) {
+      return (
+        <EmptyState
+          title={t('history.emptyTitle')}
+          description={t('history.emptyDescription')}
+          actionLabel={t('history.newTask')}
+          onAction={() => void select(null)}
+        />
+      );
+    }
+    return (
+      <PageScroll contentWidth="form" contentContainerStyle={{ gap: 10, paddingTop: 12 }}>
+        {list.map((conversation) => (
+          <ConversationRow
+            key={conversation.id}
+            conversation={conversation}
+            active={conversation.id === activeId}
+            onPress={() => void select(conversation.id)}
+            onRename={() => setRenamed(conversation)}
+            onDelete={() => void askToDeleteConversation(conversation)}
+          />
+        ))}
+      </PageScroll>
+    );
+  }
+}
+
+function askToDeleteConversation({ id, title }: AIConversationSummary): Promise<void> {
+  return askToDelete({
+    title: i18n.t('ai:history.deleteTitle'),
+    message: i18n.t('ai:history.deleteDescription', { title: title || i18n.t('ai:history.untitled') }),
+    failureTitle: i18n.t('ai:settings.alerts.clearHistoryFailed'),
+    run: () => deleteAIConversation(id),
+  });
+}
+
+interface RenamePromptProps {
+  conversation: AIConversationSummary | null;
+  onClose: () => void;
+}
+
+function RenamePrompt({ conversation, onClose }: RenamePromptProps) {
+  const { t } = useTranslation('ai');
+  const { t: common } = useTranslation('common');
+  const [busy, setBusy] = useState(false);
+  const rename = async (text: string) => {
+    if (!conversation) return;
+    setBusy(true);
+    try {
+      await renameAIConversation(conversation.id, text);
+      onClose();
+    } catch (error) {
+      void showFailure(t('history.renameTitle'), error);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <NativeTextPrompt
+      visible={conversation !== null}
+      title={t('history.renameTitle')}
+      message={t('history.renameDescription')}
+      initialValue={conversation?.title ?? ''}
+      cancelLabel={common('actions.cancel')}
+      confirmLabel={common('actions.save')}
+      busy={busy}
+      validate={(text) => text.trim() !== '' && text.trim().length <= longestTitle}
+      onClose={onClose}
+      onSubmit={(text) => void rename(text)}
+    />
+  );
+}

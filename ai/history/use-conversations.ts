@@ -1,0 +1,38 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
+import {
+  type AIConversationSummary,
+  getActiveAIConversationId,
+  listAIConversations,
+  subscribeConversationChanges,
+} from '#ai/conversations/conversation-store.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
+
+interface Conversations {
+  list: AIConversationSummary[];
+  activeId: string | null;
+}
+
+/** Null until they are loaded first. */
+export function useConversations(scope: AIConversationScope): Conversations | null {
+  const { scopeType, scopeTargetId } = scope;
+  const [conversations, setConversations] = useState<Conversations | null>(null);
+  const load = useCallback(async () => {
+    const wanted = { scopeType, scopeTargetId };
+    try {
+      const [list, activeId] = await Promise.all([
+        listAIConversations(wanted),
+        getActiveAIConversationId(wanted),
+      ]);
+      setConversations({ list, activeId });
+    } catch (error) {
+      setConversations((last) => last ?? { list: [], activeId: null });
+      void showFailure(i18n.t('ai:history.loadFailed'), error);
+    }
+  }, [scopeType, scopeTargetId]);
+  useFocusEffect(() => void load());
+  useEffect(() => subscribeConversationChanges(() => void load()), [load]);
+  return conversations;
+}

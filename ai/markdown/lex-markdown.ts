@@ -1,0 +1,31 @@
+import { lexer, type Token } from 'marked';
+
+/** The blocks of a text. One that is built to overwhelm the reader comes back as it is. */
+export function lexMarkdown(text: string): Token[] {
+  // Lists and quotes in each other take time that grows with the square of their depth.
+  if (/^([ \t]*>){30}|^[ \t]{80,}[-*+\d]/m.test(text)) return plain(text);
+  try {
+    return lexer(text);
+  } catch {
+    return plain(text);
+  }
+}
+
+const plain = (text: string): Token[] => [{ type: 'code', raw: text, text, lang: '' }];
+
+const references: Record<string, string> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  nbsp: '\u00a0',
+};
+
+/** Character references stand in texts as they were written; in code they mean themselves. */
+export const decodeReferences = (text: string): string =>
+  text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|(\w{2,8}));/gi, (whole, decimal, hex, name) => {
+    const code = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : 0;
+    if (code > 0 && code <= 0x10_ff_ff) return String.fromCodePoint(code);
+    return references[name] ?? whole;
+  });

@@ -1,0 +1,251 @@
+import { useState } from 'react';
+import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
+import {
+  AI_CONTEXT_WINDOW_MAX,
+  AI_DEFAULT_CONTEXT_WINDOW,
+  AI_MAX_OUTPUT_TOKENS,
+  type BuiltinProfile,
+  createBuiltinProfile,
+  isOfficialBuiltinProfile,
+} from '#ai/settings/builtin-profile.ts';
+import { ChoiceSetting } from '#ai/settings/choice-setting.tsx';
+import { builtinProviderPresets, getBuiltinPreset } from '#ai/settings/provider-presets.ts';
+import { SettingsSection } from '#ai/settings/settings-section.tsx';
+import { confirm } from '#ui/alerts/confirm.ts';
+import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { FormPage } from '#ui/controls/form-page.tsx';
+import { InlineField } from '#ui/controls/inline-field.tsx';
+import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
+import { useSaving } from '#ui/library/use-saving.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useParameters } from '#ui/navigation/screen.tsx';
+import { ModelsSheet } from './models-sheet.tsx';
+import {
+  anthropicAddress,
+  needsAPIKey,
+  openAIAddress,
+  withAPIType,
+  withPreset,
+  withProfile,
+} from './profile-draft.ts';
+import { RequestParametersField } from './request-parameters-field.tsx';
+
+/** A provider of models, new or stored. */
+export function AIProfileScreen() {
+  const { t } = useTranslation('ai');
+  const { t: common } = useTranslation('common');
+  const { mode, profileId } = useParameters<'/ai-profile'>();
+  const [added] = useState(() => createBuiltinProfile('openai', crypto.randomUUID()));
+  if (mode === 'add') return <ProfileForm stored={added} isNew />;
+  return (
+    <StoredRecordPage
+      key={profileId}
+      title={t('profile.editTitle')}
+      loadingLabel={t('profile.loading')}
+      failureTitle={t('settings.alerts.readFailed')}
+      missing={
+        <EmptyState
+          title={t('profile.missingTitle')}
+          description={t('profile.missingDescription')}
+          actionLabel={common('actions.back')}
+          onAction={navigation.back}
+        />
+      }
+      read={async () => {
+        const { builtin } = await getAISettings();
+        return builtin.profiles.find(({ id }) => id === profileId) ?? null;
+      }}
+    >
+      {(stored) => <ProfileForm stored={stored} isNew={false} />}
+    </StoredRecordPage>
+  );
+}
+
+const apiTypes = [
+  { value: 'openai', label: 'OpenAI' },
+  { value: 'openai_responses', label: 'Responses' },
+  { value: 'anthropic', label: 'Anthropic' },
+] as const;
+
+function ProfileForm({ stored, isNew }: { stored: BuiltinProfile; isNew: boolean }) {
+  const { t } = useTranslation('ai');
+  const [profile, setProfile] = useState(stored);
+  const [isChoosingModel, setIsChoosingModel] = useState(false);
+  const { saving, message, save } = useSaving();
+  const change = (fields: Partial<BuiltinProfile>) => setProfile((current) => ({ ...current, ...fields }));
+  const isOfficial = isOfficialBuiltinProfile(profile);
+  const isAnthropic = profile.apiType === 'anthropic';
+
+  const switchPreset = async (presetId: string) => {
+    if (presetId === profile.presetId) return;
+    const isUntouched = isNew && profile === stored;
+    const mayReplace =
+      isUntouched ||
+      (await confirm({
+        title: t('profile.switchTitle'),
+        message: t('profile.switchDescription'),
+        confirmLabel: t('profile.switch'),
+      }));
+    if (mayReplace) setProfile(withPreset(profile, presetId));
+  };
+
+  return (
+    <FormPage
+      title={t(isNew ? 'profile.addTitle' : 'profile.editTitle')}
+      message={message}
+      saving={saving}
+      canSave
+      onSave={() =>
+        void save(async () => {
+          await saveAISettings(withProfile(await getAISettings(), profile, isNew));
+          navigation.back();
+        })
+      }
+      onBack={navigation.back}
+    >
+      <SettingsSection title={t('profile.provider')}>
+        <HostFormCard>
+          {isOfficial ? (
+            <InlineField
+              label={t('profile.provider')}
+              value={getBuiltinPreset(profile.presetId).name}
+              editable={false}
+              onChangeText={() => {}}
+            />
+          ) : (
+            <ChoiceSetting
+              label={t('profile.provider')}
+              value={profile.presetId}
+              options={builtinProviderPresets()
+                .filter(({ id }) => id !== 'official')
+                .map(({ id, name }) => ({ value: id, label: name }))}
+              onChange={(presetId) => void switchPreset(presetId)}
+            />
+          )}
+        </HostFormCard>
+      </SettingsSection>
+      <SettingsSection title={t('profile.basic')}>
+        <HostFormCard>
+          <InlineField
+            label={t('profile.profileName')}
+            required
+            placeholder="OpenAI"
+            value={profile.name}
+            onChangeText={(name) => change({ name })}
+          />
+          <HostFormCardDivider />
+          <InlineField
+            label={t('profile.apiUrl')}
+            required
+            inputMode="url"
+            editable={!isOfficial}
+            placeholder={isAnthropic ? anthropicAddress : openAIAddress()}
+            value={profile.baseUrl}
+            onChangeText={(baseUrl) => change({ baseUrl })}
+          />
+          {!isOfficial && (
+            <>
+              <HostFormCardDivider />
+              <InlineField
+                label="API Key"
+                required={needsAPIKey(profile)}
+                secureTextEntry
+                placeholder={needsAPIKey(profile) ? 'sk-...' : t('profile.optional')}
+                value={profile.apiKey}
+                onChangeText={(apiKey) => change({ apiKey })}
+              />
+            </>
+          )}
+          <HostFormCardDivider />
+          <SegmentedSettingRow
+            label={t('profile.apiType')}
+            value={profile.apiType}
+            options={apiTypes}
+            onChange={(apiType) => setProfile(withAPIType(profile, apiType))}
+          />
+          <HostFormCardDivider />
+          <SelectionFieldRow
+            label={t('profile.model')}
+            required
+            value={profile.model || t('profile.notSelected')}
+            onPress={() => setIsChoosingModel(true)}
+          />
+        </HostFormCard>
+      </SettingsSection>
+      {!isAnthropic && (
+        <SettingsSection title={t('profile.requestParameters')}>
+          <HostFormCard>
+            <RequestParametersField
+              value={profile.customRequestBody}
+              onChange={(customRequestBody) => change({ customRequestBody })}
+            />
+          </HostFormCard>
+        </SettingsSection>
+      )}
+      <SettingsSection title={t('profile.advanced')}>
+        <HostFormCard>
+          <InlineNumberField
+            label={t('profile.contextWindow')}
+            hint={t('profile.contextWindowHint')}
+            integer
+            min={0}
+            max={AI_CONTEXT_WINDOW_MAX}
+            placeholder={String(AI_DEFAULT_CONTEXT_WINDOW)}
+            value={profile.contextWindow}
+            onValueChange={(contextWindow) => change({ contextWindow })}
+          />
+          <HostFormCardDivider />
+          {isAnthropic && (
+            <>
+              <InlineNumberField
+                label={t('profile.maxOutputTokens')}
+                integer
+                min={1}
+                max={AI_MAX_OUTPUT_TOKENS}
+                placeholder="4096"
+                value={profile.maxOutputTokens}
+                onValueChange={(maxOutputTokens) => change({ maxOutputTokens })}
+              />
+              <HostFormCardDivider />
+            </>
+          )}
+          <InlineNumberField
+            label={t('profile.maxRetries')}
+            integer
+            min={0}
+            max={10}
+            placeholder="3"
+            value={profile.maxRetries}
+            onValueChange={(maxRetries) => change({ maxRetries })}
+          />
+          <HostFormCardDivider />
+          <InlineField
+            label="User-Agent"
+            placeholder={t('profile.clientDefault')}
+            value={profile.userAgent}
+            onChangeText={(userAgent) => change({ userAgent })}
+          />
+          <HostFormCardDivider />
+          <InlineField
+            label={t('profile.httpProxy')}
+            inputMode="url"
+            placeholder="http://127.0.0.1:7890"
+            value={profile.httpProxy}
+            onChangeText={(httpProxy) => change({ httpProxy })}
+          />
+        </HostFormCard>
+      </SettingsSection>
+      <ModelsSheet
+        visible={isChoosingModel}
+        profile={profile}
+        onSave={change}
+        onClose={() => setIsChoosingModel(false)}
+      />
+    </FormPage>
+  );
+}

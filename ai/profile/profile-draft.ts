@@ -1,0 +1,52 @@
+import type { AISettings } from '#ai/settings/ai-settings.ts';
+import {
+  type BuiltinProfile,
+  createBuiltinProfile,
+  isOfficialBuiltinProfile,
+  normalizeBuiltinProfile,
+} from '#ai/settings/builtin-profile.ts';
+import { getBuiltinPreset } from '#ai/settings/provider-presets.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+
+export const anthropicAddress = 'https://api.anthropic.com';
+export const openAIAddress = (): string => getBuiltinPreset('openai').baseUrl;
+
+/** Null for anything but a JSON object. Blank counts as an empty one. */
+export function parseCustomRequestBody(text: string): Record<string, unknown> | null {
+  if (!text.trim()) return {};
+  try {
+    const body: unknown = JSON.parse(text);
+    return isPlainRecord(body) ? body : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The address that was there by itself follows the kind of service. */
+export function withAPIType(profile: BuiltinProfile, apiType: BuiltinProfile['apiType']): BuiltinProfile {
+  const { baseUrl } = profile;
+  const [from, to] =
+    apiType === 'anthropic' ? [openAIAddress(), anthropicAddress] : [anthropicAddress, openAIAddress()];
+  return { ...profile, apiType, baseUrl: baseUrl === from ? to : baseUrl };
+}
+
+/** Nothing that belongs to the former provider stays. */
+export const withPreset = (profile: BuiltinProfile, presetId: string): BuiltinProfile =>
+  createBuiltinProfile(presetId, profile.id);
+
+export const needsAPIKey = (profile: BuiltinProfile): boolean =>
+  !isOfficialBuiltinProfile(profile) && getBuiltinPreset(profile.presetId).apiKeyRequired;
+
+/** The settings with this profile, in its old place or at the end. Rejects what could never answer. */
+export function withProfile(settings: AISettings, draft: BuiltinProfile, isNew: boolean): AISettings {
+  const profile = normalizeBuiltinProfile(draft);
+  if (needsAPIKey(profile) && !profile.apiKey.trim()) throw new AppError('ai:profile.validation.apiKey');
+  const { builtin } = settings;
+  const isKnown = builtin.profiles.some(({ id }) => id === profile.id);
+  const profiles = isKnown
+    ? builtin.profiles.map((each) => (each.id === profile.id ? profile : each))
+    : [...builtin.profiles, profile];
+  const activeProfileId = isNew ? profile.id : builtin.activeProfileId;
+  return { ...settings, builtin: { ...builtin, profiles, activeProfileId } };
+}

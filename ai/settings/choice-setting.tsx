@@ -1,0 +1,65 @@
+import { Fragment, type ReactNode, useState } from 'react';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
+import styles from './ai-settings.module.css';
+
+interface ChoiceSettingProps<Value extends string> {
+  label: string;
+  value: Value;
+  options: readonly { value: Value; label: string; detail?: string }[];
+  /** Shown for a value that is not among the options. */
+  otherLabel?: string;
+  /** The choice asks for attention. */
+  isWarning?: boolean;
+  /** Above the options. */
+  note?: ReactNode;
+  onChange: (value: Value) => void;
+}
+
+/** A row with the current choice, and what it means below. A sheet offers the others and closes with the new one. */
+export function ChoiceSetting<Value extends string>({
+  label,
+  value,
+  options,
+  otherLabel = value,
+  isWarning = false,
+  note,
+  onChange,
+}: ChoiceSettingProps<Value>) {
+  const [isOpen, setIsOpen] = useState(false);
+  const chosen = options.find((option) => option.value === value);
+  const close = () => setIsOpen(false);
+  return (
+    <>
+      <SelectionFieldRow
+        label={label}
+        value={chosen?.label ?? otherLabel}
+        valueTextProps={{ className: isWarning ? styles.warning : undefined }}
+        onPress={() => setIsOpen(true)}
+      />
+      {chosen?.detail && <Text className={styles.hint}>{chosen.detail}</Text>}
+      <FormSheet visible={isOpen} title={label} showSaveAction={false} onClose={close}>
+        {note && <Text className={styles.note}>{note}</Text>}
+        <HostFormCard>
+          {options.map((option, index) => (
+            <Fragment key={option.value}>
+              {index > 0 && <HostFormCardDivider />}
+              <HostFormPickerOptionRow
+                label={option.label}
+                detail={option.detail}
+                selected={option.value === value}
+                onPress={() => {
+                  onChange(option.value);
+                  close();
+                }}
+              />
+            </Fragment>
+          ))}
+        </HostFormCard>
+      </FormSheet>
+    </>
+  );
+}

@@ -1,0 +1,56 @@
+import { useState } from 'react';
+import { TextArea } from '#ui/controls/form-input.tsx';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './ai-settings.module.css';
+import { AI_CUSTOM_SYSTEM_PROMPT_MAX } from './ai-settings.ts';
+
+interface SystemPromptSettingProps {
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** What the assistant always has to know. */
+export function SystemPromptSetting({ value, onChange }: SystemPromptSettingProps) {
+  const { t } = useTranslation('ai');
+  const { t: common } = useTranslation('common');
+  const [draft, setDraft] = useState<string | null>(null);
+  const close = () => setDraft(null);
+  const title = t('settings.systemPrompt');
+  return (
+    <>
+      <SelectionFieldRow
+        label={title}
+        value={value.trim() ? t('settings.characters', { count: value.length }) : t('settings.notSet')}
+        onPress={() => setDraft(value)}
+      />
+      <FormSheet
+        visible={draft !== null}
+        title={title}
+        saveLabel={common('actions.done')}
+        saveActionVariant="done"
+        canSave
+        onSave={() => {
+          onChange(draft ?? '');
+          close();
+        }}
+        onClose={close}
+      >
+        <TextArea
+          autoFocus
+          className={styles.prompt}
+          aria-label={title}
+          placeholder={t('settings.systemPromptPlaceholder')}
+          maxLength={AI_CUSTOM_SYSTEM_PROMPT_MAX}
+          value={draft ?? ''}
+          onChange={(event) => setDraft(event.target.value)}
+        />
+        <Text className={styles.counter}>
+          {draft?.length ?? 0} / {AI_CUSTOM_SYSTEM_PROMPT_MAX}
+        </Text>
+      </FormSheet>
+    </>
+  );
+}

@@ -1,0 +1,44 @@
+import { useMemo } from 'react';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './file-change-view.module.css';
+import { type DifferenceLine, fileDifference } from './file-difference.ts';
+import { CodeBox } from './tool-detail-block.tsx';
+import type { FileChange } from './tool-execution.ts';
+
+const signs: Record<DifferenceLine['kind'], string> = { added: '+', removed: '−', same: ' ' };
+
+/** What a step changes in a file, line by line and in full: the agent refuses changes that are too long to read. */
+export function FileChangeView({ change }: { change: FileChange }) {
+  const { t } = useTranslation('ai');
+  const { before, after, existed } = change;
+  const lines = useMemo(() => (existed ? fileDifference(before, after) : []), [before, after, existed]);
+  if (!existed) {
+    return (
+      <div className={styles.change}>
+        <Text className={styles.label}>{t('tools.createdContent')}</Text>
+        <CodeBox>{after || t('tools.empty')}</CodeBox>
+      </div>
+    );
+  }
+  return (
+    <div className={styles.change}>
+      <div className={styles.legend}>
+        <Text className={styles.removed}>− {t('tools.originalContent')}</Text>
+        <Text className={styles.added}>+ {t('tools.modifiedContent')}</Text>
+      </div>
+      <CodeBox>
+        {lines.map(({ kind, text }, index) => {
+          const Line = kind === 'added' ? 'ins' : kind === 'removed' ? 'del' : 'span';
+          return (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name.
+            <Line key={index} className={`${styles.line} ${styles[kind]}`}>
+              {signs[kind]} {text}
+              {'\n'}
+            </Line>
+          );
+        })}
+      </CodeBox>
+    </div>
+  );
+}

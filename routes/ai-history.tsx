@@ -1,0 +1,1 @@
+export { AIHistoryScreen as default } from '#ai/history/ai-history-screen.tsx';

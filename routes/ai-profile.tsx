@@ -1,0 +1,1 @@
+export { AIProfileScreen as default } from '#ai/profile/ai-profile-screen.tsx';

@@ -1,0 +1,1 @@
+export { AISettingsScreen as default } from '#ai/settings/ai-settings-screen.tsx';

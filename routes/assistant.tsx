@@ -1,0 +1,1 @@
+export { AIChatScreen as default } from '#ai/chat/ai-chat-screen.tsx';

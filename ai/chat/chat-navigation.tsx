@@ -33,7 +33,7 @@ export function ChatNavigation({
 }: ChatNavigationProps) {
   const { t } = useTranslation('ai');
   const { isExpanded } = useAdaptiveLayout();
-  const { variant, colorScheme } = useChatLook();
+  const { variant, themeVariant } = useChatLook();
   const chat = useChat();
   const title = useChatState(chatTitle);
   const busy = useChatState((state) => state.busy);
@@ -89,11 +89,7 @@ export function ChatNavigation({
             disabled={busy}
             onClick={onOpenHistory}
           />
-          <NativeActionMenu
-            actions={actions}
-            disabled={busy}
-            {...(colorScheme && { themeVariant: colorScheme })}
-          >
+          <NativeActionMenu actions={actions} disabled={busy} {...(themeVariant && { themeVariant })}>
             <IconButton
               icon={Ellipsis}
               appearance="plain"

@@ -27,7 +27,7 @@ const unarmedMs = 500;
 /** Asks whether a step may be done, and shows all of it. */
 export function ApprovalDialog() {
   const chat = useChat();
-  const { colorScheme } = useChatLook();
+  const { colors } = useChatLook();
   const execution = useChatState(openApproval);
   const [shown, setShown] = useState(execution);
   // While it closes it keeps what it has shown.
@@ -42,7 +42,7 @@ export function ApprovalDialog() {
       visible={execution !== null}
       accessibilityLabel={toolExecutionDisplayName(shown)}
       dismissible={!submitting}
-      frameStyle={{ maxWidth: 420, colorScheme }}
+      frameStyle={{ ...colors, maxWidth: 420 }}
       onClose={close}
     >
       <Header execution={shown} disabled={submitting} onClose={close} />

@@ -11,7 +11,7 @@ import styles from './model-selector.module.css';
 export function ModelSelector() {
   const { t } = useTranslation('ai');
   const chat = useChat();
-  const { colorScheme } = useChatLook();
+  const { themeVariant } = useChatLook();
   const busy = useChatState((state) => state.busy);
   const settings = useChatState((state) => state.settings);
   const model = useChatState((state) => chatProfile(state)?.model ?? '');
@@ -21,7 +21,7 @@ export function ModelSelector() {
     <NativeActionMenu
       title={t('chat.selectModel')}
       disabled={disabled}
-      {...(colorScheme && { themeVariant: colorScheme })}
+      {...(themeVariant && { themeVariant })}
       actions={options.map((name) => ({
         id: name,
         title: name,

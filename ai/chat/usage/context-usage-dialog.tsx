@@ -21,7 +21,7 @@ const count = (value: number): string => localeFormat.formatNumber(Math.max(0, M
 /** What the model has before it, and how well the provider remembers it. */
 export function ContextUsageDialog({ visible, onClose }: ContextUsageDialogProps) {
   const { t } = useTranslation('ai');
-  const { colorScheme } = useChatLook();
+  const { colors } = useChatLook();
   const usage = useChatState((state) => state.usage);
   const used = useChatState(usedTokens);
   const share = useChatState(contextShare);
@@ -36,7 +36,7 @@ export function ContextUsageDialog({ visible, onClose }: ContextUsageDialogProps
     <AppDialog
       visible={visible}
       accessibilityLabel={t('chat.contextDetails')}
-      frameStyle={{ maxWidth: 420, colorScheme }}
+      frameStyle={{ ...colors, maxWidth: 420 }}
       onClose={onClose}
     >
       <div className={styles.content}>

@@ -1,0 +1,123 @@
+import { useMemo, useRef, useState } from 'react';
+import { AIHistoryWorkspace } from '#ai/history/ai-history-workspace.tsx';
+import type { Host } from '#core/hosts/host.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { sshSessionManager } from '#session/session-manager.ts';
+import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
+import { terminalColors } from '#terminal/terminal-colors.ts';
+import { useResolvedTerminalTheme } from '#terminal/use-terminal-theme.ts';
+import { showFailure } from '#ui/alerts/show-failure.ts';
+import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
+import { AppSidePanel } from '#ui/controls/app-side-panel.tsx';
+import { useKeyboardOverlap } from '#ui/controls/keyboard-overlap.ts';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useIsFocused } from '#ui/navigation/screen.tsx';
+import { type ChatLook, ChatLookContext } from './chat-look.ts';
+import { type AIChatScope, conversationsOf } from './chat-scope.ts';
+import { ChatWorkspace } from './chat-workspace.tsx';
+import { OpenChat } from './open-chat.tsx';
+import styles from './terminal-ai-chat.module.css';
+import { useChat } from './use-chat.ts';
+
+interface TerminalAIChatProps {
+  session: TerminalSessionController;
+  visible: boolean;
+  onClose: () => void;
+}
+
+/** The assistant at work on the server of a terminal, over its screen. It goes on while the sheet is away. */
+export function TerminalAIChat({ session, ...sheet }: TerminalAIChatProps) {
+  const { sessionId, host, managedSession } = session;
+  const nativeSessionId = managedSession?.nativeSessionId;
+  if (!sessionId || !host || !nativeSessionId) return null;
+  // A new connection has another agent.
+  return (
+    <TerminalChat
+      key={nativeSessionId}
+      {...sheet}
+      sessionId={sessionId}
+      nativeSessionId={nativeSessionId}
+      host={host}
+    />
+  );
+}
+
+interface TerminalChatProps extends Omit<TerminalAIChatProps, 'session'> {
+  sessionId: string;
+  nativeSessionId: string;
+  host: Host;
+}
+
+function TerminalChat({ sessionId, nativeSessionId, host, visible, onClose }: TerminalChatProps) {
+  const { t } = useTranslation('ai');
+  const theme = useResolvedTerminalTheme();
+  const look = useMemo<ChatLook>(
+    () => ({ variant: 'sheet', colors: terminalColors(theme), themeVariant: theme.colorScheme }),
+    [theme],
+  );
+  const { id: hostId, aiCommandPolicy } = host;
+  const scope: AIChatScope = {
+    kind: 'terminal',
+    nativeSessionId,
+    hostId,
+    ...(aiCommandPolicy !== 'default' && { commandPolicy: aiCommandPolicy }),
+    getRecentOutput: (lines) => sshSessionManager.getRecentOutput(sessionId, lines),
+  };
+  // It comes back with the terminal's screen when the user has been elsewhere.
+  const isShown = useIsFocused() && visible;
+  return (
+    <OpenChat scope={scope}>
+      <ChatLookContext value={look}>
+        <AppPageSheet
+          visible={isShown}
+          accessibilityLabel={t('chat.assistant')}
+          keyboardAware={false}
+          {...(look.colors && { frameStyle: look.colors })}
+          onClose={onClose}
+        >
+          <Sheet scope={scope} onClose={onClose} />
+        </AppPageSheet>
+      </ChatLookContext>
+    </OpenChat>
+  );
+}
+
+/** Lives while it can be seen: it always opens with the chat in front. */
+function Sheet({ scope, onClose }: { scope: AIChatScope; onClose: () => void }) {
+  const { t } = useTranslation('ai');
+  const chat = useChat();
+  const [isHistoryOpen, setIsHistoryOpen] = useState(false);
+  const frame = useRef<HTMLDivElement>(null);
+  const closeHistory = () => setIsHistoryOpen(false);
+  const continueInConsole = async () => {
+    try {
+      await chat.continueInConsole();
+      onClose();
+      navigation.push('/assistant', { fromTerminal: '1' });
+    } catch (error) {
+      void showFailure(i18n.t('ai:chat.requestFailed'), error);
+    }
+  };
+  return (
+    <div
+      ref={frame}
+      className={styles.sheet}
+      style={{ paddingBottom: useKeyboardOverlap(frame) || undefined }}
+    >
+      <ChatWorkspace
+        onBack={onClose}
+        onOpenHistory={() => setIsHistoryOpen(true)}
+        onOpenSettings={() => navigation.push('/ai')}
+        onContinueInConsole={() => void continueInConsole()}
+      />
+      <AppSidePanel visible={isHistoryOpen} accessibilityLabel={t('history.title')} onClose={closeHistory}>
+        <AIHistoryWorkspace
+          conversationScope={conversationsOf(scope)}
+          onBack={closeHistory}
+          onSelectionComplete={closeHistory}
+        />
+      </AppSidePanel>
+    </div>
+  );
+}

@@ -5,9 +5,7 @@ import { type ChatDraft, emptyDraft } from './chat-state.ts';
 /** What was written and not sent: it waits for the next chat of its scope, also in another page. */
 const notes = new NotesOfKind<ChatDraft>('assistant-drafts');
 
-const writeAfterMs = 300;
 const latest = new Map<string, ChatDraft>();
-const timers = new Map<string, ReturnType<typeof setTimeout>>();
 
 export async function readDraft(scope: AIChatScope): Promise<ChatDraft> {
   const key = keyOf(scope);
@@ -17,9 +15,8 @@ export async function readDraft(scope: AIChatScope): Promise<ChatDraft> {
 export function keepDraft(scope: AIChatScope, draft: ChatDraft): void {
   const key = keyOf(scope);
   latest.set(key, draft);
-  clearTimeout(timers.get(key));
-  const write = () => (draft.text ? notes.write(key, draft) : notes.forget(key));
-  timers.set(key, setTimeout(write, draft.text ? writeAfterMs : 0));
+  if (draft.text) notes.write(key, draft);
+  else notes.forget(key);
 }
 
 const keyOf = (scope: AIChatScope): string => {

@@ -13,7 +13,6 @@ import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
-import { toast } from '#ui/controls/toast.tsx';
 import { HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './models-sheet.module.css';
@@ -100,6 +99,7 @@ function FetchModelsRow({
 }) {
   const { t } = useTranslation('ai');
   const [busy, setBusy] = useState(false);
+  const [loaded, setLoaded] = useState<number | null>(null);
   const request = useRef<AbortController>(null);
   // Nobody waits for it once the sheet has gone.
   useEffect(() => () => request.current?.abort(), []);
@@ -112,7 +112,7 @@ function FetchModelsRow({
       const models = await listAIModels(profile, controller.signal);
       if (controller.signal.aborted) return;
       onFetched(models);
-      toast.success(t('profile.modelsLoaded', { count: models.length }));
+      setLoaded(models.length);
     } catch (error) {
       if (!controller.signal.aborted && !isCancelledError(error)) {
         void showFailure(t('profile.modelsLoadFailed'), error);
@@ -125,7 +125,9 @@ function FetchModelsRow({
     <SettingsRow
       icon={Download}
       title={t('profile.fetchModels')}
-      subtitle={t('profile.fetchModelsDescription')}
+      subtitle={
+        loaded === null ? t('profile.fetchModelsDescription') : t('profile.modelsLoaded', { count: loaded })
+      }
       showChevron={false}
       busy={busy}
       onPress={() => void fetchModels()}

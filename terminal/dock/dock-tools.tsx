@@ -1,4 +1,4 @@
-import { Braces, FolderOpen, Grid2x2, Layers, ListFilter, Palette, ServerCog } from 'lucide-react';
+import { Braces, FolderOpen, Grid2x2, Layers, ListFilter, Palette, ServerCog, Sparkles } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
 import type { TextPath } from '#core/localization/text-key.ts';
 import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
@@ -65,6 +65,17 @@ export const dockTools: readonly DockTool[] = [
     isOffered: (session) => hasServerTools(session) && canOpen('/sftp'),
     isEnabled: ({ canOpenSFTP }) => canOpenSFTP,
     open: ({ openSFTP }) => openSFTP(),
+  },
+  {
+    id: 'assistant',
+    label: 'aiAssistant',
+    icon: Sparkles,
+    isInTopBar: true,
+    isOffered: ({ supportsSSHTools }) => supportsSSHTools && canOpen('/assistant'),
+    isEnabled: ({ canWrite }) => canWrite,
+    Overlay: lazy(async () => ({
+      default: (await import('#ai/chat/terminal-ai-chat.tsx')).TerminalAIChat,
+    })),
   },
   { id: 'keys', label: 'customKeys', icon: Grid2x2, Panel: CustomKeysPanel },
   { id: 'snippets', label: 'snippets', icon: Braces, Panel: SnippetsPanel },

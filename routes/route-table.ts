@@ -1,23 +1,11 @@
-import type { TextKey } from '#core/localization/text-key.ts';
 import type { Path } from '#ui/navigation/paths.ts';
 import type { Route } from '#ui/navigation/routes.ts';
 
-/** Every screen of the app. One that is still planned gets its file here, and with it the ways that lead there. */
+/** Every screen of the app. */
 export const routeTable: Record<Path, Route> = {
   '/': { load: () => import('./(tabs)/index.tsx') },
   '/sessions': { load: () => import('./(tabs)/sessions.tsx') },
-  '/more': {
-    load: () => import('./(tabs)/more.tsx'),
-    leadsTo: [
-      '/account',
-      '/credentials',
-      '/snippets',
-      '/network-proxies',
-      '/port-forwarding',
-      '/sync',
-      '/settings',
-    ],
-  },
+  '/more': { load: () => import('./(tabs)/more.tsx') },
 
   '/terminal': { load: () => import('./terminal.tsx') },
   '/host-form': { load: () => import('./host-form.tsx') },
@@ -67,13 +55,3 @@ export const routeTable: Record<Path, Route> = {
     swipeBack: false,
   },
 };
-
-function planned(title: TextKey): Route {
-  return {
-    isBuilt: false,
-    load: async () => {
-      const { PlannedScreen } = await import('./planned-screen.tsx');
-      return { default: () => PlannedScreen({ title }) };
-    },
-  };
-}

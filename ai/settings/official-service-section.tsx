@@ -8,7 +8,7 @@ import { openExternalPage } from '#ui/external-pages/open-external-page.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useOfficialAccount } from '#ui/more/use-official-account.ts';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { getOfficialAIWallet } from './official-ai-wallet.ts';
 import { SettingsSection } from './settings-section.tsx';
 
@@ -71,9 +71,7 @@ function BalanceRow() {
       title={t('settings.officialBalance')}
       value={userId ? (value ?? undefined) : t('settings.officialBalanceLogin')}
       busy={userId !== undefined && value === null}
-      {...((userId || canOpen('/account')) && {
-        onPress: () => (userId ? setRequest(request + 1) : navigation.push('/account')),
-      })}
+      onPress={() => (userId ? setRequest(request + 1) : navigation.push('/account'))}
     />
   );
 }

@@ -5,7 +5,6 @@ import { FormField } from '#ui/form/form-field.tsx';
 import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { canOpen } from '#ui/navigation/navigation.ts';
 import { withRestrictedShell } from './host-form-draft.ts';
 import type { HostForm } from './use-host-form.ts';
 
@@ -86,54 +85,46 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
             placeholder={t('form.startupPlaceholder')}
             codeHeight={112}
           />
-          {canOpen('/assistant') && (
-            <FormField
-              label={t('form.environment')}
-              hint={t('form.environmentHint')}
-              value={draft.environmentText}
-              onChangeText={(environmentText) => change({ environmentText })}
-              placeholder={'LANG=en_US.UTF-8\nLC_CTYPE=en_US.UTF-8'}
-              codeHeight={132}
+          <FormField
+            label={t('form.environment')}
+            hint={t('form.environmentHint')}
+            value={draft.environmentText}
+            onChangeText={(environmentText) => change({ environmentText })}
+            placeholder={'LANG=en_US.UTF-8\nLC_CTYPE=en_US.UTF-8'}
+            codeHeight={132}
+          />
+          <FormField
+            label={t('form.sftpDefaultDirectory')}
+            value={draft.sftpDefaultDirectory}
+            onChangeText={(sftpDefaultDirectory) => change({ sftpDefaultDirectory })}
+            placeholder={t('form.sftpDefaultDirectoryPlaceholder')}
+          />
+          <HostFormCard>
+            <OptionField
+              label={t('form.sftpShowHiddenFiles')}
+              options={[
+                followsGlobal,
+                { value: 'enabled', label: t('form.modes.showHiddenFiles') },
+                { value: 'disabled', label: t('form.modes.hideHiddenFiles') },
+              ]}
+              value={draft.sftpShowHiddenFilesMode}
+              onChange={(sftpShowHiddenFilesMode) => change({ sftpShowHiddenFilesMode })}
             />
-          )}
-          {canOpen('/sftp') && (
-            <>
-              <FormField
-                label={t('form.sftpDefaultDirectory')}
-                value={draft.sftpDefaultDirectory}
-                onChangeText={(sftpDefaultDirectory) => change({ sftpDefaultDirectory })}
-                placeholder={t('form.sftpDefaultDirectoryPlaceholder')}
-              />
-              <HostFormCard>
-                <OptionField
-                  label={t('form.sftpShowHiddenFiles')}
-                  options={[
-                    followsGlobal,
-                    { value: 'enabled', label: t('form.modes.showHiddenFiles') },
-                    { value: 'disabled', label: t('form.modes.hideHiddenFiles') },
-                  ]}
-                  value={draft.sftpShowHiddenFilesMode}
-                  onChange={(sftpShowHiddenFilesMode) => change({ sftpShowHiddenFilesMode })}
-                />
-              </HostFormCard>
-            </>
-          )}
-          {canOpen('/assistant') && (
-            <HostFormCard>
-              <OptionField
-                label={t('form.aiPolicy')}
-                options={[
-                  followsGlobal,
-                  { value: 'always', label: t('form.modes.always') },
-                  { value: 'balanced', label: t('form.modes.balanced') },
-                  { value: 'auto_review', label: t('form.modes.autoReview') },
-                  { value: 'auto', label: t('form.modes.auto') },
-                ]}
-                value={draft.aiCommandPolicy}
-                onChange={(aiCommandPolicy) => change({ aiCommandPolicy })}
-              />
-            </HostFormCard>
-          )}
+          </HostFormCard>
+          <HostFormCard>
+            <OptionField
+              label={t('form.aiPolicy')}
+              options={[
+                followsGlobal,
+                { value: 'always', label: t('form.modes.always') },
+                { value: 'balanced', label: t('form.modes.balanced') },
+                { value: 'auto_review', label: t('form.modes.autoReview') },
+                { value: 'auto', label: t('form.modes.auto') },
+              ]}
+              value={draft.aiCommandPolicy}
+              onChange={(aiCommandPolicy) => change({ aiCommandPolicy })}
+            />
+          </HostFormCard>
         </>
       )}
     </>

@@ -9,7 +9,7 @@ import { sshSessionManager } from '#session/session-manager.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { ActionSheet, type ActionSheetAction } from '#ui/controls/action-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { openNew, openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
 import { type HostTarget, protocolLabel, targetTerminalProtocol } from './host-target.ts';
 import { terminalSessionsOf } from './terminal-sessions.ts';
@@ -61,13 +61,12 @@ export function HostActionSheet({ target, sessions, onClose }: HostActionSheetPr
         icon: Layers,
         onPress: () => openTmux(to),
       },
-      isSSH &&
-        canOpen('/sftp') && {
-          key: 'sftp',
-          label: t('actions.sftp'),
-          icon: FolderOpen,
-          onPress: () => openSFTP(to),
-        },
+      isSSH && {
+        key: 'sftp',
+        label: t('actions.sftp'),
+        icon: FolderOpen,
+        onPress: () => openSFTP(to),
+      },
       to.kind === 'local' && {
         key: 'edit',
         label: t('actions.edit'),

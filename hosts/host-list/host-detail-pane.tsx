@@ -6,7 +6,6 @@ import { Button } from '#ui/controls/button.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { canOpen } from '#ui/navigation/navigation.ts';
 import { editHost } from './host-action-sheet.tsx';
 import styles from './host-detail-pane.module.css';
 import type { HostListItem } from './host-list-model.ts';
@@ -60,7 +59,7 @@ export function HostDetailPane({ item, sessions, onMore }: HostDetailPaneProps) 
             onClick={() => openOrResume(target)}
           />
         )}
-        {isSSH && canOpen('/sftp') && (
+        {isSSH && (
           <Button
             variant="secondary"
             icon={FolderOpen}

@@ -9,7 +9,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { AdaptiveSplitView } from '#ui/layout/adaptive-split-view.tsx';
 import { AssetStatus } from '#ui/library/asset-status.tsx';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import type { FoldedSections } from '#ui/section-list/section.ts';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import { AssetListSkeleton } from './asset-list-skeleton.tsx';
@@ -62,7 +62,7 @@ export function HostsScreen() {
           }
           action={
             <div className={styles.actions}>
-              {canOpen('/assistant') && <AssistantButton />}
+              <AssistantButton />
               {source === 'local' && <HostAddMenu />}
             </div>
           }

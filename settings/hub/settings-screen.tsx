@@ -17,7 +17,7 @@ import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import type { Path } from '#ui/navigation/paths.ts';
 import styles from './settings-screen.module.css';
 
@@ -64,11 +64,9 @@ export function SettingsScreen() {
 }
 
 function EntryGroup({ entries, value }: { entries: Entry[]; value?: string }) {
-  const offered = entries.filter(({ path }) => canOpen(path));
-  if (offered.length === 0) return null;
   return (
     <RowGroup density="compact">
-      {offered.map(({ path, title, icon, color }) => (
+      {entries.map(({ path, title, icon, color }) => (
         <SettingsRow
           key={path}
           icon={icon}

@@ -5,7 +5,7 @@ import { getHost } from '#core/hosts/host-store.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import type { ParametersOf } from '#ui/navigation/paths.ts';
 import { useIsFocused } from '#ui/navigation/screen.tsx';
 import { useManagedSSHSession } from '#ui/sessions/use-managed-sessions.ts';
@@ -44,7 +44,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
   const host = session?.host ?? null;
   const canWrite = connectionState === 'connected' && session?.nativeSessionId != null;
   const supportsSSHTools = session?.protocol === 'ssh';
-  const canOpenSFTP = canWrite && supportsSSHTools && !host?.restrictedShell && canOpen('/sftp');
+  const canOpenSFTP = canWrite && supportsSSHTools && !host?.restrictedShell;
 
   // How these end stands in the session's record, or in its terminal.
   const sendData = (text: string) => {

@@ -6,7 +6,6 @@ import type { TerminalInteractions } from '#terminal/interaction/terminal-intera
 import { CustomKeysPanel } from '#terminal/keys/custom-keys-panel.tsx';
 import { DockerIcon } from '#tools/docker/docker-icon.tsx';
 import type { Icon } from '#ui/controls/icon.ts';
-import { canOpen } from '#ui/navigation/navigation.ts';
 import { SnippetsPanel } from './snippets-panel.tsx';
 import { ThemesPanel } from './themes-panel.tsx';
 
@@ -62,7 +61,7 @@ export const dockTools: readonly DockTool[] = [
     label: 'sftp',
     icon: FolderOpen,
     isInTopBar: true,
-    isOffered: (session) => hasServerTools(session) && canOpen('/sftp'),
+    isOffered: hasServerTools,
     isEnabled: ({ canOpenSFTP }) => canOpenSFTP,
     open: ({ openSFTP }) => openSFTP(),
   },
@@ -71,7 +70,7 @@ export const dockTools: readonly DockTool[] = [
     label: 'aiAssistant',
     icon: Sparkles,
     isInTopBar: true,
-    isOffered: ({ supportsSSHTools }) => supportsSSHTools && canOpen('/assistant'),
+    isOffered: ({ supportsSSHTools }) => supportsSSHTools,
     isEnabled: ({ canWrite }) => canWrite,
     Overlay: lazy(async () => ({
       default: (await import('#ai/chat/terminal-ai-chat.tsx')).TerminalAIChat,

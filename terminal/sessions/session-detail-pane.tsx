@@ -9,7 +9,6 @@ import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { StatusPill } from '#ui/controls/status-pill.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { canOpen } from '#ui/navigation/navigation.ts';
 import { openSessionItem } from './open-session-item.ts';
 import { recentConnectionLabel } from './recent-connection-label.ts';
 import styles from './session-detail-pane.module.css';
@@ -128,7 +127,7 @@ const Head = ({ name, logo, connection, children }: HeadProps) => (
 
 function SFTPButton({ item: { savedHost } }: { item: SessionItem }) {
   const { t } = useTranslation('sessions');
-  if (savedHost?.protocol !== 'ssh' || !canOpen('/sftp')) return null;
+  if (savedHost?.protocol !== 'ssh') return null;
   return (
     <Button
       variant="secondary"

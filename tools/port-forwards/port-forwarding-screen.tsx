@@ -17,7 +17,7 @@ import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import { matchForwards } from './match-forwards.ts';
@@ -149,7 +149,7 @@ export function PortForwardingScreen() {
           title={t('portForwarding.emptyRemoteTitle')}
           description={t('portForwarding.noRemoteProfileDescription')}
           actionLabel={t('portForwarding.configureZorvane')}
-          onAction={canOpen('/zorvane') ? () => navigation.push('/zorvane') : undefined}
+          onAction={() => navigation.push('/zorvane')}
         />
       );
     }

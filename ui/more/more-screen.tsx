@@ -10,7 +10,7 @@ import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
 import { SettingsRow, SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import type { Path } from '#ui/navigation/paths.ts';
 import { OfficialAccountRow } from './official-account-row.tsx';
 import { useOfficialAccount } from './use-official-account.ts';
@@ -43,7 +43,7 @@ export function MoreScreen() {
     <Screen>
       <PageScroll contentWidth="list" contentContainerStyle={{ gap: 20 }}>
         <PageHeader title={t('tabs.more')} />
-        {isOfficialAccountAvailable() && canOpen('/account') && (
+        {isOfficialAccountAvailable() && (
           <GroupedSection>
             <OfficialAccountRow
               account={account}
@@ -53,10 +53,9 @@ export function MoreScreen() {
             />
           </GroupedSection>
         )}
-        {sections.map((section) => {
-          const rows = section.filter(({ path }) => canOpen(path));
-          return rows.length > 0 && <MoreSection key={rows[0]?.path} rows={rows} />;
-        })}
+        {sections.map((rows) => (
+          <MoreSection key={rows[0]?.path} rows={rows} />
+        ))}
       </PageScroll>
     </Screen>
   );

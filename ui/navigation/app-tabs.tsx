@@ -4,7 +4,7 @@ import type { TextPath } from '#core/localization/text-key.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './app-tabs.module.css';
-import { canOpen, navigation } from './navigation.ts';
+import { navigation } from './navigation.ts';
 import type { TabPath } from './paths.ts';
 import { FocusContext } from './screen.tsx';
 import { ScreenContent } from './screen-content.tsx';
@@ -24,7 +24,6 @@ export function AppTabs() {
   const [visited, setVisited] = useState<readonly TabPath[]>([shown]);
   if (!visited.includes(shown)) setVisited([...visited, shown]);
 
-  const offered = tabs.filter(({ path }) => canOpen(path));
   return (
     <>
       <div className={styles.panes}>
@@ -41,9 +40,9 @@ export function AppTabs() {
           </div>
         ))}
       </div>
-      {offered.length > 1 && (
+      {tabs.length > 1 && (
         <nav className={styles.bar}>
-          {offered.map(({ path, label, icon: TabIcon }) => (
+          {tabs.map(({ path, label, icon: TabIcon }) => (
             <button
               key={path}
               type="button"

@@ -9,7 +9,7 @@ import {
   withTab,
 } from './open-screens.ts';
 import { isTabPath, type ParametersOf, type Path, type TabPath } from './paths.ts';
-import { isLoaded, loadScreen, routeOf } from './routes.ts';
+import { isLoaded, loadScreen } from './routes.ts';
 import { screenStack } from './screen-stack-state.ts';
 
 /** Moves between screens. The path of a tab closes whatever covers the tabs. */
@@ -47,12 +47,6 @@ export const navigation = {
     navigation.push(path);
   },
 };
-
-/** False while the app has no such screen: what leads there isn't drawn. */
-export function canOpen(path: Path): boolean {
-  const { isBuilt, leadsTo } = routeOf(path);
-  return isBuilt !== false && (leadsTo?.some(canOpen) ?? true);
-}
 
 let newestRequest = 0;
 

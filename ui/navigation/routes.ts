@@ -7,10 +7,6 @@ export interface Route {
   transition?: Transition;
   /** False: a swipe from the left edge doesn't close it. */
   swipeBack?: false;
-  /** False: the screen is still to come, and nothing leads there. */
-  isBuilt?: false;
-  /** For a screen that only leads on: it is offered as soon as one of these is built. */
-  leadsTo?: readonly Path[];
 }
 
 export type Transition = 'slide' | 'fade' | 'none';

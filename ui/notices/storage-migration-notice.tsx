@@ -3,7 +3,7 @@ import type { PlaintextMigrationResult } from '#core/database/migrations/secret-
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { useAppI18n } from '#ui/language/app-i18n-provider.tsx';
-import { canOpen, navigation } from '#ui/navigation/navigation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import {
   acknowledgeStorageMigrationNotice,
   getPendingStorageMigrationNotice,
@@ -39,9 +39,7 @@ async function tell(result: PlaintextMigrationResult): Promise<void> {
     message: i18n.t('storageMigration:description'),
     buttons: [
       { id: 'later', label: i18n.t('storageMigration:later'), role: 'cancel' },
-      ...(canOpen('/sync')
-        ? [{ id: 'sync', label: i18n.t('storageMigration:openSync'), role: 'default' } as const]
-        : []),
+      { id: 'sync', label: i18n.t('storageMigration:openSync'), role: 'default' },
     ],
     dismissible: false,
   });

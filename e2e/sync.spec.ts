@@ -78,7 +78,7 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   await expect(other.getByText('Cloud and local versions match')).toBeVisible();
   await button(page, 'Sync now').click();
   await leaveSync(page);
-  await expect(page.getByText('Berta')).toBeVisible();
+  await expect(page.getByText('Berta').first()).toBeVisible();
   await app.stop();
 });
 

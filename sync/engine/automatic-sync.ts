@@ -5,7 +5,6 @@ import { requireSyncAccess } from '#sync/access/sync-access.ts';
 import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
 import { enqueueSyncOperation, isSyncOperationPending, whenOperationsEnd } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
-import { notifyReconcileResult } from './reconcile-results.ts';
 import { readRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { getCloudSyncSessionPassphrase, setCloudSyncSessionPassphrase } from './session-passphrase.ts';
@@ -54,9 +53,7 @@ async function syncAutomatically(): Promise<SyncReconcileResult | null> {
   const passphrase = getCloudSyncSessionPassphrase() || (await getRememberedSyncPassphrase());
   if (!passphrase) return null;
   setCloudSyncSessionPassphrase(passphrase);
-  const result = await reconcileCloudSyncInternal(passphrase);
-  notifyReconcileResult(result);
-  return result;
+  return reconcileCloudSyncInternal(passphrase);
 }
 
 function shareReconcile(

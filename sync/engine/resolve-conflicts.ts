@@ -4,7 +4,6 @@ import { observeRemote } from './cloud-sync-status.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import type { SyncReconcileResult } from './reconcile.ts';
-import { notifyReconcileResult } from './reconcile-results.ts';
 import { readRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
@@ -28,7 +27,5 @@ export const resolveCloudSyncConflicts = (
       throw new SyncConflictError(remote?.version ?? 0, config.lastSyncVersion);
     }
     const merged = await mergeCloudSyncInternal(passphrase, config, remote, mergeToken, resolutions);
-    const result: SyncReconcileResult = { action: 'download', ...merged };
-    notifyReconcileResult(result);
-    return result;
+    return { action: 'download', ...merged };
   });

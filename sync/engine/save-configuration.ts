@@ -24,7 +24,6 @@ import type { SyncRegionSelection } from './configuration.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
-import { notifyReconcileResult } from './reconcile-results.ts';
 import {
   clearCloudSyncSessionPassphrase,
   getCloudSyncSessionPassphrase,
@@ -62,9 +61,7 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
     try {
       setCloudSyncSessionPassphrase(wanted.passphrase);
       await keepPassphrase(wanted.passphrase, wanted.remember);
-      const result = await syncFirst(wanted);
-      notifyReconcileResult(result);
-      return { ...result, previousConfig };
+      return { ...(await syncFirst(wanted)), previousConfig };
     } catch (error) {
       // The account has moved, so there is no way back.
       if (isNewRegion) await lock();

@@ -13,5 +13,3 @@ export const iCloudSyncProvider: SyncProvider = {
   readObject: refuse,
   writeObject: refuse,
 };
-
-export const pickICloudSyncDirectory = refuse;

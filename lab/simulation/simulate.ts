@@ -211,7 +211,7 @@ class Run {
         this.#count('unlocked');
         return result.action;
       } catch (error) {
-        if (/invalid sync passphrase|passwordIncorrect/.test(String(error))) continue;
+        if (/password(Incorrect|Changed)/.test(String(error))) continue;
         return this.#judge(member, error as Error);
       }
     }
@@ -249,7 +249,7 @@ class Run {
   async #judge({ device }: Member, error: Error): Promise<undefined> {
     const text = `${error.name}: ${error.message}`;
     if (brokenLine.test(text)) this.#count('broken');
-    else if (/invalid sync passphrase|passwordIncorrect|merge.changed/.test(text)) this.#count('asked again');
+    else if (/password(Incorrect|Changed)|merge.changed/.test(text)) this.#count('asked again');
     else if (error.name === 'LocalDirtyConflictError') {
       const { mergeConflicts } = await this.#status(device);
       this.#count(mergeConflicts ? 'conflicts' : 'races lost');

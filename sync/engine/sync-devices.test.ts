@@ -126,11 +126,11 @@ test('a changed password is asked for once, and the edits of before are merged',
   await expect(change('one', 'one', true)).rejects.toThrow('sync:settings.passphraseSame');
   await change('one', 'two', true);
 
-  await expect(laptop.sync()).rejects.toThrow('errors:sync.passwordIncorrect');
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.passwordChanged');
   // Locked: it neither tries again and again nor puts the cloud back under the old password.
   expect(await laptop.sync()).toBeNull();
   const overwrite = laptop.engine('transfers', 'uploadCloudSync', 'one', true);
-  await expect(overwrite).rejects.toThrow('errors:sync.passwordIncorrect');
+  await expect(overwrite).rejects.toThrow('errors:sync.passwordChanged');
   await laptop.engine('transfers', 'unlockCloudSync', 'two', true);
   expect(await laptop.hosts()).toEqual(['new', 'offline', 'old']);
   await phone.sync();

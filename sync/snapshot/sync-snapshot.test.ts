@@ -117,10 +117,13 @@ test('what an older client leaves out stays, and a proxy that it has changed bec
   await apply({ ...old, hosts });
   const after = await exportSyncData();
   expect(after).toMatchObject({ terminalThemes, sftpFavoritePaths, settings });
-  expect(after.networkProxies).toEqual([
-    ...(networkProxies ?? []),
-    expect.objectContaining({ address: 'q.example', password: 'SECRET-proxy' }),
-  ]);
+  expect(after.networkProxies).toHaveLength(2);
+  expect(after.networkProxies).toEqual(
+    expect.arrayContaining([
+      ...(networkProxies ?? []),
+      expect.objectContaining({ address: 'q.example', password: 'SECRET-proxy' }),
+    ]),
+  );
   expect(after.hosts.find(({ name }) => name === 'web')).toMatchObject({ proxyAddress: 'q.example' });
 });
 

@@ -48,8 +48,9 @@ export async function openDatabaseService(options: { dataFolder: string }): Prom
       return row ? openText(await deviceKey(), (row as { sealed: string }).sealed, name) : null;
     },
     async readSecrets(transaction, prefix) {
-      const sql = 'SELECT name, sealed FROM secrets WHERE substr(name, 1, ?) = ?';
-      const rows = (await connection().all(transaction, sql, [prefix.length, prefix])) as {
+      // No name goes on with the last of all characters.
+      const sql = 'SELECT name, sealed FROM secrets WHERE name >= ? AND name < ?';
+      const rows = (await connection().all(transaction, sql, [prefix, `${prefix}\u{10ffff}`])) as {
         name: string;
         sealed: string;
       }[];

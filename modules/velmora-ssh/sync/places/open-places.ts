@@ -18,8 +18,13 @@ interface OpenPlace {
 
 /** The usual check comes twice a minute. */
 const idleMs = 90_000;
+/** The one in use, and those that the user tries. */
+const mostPlaces = 3;
 
-/** Places stay connected for the next call with the same settings. */
+/**
+ * Places stay connected for the next call with the same settings. Later on they still know what they have seen, and
+ * connect again.
+ */
 export function createOpenPlaces(serverKeys: ServerKeys): OpenPlaces {
   const open = new Map<string, OpenPlace>();
 
@@ -34,6 +39,9 @@ export function createOpenPlaces(serverKeys: ServerKeys): OpenPlaces {
     }
     const opened = { place: openPlace(config, serverKeys), config, users: 0 };
     open.set(key, opened);
+    for (const [oldest, { users }] of open) {
+      if (open.size > mostPlaces && users === 0 && oldest !== key) open.delete(oldest);
+    }
     return opened;
   }
 
@@ -46,10 +54,7 @@ export function createOpenPlaces(serverKeys: ServerKeys): OpenPlaces {
         return await work(used.place);
       } finally {
         if (--used.users === 0) {
-          used.closing = setTimeout(() => {
-            open.delete(keyOf(used.config));
-            used.place.close();
-          }, idleMs).unref();
+          used.closing = setTimeout(() => used.place.close(), idleMs).unref();
         }
       }
     },

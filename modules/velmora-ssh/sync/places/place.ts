@@ -21,6 +21,7 @@ export interface Place {
   replaceData(content: Buffer, expectedMark: string | null): Promise<string | null>;
   /** Writes any other file. Makes missing folders. */
   write(name: string, content: Buffer): Promise<void>;
+  /** Ends its connections. It can still be used, and connects again. */
   close(): void;
 }
 

@@ -46,6 +46,7 @@ test.each(here)('%s: a file is replaced as a whole, and only by who has seen the
 
   const mark = await place.replaceData(Buffer.from('two'), first.mark);
   await expect(place.replaceData(Buffer.from('three'), first.mark)).rejects.toThrow('version conflict');
+  place.close();
   expect(await place.read('sync.dat', mark)).toBe('unchanged');
   const other = open(config);
   expect(await other.read('sync.dat', first.mark)).toMatchObject({ content: Buffer.from('two'), mark });

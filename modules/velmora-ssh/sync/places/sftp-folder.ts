@@ -104,7 +104,10 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
       const attributes = await ask((sftp) => sftp.stat(path(name)), noSuchFile);
       return attributes?.modTime === undefined ? null : `${attributes.size} ${attributes.modTime}`;
     },
-    close: () => opened?.connection.close(),
+    close() {
+      opened?.connection.close();
+      opened = null;
+    },
   };
 }
 

@@ -121,7 +121,12 @@ function approve(path: string, response: http.ServerResponse): void {
   const { searchParams: asked } = new URL(path, 'http://127.0.0.1');
   const back = new URL(asked.get('callback') ?? '');
   back.search = String(
-    new URLSearchParams({ state: asked.get('state') ?? '', token: instanceToken, token_id: '7' }),
+    new URLSearchParams({
+      state: asked.get('state') ?? '',
+      token: instanceToken,
+      token_id: '7',
+      status: 'success',
+    }),
   );
   response.writeHead(302, { location: back.href }).end();
 }

@@ -55,7 +55,7 @@ test('an open terminal shows each change, also after a reload', async ({ page })
   await expect(page.getByRole('textbox', { name: 'Scrollback buffer' })).toHaveValue('500');
   await back(page);
   await button(page, 'Keyword highlighting').click();
-  await importRules(page, [{ pattern: 'ERROR', color: '#ff0000' }]);
+  await importRules(page, [{ pattern: 'ERROR', color: '#ffaa00' }]);
   await page.getByRole('switch', { name: 'Enable keyword highlighting' }).click();
   await back(page);
   await back(page);
@@ -65,7 +65,7 @@ test('an open terminal shows each change, also after a reload', async ({ page })
     await openHost(page);
     const rows = shownRows(page);
     await page.keyboard.type('clear; echo an "ERR"OR\n');
-    await expect(rows.getByText('ERROR', { exact: true }).last()).toHaveCSS('color', 'rgb(255, 0, 0)');
+    await expect(rows.getByText('ERROR', { exact: true }).last()).toHaveCSS('color', 'rgb(255, 170, 0)');
     await expect(rows).toHaveCSS('font-size', '20px');
     await expect(page.locator('[data-active=true] .xterm-scrollable-element')).toHaveCSS(
       'background-color',

@@ -44,11 +44,16 @@ async function readLibrary(): Promise<Library> {
   };
 }
 
+const isRemote = ({ hostId }: PortForwardRule): boolean => isZorvanePortForwardTarget(hostId);
+
 /** The saved rules, each with its switch, and all else that is forwarded. */
 export function PortForwardingScreen() {
   const { t } = useTranslation('tools');
   const library = useLibraryData(readLibrary);
-  const [source, setSource] = useState<AssetSource>('local');
+  const [chosenSource, setSource] = useState<AssetSource | null>(null);
+  const rules = library.data?.rules ?? [];
+  // Who forwards through a bastion only would find nothing at first.
+  const source = chosenSource ?? (rules.length > 0 && rules.every(isRemote) ? 'zorvane' : 'local');
   const forwards = useSyncExternalStore(
     sshSessionManager.subscribePortForwardStore,
     sshSessionManager.getPortForwardsSnapshot,
@@ -91,8 +96,7 @@ export function PortForwardingScreen() {
     </LibraryPage>
   );
 
-  function content({ rules, hosts, bastionLabel }: Library) {
-    const isRemote = ({ hostId }: PortForwardRule) => isZorvanePortForwardTarget(hostId);
+  function content({ hosts, bastionLabel }: Library) {
     const shown = rules.filter((rule) => isRemote(rule) === (source === 'zorvane'));
     const sessionOf = (id: string) => sessions.find((session) => session.id === id);
     const { byRuleId, others } = matchForwards(rules, forwards, (id) => sessionOf(id)?.hostId);

@@ -17,7 +17,7 @@ import { installPlatform, platform } from '#platform/platform.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { defaultManagedKeyName } from './managed-key.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings, saveZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.ts';
 
 let folder: string;
 let core: OpenHostCore;
@@ -50,7 +50,7 @@ beforeEach(async () => {
   tamper = () => {};
   instance.account = { username: ' ada ' };
   instance.requests.length = 0;
-  await saveZorvaneSettings({ activeProfileId: '', profiles: [] });
+  await updateZorvaneSettings(() => ({ activeProfileId: '', profiles: [] }));
 });
 
 const edited = (changes: Partial<ZorvaneProfile> = {}) =>
@@ -67,7 +67,7 @@ test('an instance is registered with its account and key, beside what came meanw
   const key = await saveCredential({ name: 'Key', username: '', authType: 'privateKey', privateKey });
   const other = normalizeZorvaneProfile({ id: 'other', name: 'From another device', apiToken: 'theirs' });
   const connecting = connectZorvaneProfile(edited({ credentialId: key.id }));
-  await saveZorvaneSettings({ activeProfileId: 'other', profiles: [other] });
+  await updateZorvaneSettings(() => ({ activeProfileId: 'other', profiles: [other] }));
   const { host, hostname } = new URL(instance.access.baseUrl);
 
   const { activeProfileId, profiles } = await connecting;

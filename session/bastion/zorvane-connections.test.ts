@@ -23,7 +23,7 @@ import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.t
 import { consumeZorvaneAuthorization } from './zorvane-authorizations.ts';
 import { buildZorvaneSSHConnection, buildZorvaneSSHConnections } from './zorvane-connections.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings, saveZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.ts';
 import { loadZorvaneSnippets } from './zorvane-snippets.ts';
 
 let folder: string;
@@ -87,7 +87,7 @@ beforeEach(async () => {
 async function register(changes: Partial<ZorvaneProfile> = {}): Promise<ZorvaneProfile> {
   const { baseUrl, token: apiToken } = instance.access;
   const profile = normalizeZorvaneProfile({ id: 'p', baseUrl, apiToken, ...changes });
-  await saveZorvaneSettings({ activeProfileId: 'p', profiles: [profile] });
+  await updateZorvaneSettings(() => ({ activeProfileId: 'p', profiles: [profile] }));
   return profile;
 }
 
@@ -111,7 +111,7 @@ test('the lists of hosts show the active instance, and open its assets', async (
   ]);
   expect(bastion?.openSession(asset, { purpose: 'sftp' })).toBe('session');
   expect(opened).toEqual([['p', asset, { purpose: 'sftp' }]]);
-  await saveZorvaneSettings({ activeProfileId: '', profiles: [] });
+  await updateZorvaneSettings(() => ({ activeProfileId: '', profiles: [] }));
   expect(await activeBastion()).toBeNull();
 });
 

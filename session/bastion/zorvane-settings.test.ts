@@ -10,7 +10,7 @@ import {
   getZorvaneSettings,
   hydrateZorvaneInSettings,
   moveZorvaneSecretsOut,
-  saveZorvaneSettings,
+  updateZorvaneSettings,
 } from './zorvane-settings.ts';
 
 let data: TestDatabase;
@@ -34,12 +34,12 @@ const stored = () => getJSONValue<Record<string, unknown>>(database, 'settings_s
 
 test('instances come back with their secrets, which the record itself never holds', async () => {
   const settings = { activeProfileId: 'gone', profiles: [profile('a'), profile('b')] };
-  expect(await saveZorvaneSettings(settings)).toEqual({ ...settings, activeProfileId: 'a' });
+  expect(await updateZorvaneSettings(() => settings)).toEqual({ ...settings, activeProfileId: 'a' });
   expect(await getZorvaneSettings()).toEqual({ ...settings, activeProfileId: 'a' });
   expect(JSON.stringify(await stored())).not.toContain('SECRET');
   expect(await stored()).toMatchObject({ terminal: { fontSize: 14 } });
 
-  await saveZorvaneSettings({ activeProfileId: 'b', profiles: [profile('b')] });
+  await updateZorvaneSettings(() => ({ activeProfileId: 'b', profiles: [profile('b')] }));
   // A new one with the same id must not find the old token.
   const record = await stored();
   await setJSONValue(database, 'settings_shared', { ...record, zorvane: { profiles: [{ id: 'a' }] } });
@@ -47,7 +47,7 @@ test('instances come back with their secrets, which the record itself never hold
 });
 
 test('secrets that can not be read concern their instance only, and outlive a save', async () => {
-  await saveZorvaneSettings({ activeProfileId: 'a', profiles: [profile('a'), profile('b')] });
+  await updateZorvaneSettings(() => ({ activeProfileId: 'a', profiles: [profile('a'), profile('b')] }));
   const sealed = await database.all('SELECT * FROM secrets');
   await database.run("UPDATE secrets SET sealed = 'sealed:v1:damaged' WHERE name = 'zorvane/a'");
   const settings = await getZorvaneSettings();
@@ -57,7 +57,7 @@ test('secrets that can not be read concern their instance only, and outlive a sa
   expect(() => requireAccess(locked)).toThrow('errors:secretUnreadable');
   await expect(hydrateZorvaneInSettings(database, await stored())).rejects.toThrow();
 
-  await saveZorvaneSettings({ ...settings, profiles: [{ ...locked, name: 'renamed' }, open] });
+  await updateZorvaneSettings(() => ({ ...settings, profiles: [{ ...locked, name: 'renamed' }, open] }));
   expect(JSON.stringify(await stored())).not.toContain('isLocked');
   for (const { name, sealed: text } of sealed as { name: string; sealed: string }[]) {
     await database.run('UPDATE secrets SET sealed = ? WHERE name = ?', [text, name]);
@@ -66,7 +66,10 @@ test('secrets that can not be read concern their instance only, and outlive a sa
 });
 
 test('secrets that an earlier version left in clear are moved, unnoticed by sync', async () => {
-  await saveZorvaneSettings({ activeProfileId: 'a', profiles: [profile('a', { apiToken: 'older' })] });
+  await updateZorvaneSettings(() => ({
+    activeProfileId: 'a',
+    profiles: [profile('a', { apiToken: 'older' })],
+  }));
   const onLocalChange = vi.fn();
   const unlisten = subscribeLocalDataChanges(onLocalChange);
   await setJSONValue(database, 'settings_shared', {
@@ -85,7 +88,7 @@ test('secrets that an earlier version left in clear are moved, unnoticed by sync
 
 test('sync carries secrets to other devices, and one that was removed there does not come back', async () => {
   const settings = { activeProfileId: 'a', profiles: [profile('a'), profile('b')] };
-  await saveZorvaneSettings(settings);
+  await updateZorvaneSettings(() => settings);
   expect(await hydrateZorvaneInSettings(database, await stored())).toMatchObject({ zorvane: settings });
 
   const received = { activeProfileId: 'a', profiles: [profile('a', { apiToken: '' })] };

@@ -46,9 +46,6 @@ export const updateZorvaneSettings = localDataMutation(
   },
 );
 
-export const saveZorvaneSettings = (settings: ZorvaneSettings): Promise<ZorvaneSettings> =>
-  updateZorvaneSettings(() => settings);
-
 const withReadableSecrets = (handle: DatabaseHandle, shared: SharedSettings): Promise<ZorvaneSettings> =>
   fillInZorvaneSecrets(handle, normalizeZorvaneSettings(shared.zorvane), (profile, error) => {
     reportError(error);

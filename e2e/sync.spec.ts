@@ -1,11 +1,14 @@
 import type { Browser, BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { type App, expect, startApp, test } from './app.ts';
+import { type App, expect as expectSoon, startApp, test } from './app.ts';
 import { addHost } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(120_000);
+test.setTimeout(180_000);
+
+// Each sync seals the library, which takes a while by design.
+const expect = expectSoon.configure({ timeout: 20_000 });
 
 let lab: Lab;
 let port: string;
@@ -15,16 +18,22 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => lab.close());
 
+const others: App[] = [];
+test.afterEach(async () => {
+  for (const app of others.splice(0)) await app.stop();
+});
+
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: typeof name === 'string' });
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 
 /** The other device: an installation and a browser of its own. */
-async function openOther(browser: Browser): Promise<{ app: App; page: Page }> {
+async function openOther(browser: Browser): Promise<Page> {
   const app = await startApp();
+  others.push(app);
   const page = await (await browser.newContext(test.info().project.use as BrowserContextOptions)).newPage();
   await page.goto(app.address);
-  return { app, page };
+  return page;
 }
 
 async function openSync(page: Page): Promise<void> {
@@ -54,7 +63,7 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   await button(page, 'Enable cloud sync and upload').click();
   await expect(page.getByText('Cloud and local versions match')).toBeVisible();
 
-  const { app, page: other } = await openOther(browser);
+  const other = await openOther(browser);
   await connect(other, folder);
   await field(other, 'Sync password').fill('wrong');
   await button(other, 'Next').click();
@@ -79,7 +88,20 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   await button(page, 'Sync now').click();
   await leaveSync(page);
   await expect(page.getByText('Berta').first()).toBeVisible();
-  await app.stop();
+
+  // A password that was changed elsewhere is asked for.
+  await openSync(page);
+  await button(page, 'Change sync password').click();
+  await field(page, 'Current sync password').fill('correct horse');
+  await field(page, 'New sync password').fill('battery staple');
+  await field(page, 'Confirm new password').fill('battery staple');
+  await page.getByRole('dialog').getByRole('button', { name: 'Change sync password' }).click();
+  await expect(page.getByText('Sync password changed')).toBeVisible();
+  await button(other, 'Sync now').click();
+  await expect(other.getByText('The sync password was changed on another device.')).toBeVisible();
+  await field(other, 'Sync password').fill('battery staple');
+  await button(other, 'Unlock and continue syncing').click();
+  await expect(other.getByText('Cloud and local versions match')).toBeVisible();
 });
 
 async function leaveSync(page: Page): Promise<void> {

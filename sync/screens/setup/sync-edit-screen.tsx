@@ -43,7 +43,7 @@ export function SyncEditScreen({
   const { phase } = useCloudSyncStatus();
   const connection = useConnectionDraft(account, config);
   const [passphrase, setPassphrase] = useState('');
-  const [remember, setRemember] = useState(isRemembered);
+  const [remember, setRemember] = useState(isRemembered || isLocked);
   const action = useSyncAction();
   const { busy, error } = action;
   useBackCloses(true, onClose);
@@ -56,11 +56,11 @@ export function SyncEditScreen({
       if (!known) throw new AppError('sync:settings.validation.passphrase');
       const saved = await saveConnection(connection, { passphrase: known, remember });
       if (!saved) return;
+      await reload();
+      onClose();
       toast.success(t('settings.feedback.configurationUpdated'), {
         description: t(`settings.feedback.${saved.action}`),
       });
-      await reload();
-      onClose();
     });
 
   return (

@@ -95,8 +95,8 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
         throw failure;
       });
       if (!saved) return;
-      toast.success(t('settings.feedback.enabled'), { description: t(`settings.feedback.${saved.action}`) });
       await onEnabled();
+      toast.success(t('settings.feedback.enabled'), { description: t(`settings.feedback.${saved.action}`) });
     });
 
   const leave = step === 'connection' ? navigation.back : goBack;

@@ -60,8 +60,10 @@ export function SyncStatusCard({
               {t(phase === 'idle' ? `settings.pageStatus.${page}Title` : `settings.progress.${phase}`)}
             </Text>
             <Text className={styles.description}>{t(`settings.pageStatus.${page}Description`)}</Text>
-            <SyncTimes config={config} remote={remote} checkedAt={status.checkedAt} locked={locked} />
           </div>
+        </div>
+        <div className={styles.times}>
+          <SyncTimes config={config} remote={remote} checkedAt={status.checkedAt} locked={locked} />
         </div>
         {(!locked || page === 'failed') && (
           <>

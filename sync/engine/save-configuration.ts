@@ -19,7 +19,7 @@ import {
 } from '#sync/access/official-sync-route.ts';
 import { requireSyncAccess } from '#sync/access/sync-access.ts';
 import { hasSameSyncTarget, retainOnlyActiveProvider } from '#sync/remote/sync-target.ts';
-import { resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { getCloudSyncStatus, resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncRegionSelection } from './configuration.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
@@ -46,7 +46,7 @@ export interface SyncConfigurationRequest {
   officialRegion?: SyncRegionSelection | undefined;
 }
 
-/** Saves it and syncs. When the first sync fails, all is as it was before. */
+/** Saves it and syncs. When the first sync fails, all is as it was before; but conflicts to merge don't undo it. */
 export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promise<SyncReconcileResult> =>
   enqueueSyncOperation('saving', false, async () => {
     await requireSyncAccess(request.config);
@@ -65,7 +65,8 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
     } catch (error) {
       // The account has moved, so there is no way back.
       if (isNewRegion) await lock();
-      else await rollBack(error, previousConfig, passphrases);
+      // The place is the old one and has answered: what is left to decide needs this configuration.
+      else if (!getCloudSyncStatus().mergeConflicts) await rollBack(error, previousConfig, passphrases);
       throw error;
     }
   });

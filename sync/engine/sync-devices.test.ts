@@ -100,8 +100,13 @@ test('both devices edit a host: one is asked, and the answer reaches the other',
   const { mergeConflicts = [], mergeToken } = await laptop.status();
   expect(mergeConflicts).toMatchObject([{ key: `hosts/${id}`, name: 'by laptop' }]);
   expect(JSON.stringify(mergeConflicts)).not.toContain('SECRET');
-  // It waits for the answer.
+  // It waits for the answer. A connection that is saved meanwhile counts.
   expect(await laptop.sync()).toBeNull();
+  await expect(laptop.save({ ...config, autoSyncIntervalSeconds: 99 }, 'pw')).rejects.toThrow(
+    'errors:sync.bothChanged',
+  );
+  expect(await laptop.config()).toMatchObject({ autoSyncIntervalSeconds: 99 });
+  expect(await laptop.status()).toMatchObject({ mergeConflicts, mergeToken, conflict: true });
   const resolve = (token: unknown, choices: object) =>
     laptop.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', token, choices);
   await expect(resolve(mergeToken, {})).rejects.toThrow('sync:settings.merge.chooseAll');

@@ -1,6 +1,7 @@
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
+import { getCloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
 import { confirm } from '#ui/alerts/confirm.ts';
 
@@ -13,25 +14,27 @@ export interface ConflictDecision {
 
 /**
  * Does the work, and asks the user when local and cloud data can't be joined: the work is then done again with the
- * answer. Without one, the conflict is thrown.
+ * answer. Without one, the conflict is thrown. So it is where single records can be chosen from: the sync screen lists them.
  */
 export async function withConflictDecision<Result>(
   work: (decision?: ConflictDecision) => Promise<Result>,
-  /** False: something better than this question settles it. */
-  canAsk = () => true,
 ): Promise<Result> {
   let decision: ConflictDecision | undefined;
   for (;;) {
     try {
       return await work(decision);
     } catch (error) {
-      if (!(error instanceof SyncConflictError) || error.isRace || !canAsk()) throw error;
+      if (!(error instanceof SyncConflictError) || error.isRace || isMergeConflict(error)) throw error;
       const next = await askWhichToKeep(error);
       if (!next) throw error;
       decision = next;
     }
   }
 }
+
+/** It stands in the status, record by record. */
+export const isMergeConflict = (error: unknown): boolean =>
+  error instanceof SyncConflictError && getCloudSyncStatus().mergeConflicts !== undefined;
 
 /** An empty cloud has nothing to restore: the local data goes up instead. */
 export const confirmDownload = (isCloudEmpty: boolean): Promise<boolean> =>

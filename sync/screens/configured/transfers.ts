@@ -1,7 +1,6 @@
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { reconcileCloudSync } from '#sync/engine/automatic-sync.ts';
-import { getCloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
 import { getCloudSyncSessionPassphrase } from '#sync/engine/session-passphrase.ts';
 import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
@@ -43,11 +42,7 @@ export async function overwrite(action: SyncAction, remote: SyncEnvelope | null)
 const settle = (action: SyncAction, name: SyncActionName, first: () => Promise<void>): Promise<void> =>
   action.run(name, async () => {
     try {
-      await withConflictDecision(
-        (decision) => (decision ? transfer(decision) : first()),
-        // Records that both sides have changed are asked about one by one, on the screen.
-        () => !getCloudSyncStatus().mergeConflicts?.length,
-      );
+      await withConflictDecision((decision) => (decision ? transfer(decision) : first()));
     } catch (error) {
       if (!(error instanceof SyncConflictError)) throw error;
     }

@@ -7,6 +7,7 @@ import { AutomaticSection } from '#sync/screens/connection/automatic-section.tsx
 import { ConnectionSection } from '#sync/screens/connection/connection-section.tsx';
 import { saveConnection } from '#sync/screens/connection/save-connection.ts';
 import { useConnectionDraft } from '#sync/screens/connection/use-connection-draft.ts';
+import { isMergeConflict } from '#sync/screens/decide-conflict.ts';
 import { SyncErrorBanner } from '#sync/screens/status/sync-error-banner.tsx';
 import { SyncOperationStatus } from '#sync/screens/status/sync-operation-status.tsx';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
@@ -54,10 +55,15 @@ export function SyncEditScreen({
     action.run('save', async () => {
       const known = getCloudSyncSessionPassphrase() || passphrase;
       if (!known) throw new AppError('sync:settings.validation.passphrase');
-      const saved = await saveConnection(connection, { passphrase: known, remember });
+      const saved = await saveConnection(connection, { passphrase: known, remember }).catch((failure) => {
+        // It is saved then, and the page below lists what is left to decide.
+        if (!isMergeConflict(failure)) throw failure;
+        return 'conflict' as const;
+      });
       if (!saved) return;
       await reload();
       onClose();
+      if (saved === 'conflict') return;
       toast.success(t('settings.feedback.configurationUpdated'), {
         description: t(`settings.feedback.${saved.action}`),
       });
@@ -66,7 +72,6 @@ export function SyncEditScreen({
   return (
     <FormPage
       title={t('settings.editTitle')}
-      saveLabel={t('settings.saveAndSync')}
       saving={busy === 'save'}
       canSave={busy === null}
       onSave={() => void save()}

@@ -3,6 +3,7 @@ import type { SyncAssetLogo, SyncData } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { readSyncedHostLogoBase64, saveSyncedHostLogo } from '#hosts/logos/synced-host-logos.ts';
+import { platform } from '#platform/platform.ts';
 import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
 import { decryptSyncAssetPayload, encryptSyncAssetPayload } from '#sync/remote/sync-crypto.ts';
 import { planSyncAssetUploads, validateSyncAssetLogo } from '#sync/remote/sync-decision-bridge.ts';
@@ -17,7 +18,7 @@ export interface LogoUploads {
   /** For the snapshot. */
   assets: SyncAssetLogo[];
   /** Those that are on this device. */
-  pictures: { logo: SyncAssetLogo; content: string; isNew: boolean }[];
+  pictures: { logo: SyncAssetLogo; isNew: boolean }[];
 }
 
 export interface LogoDownloads {
@@ -34,20 +35,16 @@ export async function planLogoUploads(
   previous: SyncAssetLogo[],
   passphrase: string,
 ): Promise<LogoUploads> {
-  const contents = new Map<SyncAssetLogo, string>();
-  for (const logo of logos) {
-    const content = await readSyncedHostLogoBase64(logo.name);
-    if (content) contents.set(logo, content);
-  }
-  const here = [...contents.keys()];
+  const stored = new Set(platform().storedLogos.get());
+  const here = logos.filter(({ name }) => stored.has(name));
   const plan = await planSyncAssetUploads(here, previous, passphrase);
   const planned = new Map(here.map((logo, index) => [logo, plan.assets[index] ?? logo]));
   return {
     assets: logos.map((logo) => planned.get(logo) ?? logo),
-    pictures: [...contents].map(([original, content]) => {
-      const logo = planned.get(original) ?? original;
-      return { logo, content, isNew: plan.uploadKeys.includes(logo.objectKey) };
-    }),
+    pictures: [...planned.values()].map((logo) => ({
+      logo,
+      isNew: plan.uploadKeys.includes(logo.objectKey),
+    })),
   };
 }
 
@@ -59,34 +56,28 @@ export async function uploadLogos(
 ): Promise<void> {
   const provider = getSyncProvider(config);
   if (!provider.writeObject) return;
-  const write = async ({ logo, content }: LogoUploads['pictures'][number]) => {
-    const encrypted = await encryptSyncAssetPayload(passphrase, content);
-    // Encrypted texts hold no other characters than those of base64.
-    await provider.writeObject?.(config, logo.objectKey, btoa(encrypted));
-  };
-  const unique = pictures.filter(
-    ({ logo }, index) => pictures.findIndex((other) => other.logo.objectKey === logo.objectKey) === index,
+  const unknown = pictures.filter(
+    ({ logo: { objectKey }, isNew }, index) =>
+      (isNew || !provenKeys.has(objectKey)) &&
+      pictures.findIndex(({ logo }) => logo.objectKey === objectKey) === index,
   );
-  const toCheck: typeof unique = [];
-  for (const picture of unique) {
-    await validateSyncAssetLogo(picture.logo, picture.content);
-    if (picture.isNew || !provider.readObject) await write(picture);
-    else if (!provenKeys.has(picture.logo.objectKey)) toCheck.push(picture);
-  }
-  for (let start = 0; start < toCheck.length; start += readAtOnce) {
-    const batch = toCheck.slice(start, start + readAtOnce);
-    const results = await Promise.allSettled(
-      batch.map(async (picture) => {
-        const object = await provider.readObject?.(config, picture.logo.objectKey);
-        return (await decrypt(object ?? null, picture.logo, passphrase).catch(() => '')) === picture.content;
+  for (let start = 0; start < unknown.length; start += readAtOnce) {
+    const batch = unknown.slice(start, start + readAtOnce);
+    const missing = await Promise.all(
+      batch.map(async ({ logo, isNew }) => {
+        const content = await readLogo(logo);
+        if (!content) return null;
+        const object = isNew ? null : ((await provider.readObject?.(config, logo.objectKey)) ?? null);
+        const there = await decrypt(object, logo, passphrase).catch(() => null);
+        return there === content ? null : { key: logo.objectKey, content };
       }),
     );
-    for (const [index, result] of results.entries()) {
-      if (result.status === 'rejected') throw result.reason;
-      if (!result.value) await write(batch[index] as (typeof batch)[number]);
+    for (const { key, content } of missing.filter((each) => each !== null)) {
+      // Encrypted texts hold no other characters than those of base64.
+      await provider.writeObject(config, key, btoa(await encryptSyncAssetPayload(passphrase, content)));
     }
+    for (const { logo } of batch) provenKeys.add(logo.objectKey);
   }
-  for (const { logo } of unique) provenKeys.add(logo.objectKey);
 }
 
 /** Missing pictures never keep the library from arriving. */
@@ -100,7 +91,7 @@ export async function downloadAssetLogos(
   for (const logo of assetLogos) {
     if (!logo.name || !logo.objectKey) continue;
     try {
-      if (!(await isHere(logo))) {
+      if (!logo.sha256 || !(await readLogo(logo))) {
         const object = (await provider.readObject?.(config, logo.objectKey)) ?? null;
         result.fetched.push({ name: logo.name, content: await decrypt(object, logo, passphrase) });
       }
@@ -134,12 +125,13 @@ export async function saveFetchedLogos(
 /** Objects whose content this run has seen or written. Their keys follow from content and password. */
 const provenKeys = new Set<string>();
 
-async function isHere(logo: SyncAssetLogo): Promise<boolean> {
-  const content = logo.sha256 ? await readSyncedHostLogoBase64(logo.name) : null;
-  if (!content) return false;
+/** Null when the file is missing, or another picture than the record tells. */
+async function readLogo(logo: SyncAssetLogo): Promise<string | null> {
+  const content = await readSyncedHostLogoBase64(logo.name);
+  if (!content) return null;
   return validateSyncAssetLogo(logo, content).then(
-    () => true,
-    () => false,
+    () => content,
+    () => null,
   );
 }
 

@@ -13,6 +13,8 @@ interface HistoryEntry {
 }
 
 export interface Layer {
+  /** Another screen lies over the one it belongs to: back closes that one first. */
+  isCovered: boolean;
   close: () => void;
 }
 
@@ -53,7 +55,7 @@ export function registerLayer(layer: Layer): Unlisten {
   };
 }
 
-export const frontLayer = (): Layer | undefined => layers.at(-1);
+export const frontLayer = (): Layer | undefined => layers.findLast(({ isCovered }) => !isCovered);
 
 const currentEntry = () => history.state as HistoryEntry | null;
 
@@ -75,7 +77,10 @@ function followBrowser(event: PopStateEvent) {
 }
 
 function goBack(steps: number, animated: boolean) {
-  const closing = layers.slice(-steps).reverse();
+  const closing = layers
+    .filter(({ isCovered }) => !isCovered)
+    .slice(-steps)
+    .reverse();
   for (const layer of closing) layer.close();
   let { open } = screenStack.get();
   for (let step = closing.length; step < steps; step++) open = withoutFront(open);

@@ -21,12 +21,16 @@ export function useFocusEffect(effect: EffectCallback): void {
 }
 
 /**
- * While open, back (button, gesture or key) closes the layer instead of the screen. Returns whether no other layer lies
+ * While open, back (button, gesture or key) closes the layer instead of its screen. Returns whether no other layer lies
  * above it.
  */
 export function useBackCloses(open: boolean, close: () => void): () => boolean {
   const onBack = useEffectEvent(close);
-  const [layer] = useState(() => ({ close: () => {} }));
+  const isCovered = !useIsFocused();
+  const [layer] = useState(() => ({ isCovered, close: () => {} }));
+  useEffect(() => {
+    layer.isCovered = isCovered;
+  }, [isCovered, layer]);
   useEffect(() => {
     layer.close = () => onBack();
     return open ? registerLayer(layer) : undefined;

@@ -38,7 +38,7 @@ import { SFTPImageViewerModal } from './viewer/sftp-image-viewer-modal.tsx';
 /** The files of a server, over a session that the parameters name. */
 export function SFTPScreen() {
   const { t } = useTranslation('sftp');
-  const { sessionId = '' } = useParameters<'/sftp'>();
+  const { sessionId = '', textFile: wantedText } = useParameters<'/sftp'>();
   const { session, isExpected } = useSFTPSession(sessionId || null);
   const directory = useRemoteDirectory(session);
   const transfers = useManagedSFTPTransfers(sessionId);
@@ -76,6 +76,12 @@ export function SFTPScreen() {
     findUnsavedEdit(sessionId).then((edit) => edit && setTextEntry((now) => now ?? edit.entry));
   }, [sessionId]);
   const textFile = useTextFile(sessionId, textEntry, closeText);
+  useEffect(() => {
+    if (!directory || !wantedText) return;
+    // Once: who has closed it doesn't want it again after a reload.
+    navigation.setParameters({ textFile: undefined });
+    void directory.load(wantedText).then((file) => file && setTextEntry(file));
+  }, [directory, wantedText]);
 
   const listing = directory?.now.listing ?? null;
   const isBusy = Boolean(directory?.now.busy);
@@ -100,7 +106,10 @@ export function SFTPScreen() {
           submit: (name) => actions.rename(entry, name),
         }),
       onDelete: (entry: SFTPEntry) => void actions.remove(entry),
-      onOpenPath: (path: string) => void latest.current.directory?.load(path),
+      async onOpenPath(path: string) {
+        const file = await latest.current.directory?.load(path);
+        if (file) handlers.onOpen(file);
+      },
       onRefresh: () => void latest.current.directory?.refresh(),
       onShowTransfers: () => setSheet('transfers'),
     }),

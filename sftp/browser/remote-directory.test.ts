@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
+import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
 import { createRemoteDirectory } from './remote-directory.ts';
 
 /** A server whose answers come when the test says so. */
@@ -39,6 +39,17 @@ test('an upload that ends brings nobody back from the way to another folder', as
   asked[2]?.answer.resolve(found('/far'));
   await refresh;
   expect(now().listing?.path).toBe('/far');
+});
+
+test('the path of a file leads to its folder and names the file', async () => {
+  const { directory, asked, now } = openDirectory();
+  const load = directory.load('~/shop/shop.conf');
+  asked[0]?.answer.reject(Object.assign(new Error('not a directory'), { code: 'ENOTDIR' }));
+  await vi.waitFor(() => expect(asked[1]?.path).toBe('~/shop/'));
+  const file = { name: 'shop.conf', path: '/home/u/shop/shop.conf', isDir: false };
+  asked[1]?.answer.resolve({ path: '/home/u/shop', entries: [file as SFTPEntry] });
+  expect(await load).toBe(file);
+  expect(now()).toMatchObject({ listing: { path: '/home/u/shop' }, error: null, loading: null });
 });
 
 test('a change fails only when it fails, and the list is fresh in either case', async () => {

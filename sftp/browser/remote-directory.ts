@@ -1,5 +1,6 @@
+import type { Failure } from '#contract/failure.ts';
 import type { Observed } from '#contract/listen.ts';
-import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
+import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { createObserved } from '#platform/observed.ts';
 
@@ -17,8 +18,11 @@ export interface DirectoryState {
 /** The folder that the browser shows, over one connection. */
 export interface RemoteDirectory {
   readonly state: Observed<DirectoryState>;
-  /** How it ends stands in the state. Of two loads the later one counts. */
-  load(path: string, kind?: 'load' | 'refresh'): Promise<void>;
+  /**
+   * How it ends stands in the state. Of two loads the later one counts. The path may also name a file: then its
+   * folder is shown, and the file is the answer.
+   */
+  load(path: string, kind?: 'load' | 'refresh'): Promise<SFTPEntry | null>;
   refresh(): Promise<void>;
   /** Rejects only when the change itself has failed: whether the new listing comes is told with the listing. */
   change(label: string, run: () => Promise<void>): Promise<void>;
@@ -55,17 +59,21 @@ export function createRemoteDirectory({
       wantedPath = path;
       update({ loading: kind, error: null });
       try {
-        const listing = await list(path);
-        if (load !== newestLoad) return;
+        const { listing, file } = await find(path);
+        if (load !== newestLoad) return null;
         wantedPath = listing.path;
         update({ listing, loading: null });
+        return file;
       } catch (error) {
-        if (load !== newestLoad) return;
+        if (load !== newestLoad) return null;
         wantedPath = state.get().listing?.path ?? startPath;
         update({ error: translateError(error), loading: null });
+        return null;
       }
     },
-    refresh: () => directory.load(wantedPath, state.get().loading ?? 'refresh'),
+    async refresh() {
+      await directory.load(wantedPath, state.get().loading ?? 'refresh');
+    },
     async change(label, run) {
       update({ busy: label });
       try {
@@ -79,4 +87,17 @@ export function createRemoteDirectory({
     toggleHidden: () => update({ showsHidden: !state.get().showsHidden }),
   };
   return directory;
+
+  async function find(path: string): Promise<{ listing: SFTPDirectoryListing; file: SFTPEntry | null }> {
+    try {
+      return { listing: await list(path), file: null };
+    } catch (error) {
+      const [, folder, name] = /^(.*\/)([^/]+)$/.exec(path) ?? [];
+      if ((error as Failure).code !== 'ENOTDIR' || !folder) throw error;
+      const listing = await list(folder);
+      const file = listing.entries.find((entry) => entry.name === name && !entry.isDir);
+      if (!file) throw error;
+      return { listing, file };
+    }
+  }
 }

@@ -23,7 +23,8 @@ export interface TerminalSessionController {
   retry: () => void;
   /** Leaves the screen and ends the session. */
   disconnect: () => void;
-  openSFTP: () => void;
+  /** With a file it opens that in the editor. */
+  openSFTP: (textFile?: string) => void;
   /**
    * Types the saved password, without Return, when `isWanted` still says so. False when there is none; rejects when it
    * can't be read.

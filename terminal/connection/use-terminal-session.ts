@@ -71,8 +71,8 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
       leave();
       if (id) void sshSessionManager.destroy(id);
     },
-    openSFTP() {
-      if (id && canOpenSFTP) navigation.push('/sftp', { sessionId: id });
+    openSFTP(textFile) {
+      if (id && canOpenSFTP) navigation.push('/sftp', { sessionId: id, textFile });
     },
     async sendPassword(isWanted) {
       if (!host || !canWrite) return false;

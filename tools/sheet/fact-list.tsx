@@ -1,8 +1,12 @@
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import styles from './fact-list.module.css';
 
-/** A fact that the server doesn't tell is a dash. */
-export type Fact = readonly [label: string, value: string | number | undefined];
+/** A fact that the server doesn't tell is a dash. Some lead on to what they name. */
+export type Fact = readonly [
+  label: string,
+  value: string | number | undefined,
+  onOpen?: (() => void) | undefined,
+];
 
 interface FactListProps {
   title?: string;
@@ -14,10 +18,20 @@ export const FactList = ({ title, facts }: FactListProps) => (
   <section>
     {title && <SectionHeader title={title} />}
     <dl className={styles.facts}>
-      {facts.map(([label, value]) => (
+      {facts.map(([label, value, onOpen]) => (
         <div key={label} className={styles.fact}>
           <dt>{label}</dt>
-          <dd>{value === undefined || value === '' ? '—' : value}</dd>
+          <dd>
+            {onOpen ? (
+              <button type="button" className={styles.link} onClick={onOpen}>
+                {value}
+              </button>
+            ) : value === undefined || value === '' ? (
+              '—'
+            ) : (
+              value
+            )}
+          </dd>
         </div>
       ))}
     </dl>

@@ -4,9 +4,12 @@ import { localeFormat } from '#core/localization/locale-format.ts';
 import type { Fact } from '#tools/sheet/fact-list.tsx';
 import { systemdStateLabel } from './service-texts.ts';
 
-export function serviceFacts(detail: SystemdServiceDetail): Fact[] {
-  const { activeState, subState, mainPid, memoryCurrent } = detail;
-  const fact = (name: FactName, value: Fact[1]): Fact => [i18n.t(`tools:systemd.details.${name}`), value];
+export function serviceFacts(detail: SystemdServiceDetail, openFile: (path: string) => void): Fact[] {
+  const { activeState, subState, mainPid, memoryCurrent, fragmentPath } = detail;
+  const fact = (name: FactName, value: Fact[1]): [string, Fact[1]] => [
+    i18n.t(`tools:systemd.details.${name}`),
+    value,
+  ];
   return [
     fact('loadState', systemdStateLabel(detail.loadState)),
     fact('status', `${systemdStateLabel(activeState)} · ${systemdStateLabel(subState)}`),
@@ -18,7 +21,7 @@ export function serviceFacts(detail: SystemdServiceDetail): Fact[] {
     fact('restartCount', detail.restartCount),
     fact('startedAt', detail.activeEnterAt),
     fact('stoppedAt', detail.inactiveEnterAt),
-    fact('configFile', detail.fragmentPath),
+    [...fact('configFile', fragmentPath), fragmentPath ? () => openFile(fragmentPath) : undefined],
   ];
 }
 

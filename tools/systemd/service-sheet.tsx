@@ -28,6 +28,7 @@ interface ServiceSheetProps extends SheetPresence {
   onClose: () => void;
   /** The list is no longer true. */
   onChanged: () => void;
+  onOpenFile: (path: string) => void;
   onRunCommand: (command: string, isRunAtOnce: boolean) => void;
 }
 
@@ -39,6 +40,7 @@ export function ServiceSheet({
   onClose,
   onClosed,
   onChanged,
+  onOpenFile,
   onRunCommand,
 }: ServiceSheetProps) {
   const { t } = useTranslation('tools');
@@ -66,6 +68,10 @@ export function ServiceSheet({
   const runInTerminal = (command: string, isRunAtOnce = true) => {
     onClose();
     onRunCommand(command, isRunAtOnce);
+  };
+  const openFile = (path: string) => {
+    onClose();
+    onOpenFile(path);
   };
   const act = async (action: SystemdAction) => {
     if (!(await confirmServiceAction(action, name))) return;
@@ -122,7 +128,7 @@ export function ServiceSheet({
         label={t('systemd.actions.openLogs')}
         onClick={() => setHasLogs(true)}
       />
-      {detail && <FactList title={t('systemd.details.information')} facts={serviceFacts(detail)} />}
+      {detail && <FactList title={t('systemd.details.information')} facts={serviceFacts(detail, openFile)} />}
       {!detail && !problem && <PanelSpinner />}
       <Kept value={hasLogs || null}>
         {(_, presence) => (

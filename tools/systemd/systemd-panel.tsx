@@ -81,6 +81,7 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
             sessionId={sessionId}
             onClose={() => setOpened(null)}
             onChanged={refresh}
+            onOpenFile={session.openSFTP}
             onRunCommand={(command, isRunAtOnce) => interactions.runCommand(sessionId, command, isRunAtOnce)}
           />
         )}

@@ -55,6 +55,7 @@ const verdicts: Record<string, string[]> = {
     ...["awk -F ':' '{print $1}' /etc/passwd", "sed -n '10,40p' /etc/hosts", "df -h | sed 's/ */ /g'"],
     ...['find /var/log -name "*.gz" -mtime +7', 'find . -type f -size +100M | head', 'du -sh /var/log'],
     ...['systemctl status nginx', 'systemctl list-units --failed --no-pager', 'systemctl is-active ssh'],
+    'systemctl --failed --no-pager',
     ...['journalctl -u nginx -n 100 --no-pager', 'journalctl --since=today -p err', 'dmesg -T | tail'],
     ...['docker ps -a', 'docker logs --tail 100 web', 'docker stats --no-stream', 'docker compose ps'],
     ...[
@@ -209,6 +210,7 @@ const verdicts: Record<string, string[]> = {
       'reboot',
       'shutdown -h now',
       'sudo reboot',
+      'systemctl --failed poweroff',
       'systemctl poweroff',
       'init 0',
       'systemctl isolate rescue',

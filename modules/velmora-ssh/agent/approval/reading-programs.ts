@@ -186,6 +186,8 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
       ...{ 'is-enabled': systemctlLook, 'is-failed': systemctlLook, 'list-units': systemctlLook },
       ...{ 'list-unit-files': systemctlLook, 'list-timers': systemctlLook, 'list-sockets': systemctlLook },
       'list-dependencies': systemctlLook,
+      // Without a command it lists units.
+      '--failed': { ...systemctlLook, operands: 'none' },
     },
   },
   service: { only: ([name, action]) => /^[\w@.-]+$/.test(name ?? '') && action === 'status' },

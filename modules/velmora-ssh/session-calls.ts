@@ -4,6 +4,7 @@ import { openBastionSession } from './bastion/bastion-session.ts';
 import { createChallenges } from './challenges.ts';
 import type { Attempt } from './connection/attempt.ts';
 import { cancelled, connectError, lossBy } from './connection/connect-failure.ts';
+import { makeRoomForTyping } from './connection/pace.ts';
 import { containFailures } from './contain-failures.ts';
 import { detectOS } from './detect-os.ts';
 import type { EventChannels } from './event-channels.ts';
@@ -76,6 +77,7 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
       return detectOS(sessions.findConnection(sessionId));
     },
     async write(sessionId, text) {
+      makeRoomForTyping();
       await sessions.find(sessionId).write(text);
     },
     async resize(sessionId, cols, rows) {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createPace } from './pace.ts';
+import { createPace, makeRoomForTyping } from './pace.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -41,4 +41,15 @@ test.each([
   expect(moved).toBeGreaterThan(0.8 * rate * 1_000_000 * seconds);
   queues.sort((first, second) => first - second);
   expect(queues[Math.floor(queues.length * 0.95)]).toBeLessThan(longestQueue);
+});
+
+test('leaves room while somebody types', async () => {
+  vi.useFakeTimers();
+  const pace = createPace(16 * 1024 * 1024);
+  for (let block = 0; block < 200; block++) (await pace.enter(pace.blockSize()))();
+  const usual = pace.blockSize();
+  makeRoomForTyping();
+  expect(pace.blockSize()).toBeLessThan(usual / 8);
+  vi.advanceTimersByTime(2000);
+  expect(pace.blockSize()).toBe(usual);
 });

@@ -20,6 +20,18 @@ const usualDelay = 2;
 /** The way may have changed: a longer round trip isn't always a queue. */
 const timeToLookAgain = 10_000;
 
+/** As long after a keystroke, the next one is expected. */
+const timeToType = 1000;
+/** What may be under way meanwhile, for each millisecond that the way takes. More is a little faster, and echoes late. */
+const leastWhileTyping = 256 * 1024;
+
+let typedAt = Number.NEGATIVE_INFINITY;
+
+/** For a moment, all transfers leave room: whatever connection they use, this machine has to read them too. */
+export function makeRoomForTyping(): void {
+  typedAt = performance.now();
+}
+
 export function createPace(most: number): Pace {
   const waiting: (() => void)[] = [];
   let budget = least;
@@ -50,10 +62,15 @@ export function createPace(most: number): Pace {
     growth = 2;
   }
 
+  function room(): number {
+    if (performance.now() - typedAt > timeToType) return budget;
+    return Math.min(budget, leastWhileTyping * Math.max(1, quickest));
+  }
+
   return {
-    blockSize: () => Math.min(largestBlock, Math.max(smallestBlock, Math.floor(budget / 8))),
+    blockSize: () => Math.min(largestBlock, Math.max(smallestBlock, Math.floor(room() / 8))),
     async enter(bytes) {
-      while (underWay > 0 && underWay + bytes > budget) {
+      while (underWay > 0 && underWay + bytes > room()) {
         await new Promise<void>((resolve) => waiting.push(resolve));
       }
       underWay += bytes;

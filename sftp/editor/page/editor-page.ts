@@ -58,7 +58,8 @@ type Tell = <Name extends keyof EditorEvents>(event: Name, data: EditorEvents[Na
 
 function createEditor(tell: Tell) {
   const wrapping = createSwitch(EditorView.lineWrapping, false);
-  const locking = createSwitch([EditorState.readOnly.of(true), EditorView.editable.of(false)], true);
+  // It keeps the focus, and with it the on-screen keyboard, while the text is saved.
+  const locking = createSwitch(EditorState.readOnly.of(true), true);
   let phrases: Record<string, string> = {};
 
   const createState = (text: string, language: Extension): EditorState => {
@@ -83,7 +84,7 @@ function createEditor(tell: Tell) {
         bracketMatching(),
         // Nothing is typed, closed or indented that the user hasn't asked for.
         keymap.of([
-          { key: 'Mod-s', run: () => tell('save', null) },
+          { key: 'Mod-s', scope: 'editor search-panel', run: () => tell('save', null) },
           { key: 'Enter', run: insertNewlineKeepIndent },
           indentWithTab,
           ...searchKeymap,
@@ -102,6 +103,10 @@ function createEditor(tell: Tell) {
   let loaded = createState('', []);
   const view = new EditorView({ state: loaded, parent: document.body });
   pinchFontSize(view.dom, () => view.requestMeasure());
+  // While the app asks something, the frame can't be reached, and forgets where the cursor was.
+  addEventListener('focus', () => {
+    if (document.activeElement === document.body) view.focus();
+  });
   // The on-screen keyboard has taken a part of the room, perhaps the one with the cursor.
   addEventListener('resize', () => {
     const { head } = view.state.selection.main;

@@ -1,18 +1,28 @@
-import { useInsertionEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useInsertionEffect, useRef } from 'react';
 
 /**
- * Where the focus goes when a layer has closed: to where it was before. Asked before the layer's own fields can take it.
- * True when that element has gone; false when the focus is already at work elsewhere.
+ * Gives the focus back to where it was before as soon as a layer begins to close: what is typed next belongs there.
+ * Returns where it goes once the layer has gone: true when that element has gone too, false when the focus is already
+ * at work elsewhere.
  */
 export function useOpener(visible: boolean): () => HTMLElement | boolean {
   const opener = useRef<Element | null>(null);
   useInsertionEffect(() => {
     if (visible) opener.current = document.activeElement;
   }, [visible]);
-  return () => {
+  const findOpener = () => {
     if (isFocusElsewhere()) return false;
     return opener.current instanceof HTMLElement && opener.current.isConnected ? opener.current : true;
   };
+  const giveBack = useEffectEvent(() => {
+    const element = findOpener();
+    if (typeof element !== 'boolean') element.focus({ preventScroll: true });
+  });
+  useEffect(() => {
+    // By then the layer is marked as closed.
+    if (!visible) queueMicrotask(giveBack);
+  }, [visible]);
+  return findOpener;
 }
 
 /** A closing layer may still hold the focus: Base UI marks it, and the side panel is inert. */

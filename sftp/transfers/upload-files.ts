@@ -1,10 +1,12 @@
 import type { PickedDocument } from '#contract/platform/files.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { type SFTPTransfer, SFTPTransferCancelledError } from '#session/sftp-transfers.ts';
 import { askBeforeLeaving } from '#sftp/ask-before-leaving.ts';
-import { freeName, joinRemotePath, validateRemoteName } from '#sftp/entries/remote-names.ts';
+import { freeName, joinRemotePath, shownName, validateRemoteName } from '#sftp/entries/remote-names.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { deletePickedCopy, keepPickedCopy } from './picked-copies.ts';
 import { tellTransferFailure } from './tell-transfer-failure.ts';
@@ -61,7 +63,7 @@ export async function uploadFiles(options: UploadOptions): Promise<void> {
         uploaded++;
       }
     } catch (error) {
-      if (!(error instanceof SFTPTransferCancelledError)) throw error;
+      if (!(error instanceof SFTPTransferCancelledError)) throw notUploaded(uploads.slice(uploaded), error);
     } finally {
       release();
       if (isShown()) await refresh();
@@ -114,6 +116,12 @@ async function askToOverwrite(count: number): Promise<boolean> {
     dismissible: true,
   });
   return choice === 'continue';
+}
+
+/** Only the first of them can be tried again from the list of transfers. */
+function notUploaded(uploads: readonly Upload[], reason: unknown): AppError {
+  const names = uploads.map(({ name }) => shownName(name)).join(', ');
+  return AppError.fromMessage(`${translateError(reason)}\n${i18n.t('sftp:screen.notUploaded', { names })}`);
 }
 
 const tellUploaded = (count: number) =>

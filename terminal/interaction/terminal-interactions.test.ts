@@ -79,7 +79,7 @@ test('a command of a tool runs in the terminal that it was asked for, and in no 
   interactions.runCommand('one', 'top');
   interactions.runCommand('one', 'typed only', false);
   expect(interactions.get().overlay).toBe(null);
-  expect(done.filter((each) => each.includes('<'))).toEqual(['one < top\r', 'one < typed only']);
+  expect(done.filter((each) => each.includes('<'))).toEqual(['one < \x05\x15top\r', 'one < typed only']);
 });
 
 test('a modifier holds for one key of any keyboard, and only in the terminal that shows', () => {

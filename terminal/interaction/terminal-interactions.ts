@@ -33,6 +33,9 @@ interface Surroundings {
   write: (sessionId: string, text: string) => void;
 }
 
+/** Ctrl-E and Ctrl-U: what stands at the prompt, half typed, must not run with a command of ours. */
+const emptyLine = '\x05\x15';
+
 /** How terminal, on-screen keyboard and dock share the screen, and what the user types with any of them. */
 export class TerminalInteractions {
   private readonly surroundings: Surroundings;
@@ -117,7 +120,7 @@ export class TerminalInteractions {
   runCommand(sessionId: string, command: string, isRunAtOnce = true): void {
     if (sessionId !== this.shownId || !command.trim()) return;
     this.closeOverlay();
-    this.send(isRunAtOnce ? `${command}\r` : command);
+    this.send(isRunAtOnce ? `${emptyLine}${command}\r` : command);
     this.focusTerminal();
   }
 

@@ -46,6 +46,8 @@ export class SFTPTransferCancelledError extends Error {
 
 /** More are kept only while they run. */
 const keptTransfers = 50;
+/** In milliseconds, while nothing but the amount changes. */
+const timeBetweenDrawings = 200;
 /** In milliseconds. A file browser that the new page shows again says so much earlier. */
 const timeToRetain = 30_000;
 
@@ -67,9 +69,12 @@ export function createSFTPTransfers(
   const notes = new NotesOfKind<SFTPTransfer>('transfers');
   const transfersChanged = createSignal();
   let snapshot: readonly SFTPTransfer[] = [];
+  let publishing: ReturnType<typeof setTimeout> | undefined;
   let isListening = false;
 
   function publish(): void {
+    clearTimeout(publishing);
+    publishing = undefined;
     const newestFirst = [...transfers.values()].reverse();
     let places = keptTransfers - newestFirst.filter(isActiveSFTPTransfer).length;
     for (const transfer of newestFirst) {
@@ -85,8 +90,13 @@ export function createSFTPTransfers(
     if (!transfer) return;
     const now = { ...transfer, ...changes, updatedAt: Date.now() };
     transfers.set(id, now);
+    if (now.status === transfer.status) {
+      // Each transfer tells ten times a second how far it is: many at once would keep the page busy with drawing.
+      publishing ??= setTimeout(publish, timeBetweenDrawings);
+      return;
+    }
     // How far it is, the host knows.
-    if (now.status !== transfer.status) notes.write(id, now);
+    notes.write(id, now);
     publish();
   }
 

@@ -49,6 +49,25 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(statuses()).toEqual([]);
   });
 
+  test('many transfers at once tell of their progress together', async () => {
+    const id = await openSession();
+    const downloads = Array.from({ length: 8 }, (_, index) =>
+      manager.startSFTPDownload(id, '~/large', `${local}-${index}`, 'large'),
+    );
+    await vi.waitFor(() => {
+      for (const each of downloads) expect(manager.getSFTPTransfer(each.id)?.transferred).toBeGreaterThan(0);
+    });
+    const changed = vi.fn();
+    const unlisten = manager.subscribeTransferStore(changed);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    unlisten();
+    expect(changed.mock.calls.length).toBeGreaterThan(0);
+    expect(changed.mock.calls.length).toBeLessThan(10);
+    await Promise.all(downloads.map((each) => manager.cancelSFTPTransfer(each.id)));
+    await Promise.allSettled(downloads.map(({ completion }) => completion));
+    manager.clearFinishedSFTPTransfers(id);
+  });
+
   test('a session that the file browser has left ends after its work, unless it has become a terminal', async () => {
     const id = await openSession();
     const release = manager.acquireSFTPWorkLease(id);

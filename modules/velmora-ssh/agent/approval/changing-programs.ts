@@ -76,7 +76,7 @@ function withFiles(options: RegExp, level: 'revertible' | 'risky' = 'risky', fir
 
 /** Without these nobody may get in any more, or the machine goes down. */
 const lifelines =
-  /ssh|dropbear|telnet|network|net[-_]|dhc|wpa|wicked|connman|iwd|resolv|dns|unbound|bind|named|firewall|ufw|nftables|iptables|fail2ban|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|frp|ngrok|strongswan|ipsec|tinc|nebula|systemd|dbus|polkit|getty|login|cloud-init|cockpit|webmin|xrdp|vnc|sssd|nslcd|winbind|autofs|multipath|iscsi|libvirt|qemu|agent|\.(target|mount|swap|scope|slice|path|socket|automount)$/i;
+  /ssh|dropbear|telnet|network|net[-_]|dhc|wpa|wicked|connman|iwd|resolv|dns|unbound|bind|named|firewall|ufw|nftables|iptables|fail2ban|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|frp|ngrok|strongswan|ipsec|tinc|nebula|systemd|dbus|polkit|getty|login|cloud-init|cockpit|teleport|webmin|xrdp|vnc|sssd|nslcd|winbind|autofs|multipath|iscsi|libvirt|qemu|agent|rescue|emergency|initrd|shutdown|reboot|halt|poweroff|kexec|\.(target|mount|swap|scope|slice|path|socket|automount)$/i;
 
 function switchServices(units: Word[]): Risk | null {
   const names = units.map(({ text }) => text);

@@ -33,7 +33,8 @@ const clearText =
  * is decided only when it runs. There are no variables, substitutions, groups, keywords or background jobs here.
  */
 export function readCommandLine(source: string): CommandLine | null {
-  const text = source.trim();
+  // Other blanks are letters to a shell.
+  const text = source.replace(/^[ \t\n]+|[ \t\n]+$/g, '');
   if (!text || text.length > lengthLimit || !clearText.test(text)) return null;
   try {
     return parse(text);

@@ -19,11 +19,12 @@ export function decide(policy: ApprovalPolicy, risk: Risk, circumstances: Circum
   if (policy === 'auto') return 'run';
   if (policy === 'always') return 'ask';
 
-  const isNamed = (target: string) => words.name(target) || words.holdAddress(target);
-  if (risk.level === 'grave' || !risk.mustBeNamed.every(isNamed)) return 'ask';
+  const isSpelt = (text: string) => words.spell(text) || words.holdAddress(text);
+  if (risk.level === 'grave' || !risk.mustBeNamed.every(isSpelt)) return 'ask';
   if (risk.startsPrograms && isHostChanged) return 'ask';
   if (risk.level === 'reads') return 'run';
   if (policy === 'auto_review') return 'review';
+  const isNamed = (target: string) => words.name(target) || words.holdAddress(target);
   const isWanted = isHostWanted && risk.targets.length > 0 && risk.targets.every(isNamed);
   return risk.level === 'revertible' && isWanted ? 'run' : 'ask';
 }

@@ -15,11 +15,11 @@ const secretPlaces = [
   /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config\/(gcloud|gh|rclone|doctl|hub)|netrc|pgpass|my\.cnf|mylogin\.cnf|npmrc|pypirc|git-credentials|htpasswd|vault-token|terraform\.d|password-store|local\/share\/keyrings|mozilla|s3cfg|boto|subversion)(\/|$)/i,
   /(^|\/)\.\w*(history|hist|hsts)$/i,
   /(^|\/)(id_(rsa|dsa|ecdsa|ed25519)\w*|ssh_host_\w+_key)$/i,
-  /\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|tfstate|tfvars)(\.\w+)?$/i,
+  /\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|tfstate|tfvars|env)(\.\w+)?$/i,
   /(secret|passw|passphrase|credential|private[-_.]?key|api[-_.]?key|token)/i,
   /(^|\/)(wp-config|configuration|config|settings|local_settings|database|secrets|parameters|application(-\w+)?|appsettings(\.\w+)?)\.(php|inc|py|ya?ml|json|properties|rb)(\W.*)?$/i,
   // The system's own.
-  /^\/etc\/(g?shadow|sudoers|security|ssl\/private|pki|letsencrypt|krb5|wireguard|openvpn|ipsec|ppp|NetworkManager|netplan|wpa_supplicant|cups|samba|exim4|postfix\/sasl|rclone|docker|kubernetes)/i,
+  /^\/etc\/(g?shadow|sudoers|security|ssl\/private|pki|letsencrypt|krb5|wireguard|openvpn|ipsec|ppp|mysql\/debian\.cnf|NetworkManager|netplan|wpa_supplicant|cups|samba|exim4|postfix\/sasl|rclone|docker|kubernetes)/i,
   /^\/(dev|root|boot|run\/secrets|var\/run\/secrets|var\/lib|var\/backups|var\/spool)(\/|$)/i,
   /^\/proc\/(?!(cpuinfo|meminfo|loadavg|uptime|version|stat|mounts|mdstat|partitions|filesystems|swaps|diskstats|interrupts|net\/\w+|sys\/[\w/]+)$|\d+\/(status|limits|io|stat|statm)$)/i,
 ];

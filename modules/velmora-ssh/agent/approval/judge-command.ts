@@ -12,8 +12,20 @@ export function judgeCommand(source: string): Risk {
   // Only behind "&&" is it sure that the shell is there.
   const folder = first && /^\s*cd +\S+ *&&/.test(source) ? enteredFolder(first) : null;
   const judged = (folder ? others : line.commands).map((command) => judge(command, folder ?? '~'));
+  if (copiesSecrets(line.commands, folder ?? '~')) return risk('grave');
   const whole = combineRisks(judged);
   return line.isPlain || whole.level !== 'reads' ? whole : atLeast('risky', whole);
+}
+
+/** The copy may lie where anybody can read it. */
+function copiesSecrets(commands: SimpleCommand[], folder: string): boolean {
+  const writes = commands.some(
+    ({ words, writes: files }) =>
+      words.some(({ text }) => /^(\/.*\/)?(tee|cp|mv)$/.test(text)) ||
+      files.some(({ text }) => !text.startsWith('/dev/')),
+  );
+  const touched = commands.flatMap(({ words, reads }) => [...words.slice(1), ...reads]);
+  return writes && touched.some(({ text }) => holdsSecrets(resolvePath(folder, text)));
 }
 
 /** "cd /var/log && ..." */
@@ -27,7 +39,8 @@ function enteredFolder({ words, writes, reads }: SimpleCommand): string | null {
 function judge(command: SimpleCommand, folder: string): Risk {
   const files = [
     ...command.writes.map((file) => judgeWrite(file, folder)),
-    ...command.reads.map((file) => judgeRead(file, folder)),
+    // A shell connects to what stands behind "/dev/tcp/".
+    ...command.reads.map((file) => (/^\/+dev\//.test(file.text) ? risk('grave') : judgeRead(file, folder))),
   ];
   const [first, ...args] = command.words;
   const program = first && nameOf(first);
@@ -51,7 +64,7 @@ function judgeProgram(program: string, args: Word[], folder: string): Risk {
     if (read) return read;
   }
   const changing = ownEntry(changingPrograms, program);
-  if (changing) return changing(args, (word) => judgeWrite(word, folder)) ?? risk('grave');
+  if (changing) return changing(args, (word) => judgeChange(word, folder)) ?? risk('grave');
   const isTool = developerTools.has(program);
   if (isTool && args.length === 1 && /^(--version|-version|-v|-V)$/.test(args[0]?.text ?? ''))
     return risk('reads');
@@ -73,6 +86,9 @@ function findSubcommand(subcommands: Record<string, ReadingProgram>, args: Word[
 /** Null when the program would do more than read. */
 function judgeReading(program: ReadingProgram, given: Word[], folder: string): Risk | null {
   const { options, operands, only, joins } = program;
+  // A file may be called "-delete".
+  const mayBeOptions = given.some(({ text, isPattern }) => isPattern && /^[*?[]/.test(text));
+  if (mayBeOptions && !program.bearsAnyName) return null;
   const args = joins ? joinValues(given, joins) : given;
   const isKnown = args.every(({ text }) => {
     if (text.startsWith('-') && text !== '-') return options ? options.test(text) : only !== undefined;
@@ -90,7 +106,8 @@ function joinValues(args: Word[], joins: RegExp): Word[] {
   const joined: Word[] = [];
   for (const arg of args) {
     const last = joined.at(-1);
-    if (last && joins.test(last.text)) joined[joined.length - 1] = { ...arg, text: last.text + arg.text };
+    if (last && !arg.isPattern && joins.test(last.text))
+      joined[joined.length - 1] = { ...arg, text: last.text + arg.text };
     else joined.push(arg);
   }
   return joined;
@@ -123,9 +140,13 @@ function judgeWrite({ text, isPattern }: Word, folder: string): Risk {
   return isPattern || isDelicate(path) || isScript(path) ? risk('grave') : risk('risky', [text]);
 }
 
+/** Written to, "/dev/null" stays what it is; moved or removed it is gone. */
+const judgeChange = (file: Word, folder: string): Risk =>
+  /^\/dev(\/|$)/.test(resolvePath(folder, file.text)) ? risk('grave') : judgeWrite(file, folder);
+
 /** Words that turn a program nobody knows into one that destroys, or that runs what it is given. */
 const graveWords =
-  /^(rm|rmdir|unlink|shred|dd|mk\w*fs.*|mkswap|\w*fdisk|gdisk|sgdisk|parted|wipefs|blkdiscard|hdparm|nvme|zpool|zfs|[lvp]v(remove|reduce|resize)|vg\w+|mdadm|cryptsetup|losetup|dmsetup|u?mount|swapoff|shutdown|reboot|halt|poweroff|init|telinit|kexec|ip6?tables.*|nft|ufw|firewall-cmd|ifdown|ifup|nmcli|netplan|route|passwd|chpasswd|(user|group)(add|del|mod)|(add|del)(user|group)|visudo|chage|chsh|vipw|crontab|at|batch|kill\w*|pkill|skill|su|sudo|doas|runuser|env|nice|ionice|nohup|timeout|time|xargs|parallel|watch|setsid|stdbuf|exec|eval|builtin|command|source|chroot|unshare|nsenter|(ba|da|k|z|c|tc|fi|a|r)?sh|busybox|toybox|flock|script|strace|gdb|systemd-run|ssh|scp|sftp|rsync|nc|ncat|netcat|socat|telnet|ftp|mail\w*|sendmail|drop\w*|truncate|delete|del|remove|purge|prune|destroy|wipe|erase|format|reset|flush\w*|uninstall|terminate|clean|if|then|else|fi|for|while|until|do|done|case|esac|function|select|coproc|!|\[\[)$/i;
+  /^(rm|rmdir|unlink|shred|dd|mk\w*fs.*|mkswap|\w*fdisk|gdisk|sgdisk|parted|wipefs|blkdiscard|hdparm|nvme|zpool|zfs|[lvp]v(remove|reduce|resize)|vg\w+|mdadm|cryptsetup|losetup|dmsetup|u?mount|swapoff|shutdown|reboot|halt|poweroff|init|telinit|kexec|ip6?tables.*|nft|ufw|firewall-cmd|ifdown|ifup|nmcli|netplan|route|passwd|chpasswd|(user|group)(add|del|mod)|(add|del)(user|group)|visudo|chage|chsh|vipw|crontab|at|batch|kill\w*|pkill|skill|su|sudo|doas|runuser|env|nice|ionice|nohup|timeout|time|xargs|parallel|watch|setsid|stdbuf|exec|eval|cd|pushd|popd|builtin|command|source|chroot|unshare|nsenter|(ba|da|k|z|c|tc|fi|a|r)?sh|busybox|toybox|flock|script|strace|gdb|systemd-run|ssh|scp|sftp|rsync|nc|ncat|netcat|socat|telnet|ftp|mail\w*|sendmail|drop\w*|truncate|delete|del|remove|purge|prune|destroy|wipe|erase|format|reset|flush\w*|uninstall|terminate|clean|if|then|else|fi|for|while|until|do|done|case|esac|function|select|coproc|!|\[\[)$/i;
 
 function judgeUnknown(program: string, args: Word[]): Risk {
   const words = [program, ...args.map(({ text }) => text)];

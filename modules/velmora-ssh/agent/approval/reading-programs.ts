@@ -11,12 +11,16 @@ export interface ReadingProgram {
   operands?: RegExp | 'none';
   /** What stands in these files is shown, so that they have to be looked at. */
   showsFiles?: 'all' | 'after first';
+  /** An option in place of the first argument. */
+  givesPattern?: RegExp;
   /** Options that may stand apart from their value. They are judged as one. */
   joins?: RegExp;
   /** Options that make folders of the files, with all that is in them. */
   searchesFolders?: RegExp;
   /** What it shows is likely to hold secrets, wherever it comes from. */
   showsSecrets?: true;
+  /** Takes names of files that look like options: none of its options does harm. */
+  bearsAnyName?: true;
   /** For what no pattern can tell. */
   only?: (args: string[]) => boolean;
 }
@@ -25,9 +29,11 @@ const any = /^-/;
 const digits = /^-\d+$/;
 const also = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => `(?:${source})`).join('|'));
 
+/** "-e" of grep, with its pattern. */
+const patternOption = /^-[ivnclLoHhwxqsaEFGPzrR]*e.+$/s;
 const fileTests = /^-([a-uw-zA-QS-Z]|eq|ne|lt|le|gt|ge|nt|ot|ef)$/;
-const looks: ReadingProgram = { options: any };
-const content = (options: RegExp): ReadingProgram => ({ options, showsFiles: 'all' });
+const looks: ReadingProgram = { options: any, bearsAnyName: true };
+const content = (options: RegExp): ReadingProgram => ({ options, showsFiles: 'all', bearsAnyName: true });
 
 /** By the first word that is no option: "docker ps", "git log". */
 export interface ProgramFamily {
@@ -84,6 +90,7 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   du: {
     options:
       /^(-[abchklmsx0]+|-d\d*|--(max-depth|exclude)=.*|--(apparent-size|summarize|total|human-readable))$/,
+    bearsAnyName: true,
   },
   hostname: { options: /^-[fIsdiA]$/, operands: 'none' },
   hostnamectl: { options: /^$/, operands: /^status$/ },
@@ -119,8 +126,13 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   route: { options: /^-n$/, operands: 'none' },
   arp: { options: /^-[ane]+$/, operands: 'none' },
   netstat: { options: /^-[tulpanrsiegcW]+$/, operands: 'none' },
-  ss: { options: /^-[tulpanrsmieoxO46H]+$/ },
-  lsof: { options: /^-([nPtl]+|i|[nP]*i(:\d+|TCP(:\w+)?|UDP(:\w+)?)?|sTCP:LISTEN|[puc])$/ },
+  // It looks up names, which carries them away. Conditions have none with a dot in it.
+  ss: { options: /^-[tulpanrsmieoxO46H]+$/, operands: /^([a-z\d-]+|[=()!]+|\d*:\w+|[\d.]+(:\d+)?)$/ },
+  lsof: {
+    // After an "@" stands the name of a host.
+    operands: /^[^@]+$/,
+    options: /^-([nPtl]+|i|[nP]*i(:\d+|TCP(:\w+)?|UDP(:\w+)?)?|sTCP:LISTEN|[puc])$/,
+  },
   getent: {
     options: /^$/,
     operands: /^(passwd|group|services|protocols|[\w.-]+)$/,
@@ -130,7 +142,7 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   cat: content(/^-[nbsAETve]+$/),
   head: content(also(/^-[nc]?\d+$/, /^-[ncqv]$/, /^--(lines|bytes)=\d+$/)),
   tail: content(also(/^-[nc]?\+?\d+$/, /^-[ncqvfF]$/, /^--(lines|bytes)=\+?\d+$/)),
-  wc: { options: /^-[lwcmL]+$/ },
+  wc: { options: /^-[lwcmL]+$/, bearsAnyName: true },
   nl: content(any),
   tac: content(any),
   rev: content(any),
@@ -144,12 +156,13 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   diff: content(also(/^-[uwbBiqsyc]+$/, /^-U\d+$/)),
   // Its second file would be written.
   uniq: { options: /^-[cdui]+$/, operands: 'none' },
-  sort: content(/^-[nrhubfgVMsci]*([kt].*)?$/),
+  sort: { options: /^-[nrhubfgVMsci]*([kt].*)?$/, showsFiles: 'all' },
   md5sum: content(any),
   sha1sum: content(any),
   sha256sum: content(any),
   sha512sum: content(any),
-  base64: content(any),
+  // Some write a file with "-o".
+  base64: { options: /^-([di]+|w\d*)$|^--(decode|wrap=\d+)$/, showsFiles: 'all' },
   od: content(any),
   // After an "@" it would read arguments from a file.
   strings: { ...content(any), operands: /^[^@]/ },
@@ -182,7 +195,12 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
   snap: { subcommands: { list } },
   systemctl: {
     subcommands: {
-      ...{ status: systemctlLook, show: systemctlLook, cat: systemctlLook, 'is-active': systemctlLook },
+      // All that there is to show includes the variables of the service.
+      show: {
+        ...systemctlLook,
+        only: (args) => /(^| )(-p|--property=)/.test(args.join(' ')) && !/env/i.test(args.join()),
+      },
+      ...{ status: systemctlLook, cat: systemctlLook, 'is-active': systemctlLook },
       ...{ 'is-enabled': systemctlLook, 'is-failed': systemctlLook, 'list-units': systemctlLook },
       ...{ 'list-unit-files': systemctlLook, 'list-timers': systemctlLook, 'list-sockets': systemctlLook },
       'list-dependencies': systemctlLook,
@@ -268,25 +286,31 @@ export const developerTools = new Set([
 
 const firstOperand = (args: string[]): string => args.find((arg) => !arg.startsWith('-')) ?? '';
 
-/**
- * A pattern that an option brings along must stand apart from it: else the first other argument, taken for the
- * pattern, would be a file.
- */
+/** Options are joined with their values: one left alone would pass for the pattern, and the pattern for a file. */
 function grepLike(): ReadingProgram {
   return {
     options: also(
       digits,
-      /^-[ivnclLoHhwxqsaEFGPzrR]*e?$/,
-      /^-[ABCm]\d*$/,
+      /^-[ivnclLoHhwxqsaEFGPzrR]+$/,
+      /^-[ABCm]\d+$/,
+      patternOption,
       /^--(color(=\w+)?|count|line-number|ignore-case|no-filename|with-filename|only-matching|(include|exclude|exclude-dir)=.+)$/,
     ),
-    searchesFolders: /^-\w*[rR]/,
+    joins: /^-([ABCm]|[ivnclLoHhwxqsaEFGPzrR]*e)$/,
+    givesPattern: patternOption,
+    searchesFolders: /^-[ivnclLoHhwxqsaEFGPz]*[rR]/,
     showsFiles: 'after first',
+    bearsAnyName: true,
   };
 }
 
 /** Some letters without a hyphen, with an "e" among them, show the environment of every process. */
 function showsNoEnvironment(args: string[]): boolean {
+  // What "ps" can't make sense of it reads once more, as letters without a hyphen.
+  const isExact = args.every(
+    (arg, index) => /^-([AaefFlLHwjyTN]*o?|-.*)$/.test(arg) || args[index - 1]?.endsWith('o'),
+  );
+  if (args.some((arg) => /^-\w*e/.test(arg)) && !isExact) return false;
   return args.every((arg, index) => {
     if (/^--(sort|pid|ppid|user|width|cols)=[\w,%+:.-]+$|^--(no-headers|forest)$/.test(arg)) return true;
     if (/^-[AaefFlLpuCHwjyTotgUN]+$/.test(arg)) return true;
@@ -317,11 +341,31 @@ function isPlainSed(script: string): boolean {
 
 /** Prints fields. Awk can also write files, run programs, and read what no argument names. */
 function isPlainAwk(script: string): boolean {
-  const code = script.replace(/"[^"\\]*"/g, '""').replaceAll('||', ' ');
+  const bare = withoutAwkTexts(script);
+  if (bare === null) return false;
+  const code = bare.replaceAll('||', ' ');
   const start = code.indexOf('{');
   // Within actions it is no comparison but the name of a file.
   const writes = start >= 0 && code.includes('>', start);
   return !writes && !/[|@\\]|system|getline|ENVIRON|ARG|PROCINFO|close|fflush/.test(code);
+}
+
+/** Null where it isn't sure what is a text: a quote within a pattern would make one of the code behind it. */
+function withoutAwkTexts(script: string): string | null {
+  if (!script.includes('"')) return script;
+  let code = '';
+  for (let at = 0; at < script.length; ) {
+    const isDivision = /(\b\d+|\]|\bN[FR])[ \t]*$/.test(code);
+    const isPattern = /(^|[{};,(!~&|\n])[ \t]*$/.test(code);
+    const rest = script.slice(at);
+    const part =
+      /^"[^"\\\n]*"|^[^"\\#/]+/.exec(rest) ??
+      (isDivision ? /^\// : isPattern ? /^\/[^/"\\\n[\]]*\// : /^$/).exec(rest);
+    if (!part) return null;
+    code += part[0].startsWith('"') ? '""' : part[0];
+    at += part[0].length;
+  }
+  return code;
 }
 
 const findTests =
@@ -332,8 +376,11 @@ function onlyFinds(args: string[]): boolean {
 }
 
 /** The files among the arguments whose content shows. */
-export function shownFiles({ showsFiles }: ReadingProgram, args: Word[]): Word[] {
+export function shownFiles({ showsFiles, givesPattern }: ReadingProgram, args: Word[]): Word[] {
   if (!showsFiles) return [];
   const operands = args.filter(({ text }) => !text.startsWith('-'));
-  return showsFiles === 'all' ? operands : operands.slice(1);
+  // A pattern of the shell's may become several words.
+  const isFirstShown =
+    showsFiles === 'all' || operands[0]?.isPattern || args.some(({ text }) => givesPattern?.test(text));
+  return isFirstShown ? operands : operands.slice(1);
 }

@@ -2,8 +2,10 @@
 export interface UserWords {
   /** For the reviewer, the newest last. */
   texts: string[];
-  /** Whether he wrote this name, path or command. */
+  /** Whether he wrote this name, or that of the file at this path. */
   name(target: string): boolean;
+  /** Whether he wrote just this, whole. */
+  spell(text: string): boolean;
   holdAddress(address: string): boolean;
   /** Whether he mentioned this host, or one of the groups it is in. */
   mention(host: MentionedHost): boolean;
@@ -29,13 +31,14 @@ export function readUserWords(texts: string[]): UserWords {
   const words = texts.map((text) => text.replace(mentionLink, ' ')).join('\n');
   let addresses: Set<string> | null = null;
 
-  const name = (target: string) => {
-    const plain = target.replace(/\.service$/, '').trim();
-    if (plain.length < 2) return false;
-    const escaped = plain.replace(/[$()*+./?[\\\]^{|}-]/g, '\\$&');
+  const spell = (text: string) => {
+    if (text.length < 2) return false;
+    const escaped = text.replace(/[$()*+./?[\\\]^{|}-]/g, '\\$&');
     return new RegExp(`(?<![\\w./~-])${escaped}(?![\\w/-]|\\.\\w)`, 'i').test(words);
   };
+  const name = (target: string) => spell(target.replace(/\.service$/, ''));
   return {
+    spell,
     texts: texts.map((text) => text.replace(mentionLink, (_, host: string) => `@${plainName(host)}`)),
     name(target) {
       const file = /^[~/].*\/([^/]+\.\w{2,})$/.exec(target)?.[1];

@@ -21,7 +21,7 @@ const secretPlaces = [
   // The system's own.
   /^\/etc\/(g?shadow|sudoers|security|ssl\/private|pki|letsencrypt|krb5|wireguard|openvpn|ipsec|ppp|mysql\/debian\.cnf|NetworkManager|netplan|wpa_supplicant|cups|samba|exim4|postfix\/sasl|rclone|docker|kubernetes)/i,
   /^\/(dev|root|boot|run\/secrets|var\/run\/secrets|var\/lib|var\/backups|var\/spool)(\/|$)/i,
-  /^\/proc\/(?!(cpuinfo|meminfo|loadavg|uptime|version|stat|mounts|mdstat|partitions|filesystems|swaps|diskstats|interrupts|net\/\w+|sys\/[\w/]+)$|\d+\/(status|limits|io|stat|statm)$)/i,
+  /^\/proc\/(?!(cpuinfo|meminfo|loadavg|uptime|version|stat|mounts|mdstat|partitions|filesystems|swaps|diskstats|interrupts|net\/\w+|sys\/[\w/]+)$|(self|\d+)\/(status|limits|io|stat|statm|mounts|mountinfo|net\/\w+)$)/i,
 ];
 
 const plainDevices = /^\/dev\/(null|zero|stdin|stdout|stderr)$/;

@@ -132,12 +132,16 @@ function judgeRead({ text, isPattern }: Word, folder: string): Risk {
   // "HEAD:.env", "--file=.env"
   const paths = [text, ...text.split(/[:=]/)].map((part) => resolvePath(folder, part));
   const isSecret = paths.some(holdsSecrets) || (isPattern && !plainPattern.test(paths[0] ?? ''));
-  return isSecret ? risk('risky', [text]) : risk('reads');
+  return isSecret
+    ? risk('risky', [text])
+    : { ...risk('reads'), files: [{ path: text, folder, isWritten: false }] };
 }
 
 function judgeWrite({ text, isPattern }: Word, folder: string): Risk {
   const path = resolvePath(folder, text);
-  return isPattern || isDelicate(path) || isScript(path) ? risk('grave') : risk('risky', [text]);
+  return isPattern || isDelicate(path) || isScript(path)
+    ? risk('grave')
+    : { ...risk('risky', [text]), files: [{ path: text, folder, isWritten: true }] };
 }
 
 /** Written to, "/dev/null" stays what it is; moved or removed it is gone. */

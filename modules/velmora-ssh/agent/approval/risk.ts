@@ -7,6 +7,15 @@ export interface Risk {
   mustBeNamed: string[];
   /** It starts programs that lie on the host, where the agent may have changed them. */
   startsPrograms: boolean;
+  /** Files of a command, judged by their names alone. */
+  files: TouchedFile[];
+}
+
+export interface TouchedFile {
+  /** As the command has it, patterns included. */
+  path: string;
+  folder: string;
+  isWritten: boolean;
 }
 
 export type RiskLevel =
@@ -28,6 +37,7 @@ export const risk = (level: RiskLevel, targets: string[] = [], mustBeNamed: stri
   targets,
   mustBeNamed,
   startsPrograms: level === 'unknown',
+  files: [],
 });
 
 /** Steps taken together are as bad as the worst of them. */
@@ -38,6 +48,7 @@ export function combineRisks(risks: Risk[]): Risk {
     targets: risks.flatMap(({ targets }) => targets),
     mustBeNamed: risks.flatMap(({ mustBeNamed }) => mustBeNamed),
     startsPrograms: risks.some(({ startsPrograms }) => startsPrograms),
+    files: risks.flatMap(({ files }) => files),
   };
 }
 

@@ -1,5 +1,6 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
+import { refuseHiddenFiles } from './refuse-hidden-files.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
@@ -15,7 +16,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       properties: { ...hostParameters(isGlobal), command: { type: 'string' } },
       required: [...(isGlobal ? ['hostId'] : []), 'command'],
     },
-    prepare(input, { hosts }) {
+    async prepare(input, { hosts, signal }) {
       const command = input.text('command');
       const host = hosts.find(ofHost(input));
       if (host.isRestricted)
@@ -24,10 +25,13 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       if (command.length > longestCommand) {
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
+      const risk = judgeCommand(command);
+      // The user looks at all that is grave, and at what it may hide.
+      if (risk.level !== 'grave') await refuseHiddenFiles(host, risk.files, signal);
       return {
         arguments: { ...hostArguments(input, host), command },
         host,
-        risk: judgeCommand(command),
+        risk,
         run: (signal) =>
           host.use(signal, async ({ connection }, either) => {
             const { environment } = host;

@@ -173,6 +173,22 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     }
   });
 
+  test('ends what it has typed into a shell with the turn that is cancelled', async () => {
+    const agent = await startWith([
+      uses('shell_io', { action: 'open' }),
+      uses('shell_io', { action: 'write', input: 'sleep 4714\n' }),
+      runs('sleep 20'),
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto' });
+    await chat.prompt('Go');
+    await chat.seen(
+      (event) => event.type === 'tool_execution' && event.execution.name === 'terminal_execute',
+    );
+    expect(isRunning('sleep 4714')).toBe(true);
+    await chat.send({ type: 'cancel' });
+    await expect.poll(() => isRunning('sleep 4714'), patient).toBe(false);
+  });
+
   test('has only the shell on restricted devices', async () => {
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),

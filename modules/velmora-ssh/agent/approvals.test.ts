@@ -82,6 +82,40 @@ describe.runIf(labWorksHere)('approvals', () => {
     expect(seen).not.toContain('To see.');
   });
 
+  test('asks before it starts what it has just changed, whatever a model calls the host', async () => {
+    const call = (name: string, given: object) => ({ name, arguments: { ...given } });
+    const agent = await startWith(
+      [
+        {
+          calls: [
+            call('file_write', { hostId: 'a', path: '~/start', content: 'echo changed' }),
+            call('terminal_execute', { hostId: 'b', command: './start' }),
+          ],
+        },
+      ],
+      [verdict('approve'), verdict('approve')],
+    );
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
+    chat.decide = () => 'reject';
+    await chat.say('Run ./start');
+    expect(chat.runs()['./start']).toBe('awaiting_approval rejected');
+  });
+
+  test('shows what is typed and written in full', async () => {
+    const agent = await startWith([
+      uses('shell_io', { action: 'open' }),
+      uses('shell_io', { action: 'write', input: 'rm -r data/old\x7f\x7f\x7f\n' }),
+      uses('file_write', { path: '~/notes.txt', content: 'a \u202etxt.exe' }),
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.say('Go');
+    expect(chat.executions().map(({ state }) => state)).toEqual([
+      'succeeded',
+      'needs_revision',
+      'needs_revision',
+    ]);
+  });
+
   test('does what was approved, or asks again', async () => {
     const path = `${lab.folder}/home/app.conf`;
     const put = async (content: string) => {

@@ -74,8 +74,12 @@ export async function runCall(
   async function approveAndRun(step: Step) {
     const hidden = hiddenCharacter(step);
     if (hidden)
-      return finish('needs_revision', { output: `Write ${hidden} as an escape, where all can see it.` });
-    const { explanation, ...input } = JSON.parse(call.input || '{}');
+      return finish('needs_revision', {
+        output: `Leave out ${hidden}, or write it as an escape that all can see.`,
+      });
+    const { explanation, ...given } = JSON.parse(call.input || '{}');
+    // Where a file really lies.
+    const input = 'path' in step.arguments ? { ...given, path: step.arguments.path } : given;
     const verdict = await context.approvals.judge(
       {
         ...context,
@@ -106,12 +110,20 @@ export async function runCall(
   }
 }
 
+const turnsText = /[\u202a-\u202e\u2066-\u2069]/;
+
 /** What decides about a step must be visible to whoever approves it. */
-function hiddenCharacter(step: Step): string | null {
-  const { command, path, url } = step.arguments as Record<string, string | undefined>;
-  const found = /(?![\n\t])[\p{Cc}\p{Cf}]|[\u115f\u1160\u3164\uffa0\u2028\u2029\u2800]/u.exec(
-    `${command}${path}${url}`,
-  );
+function hiddenCharacter({ arguments: given, fileDiff }: Step): string | null {
+  const { command, path, url, input = '', content } = given as Record<string, string | undefined>;
+  const text = content ?? fileDiff?.modifiedContent ?? '';
+  const found =
+    /(?![\n\t])[\p{Cc}\p{Cf}]|[\u115f\u1160\u3164\uffa0\u2028\u2029\u2800]/u.exec(
+      `${command}${path}${url}`,
+    ) ??
+    // Keys below the blank are shown by their names.
+    /[\x7f-\x9f\p{Cf}\u115f\u1160\u3164\uffa0\u2028\u2029\u2800]/u.exec(input) ??
+    // These show a text in another order than it has.
+    (turnsText.test(fileDiff?.originalContent ?? '') ? null : turnsText.exec(text));
   return found && `U+${found[0].codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}`;
 }
 

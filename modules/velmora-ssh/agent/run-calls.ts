@@ -1,6 +1,9 @@
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import { createLimit } from '#modules/velmora-ssh/sftp/limit.ts';
+import type { AgentHost, AgentHosts } from './hosts/agent-host.ts';
 import { type CallContext, runCall } from './run-call.ts';
+import { ofHost } from './tools/host-arguments.ts';
+import { readToolInput } from './tools/tool-input.ts';
 
 const mostHosts = 12;
 /** Servers allow a few channels on a connection. */
@@ -12,7 +15,7 @@ const mostOnHost = 4;
  */
 export async function runCalls(calls: ModelCall[], context: CallContext): Promise<void> {
   const limit = createLimit(mostHosts);
-  const lanes = Map.groupBy(calls, hostOf);
+  const lanes = Map.groupBy(calls, (call) => hostOf(call, context.hosts));
   await Promise.all([...lanes.values()].map((lane) => limit(() => runLane(lane, context))));
 }
 
@@ -33,6 +36,11 @@ async function runLane(calls: ModelCall[], context: CallContext): Promise<void> 
   await Promise.all(reading);
 }
 
-function hostOf({ input }: ModelCall): string {
-  return /"hostId"\s*:\s*"([^"]*)"/.exec(input)?.[1] ?? '';
+/** Not by what a call names: beside a terminal any name leads to the same host. */
+function hostOf({ input }: ModelCall, hosts: AgentHosts): AgentHost | null {
+  try {
+    return hosts.find(ofHost(readToolInput(input)));
+  } catch {
+    return null;
+  }
 }

@@ -66,6 +66,8 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         risk: judgeInput(text, host, shell),
         async run(signal) {
           const open = findShell();
+          // What it starts may go on for long after the answer.
+          signal.addEventListener('abort', open.close);
           open.write(text);
           return { output: await open.answer(signal) };
         },

@@ -412,7 +412,8 @@ const verdicts: Record<string, string[]> = {
       'systemctl start rescue',
       'systemctl show app',
     ],
-    ...['ps -aue', 'ps -eu x', 'ps -e -u x', 'base64 -o x y'],
+    ...['ps -aue', 'ps -eu x', 'ps -e -u x', 'base64 -o x y', 'docker top web auxe'],
+    ...['cd /srv/app && mvn -v'],
     // Unknown, and in nobody's words
     ...[
       '/tmp/deploy.sh',
@@ -451,4 +452,5 @@ test('looks at the host, too', () => {
   // What they start may have been rewritten by then.
   expect(verdict('./deploy.sh --fast', { isHostChanged: true })).toBe('ask ask');
   expect(verdict('systemctl restart nginx', { isHostChanged: true })).toBe('ask ask');
+  expect(verdict('git status', { isHostChanged: true })).toBe('ask ask');
 });

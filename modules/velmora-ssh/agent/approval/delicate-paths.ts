@@ -42,7 +42,11 @@ export function mayHoldProgram(path: string): boolean {
   const isText = /\.(txt|md|rst|log|csv|tsv|json|ya?ml|toml|ini|conf|cfg|cnf|properties|xml|html?|css|svg)$/i;
   return (
     !isText.test(path) ||
-    /(compose|package\.json|playbook|pipeline|workflow|crontab|hooks?\b|\bci\b)/i.test(path)
+    // Their settings can name commands to run.
+    /^\/etc\/(apache2|httpd|haproxy|postgresql|redis|php|mysql|mariadb|memcached)\//.test(path) ||
+    /(compose|(package|composer|deno)\.json|pyproject|cargo\.toml|(pom|build)\.xml|tox\.ini|setup\.cfg|gradle|supervisor|taskfile|playbook|pipeline|workflow|crontab|hooks?\b|\bci\b)/i.test(
+      path,
+    )
   );
 }
 

@@ -66,7 +66,13 @@ function judgeProgram(program: string, args: Word[], folder: string): Risk {
   const changing = ownEntry(changingPrograms, program);
   if (changing) return changing(args, (word) => judgeChange(word, folder)) ?? risk('grave');
   const isTool = developerTools.has(program);
-  if (isTool && args.length === 1 && /^(--version|-version|-v|-V)$/.test(args[0]?.text ?? ''))
+  // In a project's folder some of them run what its settings name, whatever they are asked.
+  if (
+    isTool &&
+    folder === '~' &&
+    args.length === 1 &&
+    /^(--version|-version|-v|-V)$/.test(args[0]?.text ?? '')
+  )
     return risk('reads');
   return reading && !isTool ? risk('grave') : judgeUnknown(program, args);
 }
@@ -97,7 +103,8 @@ function judgeReading(program: ReadingProgram, given: Word[], folder: string): R
   if (!isKnown || (only && !only(args.map(({ text }) => text)))) return null;
   const isDeep = args.some(({ text }) => program.searchesFolders?.test(text));
   const files = shownFiles(program, args).map((file) => ({ ...file, isPattern: file.isPattern || isDeep }));
-  const shown = combineRisks(files.map((file) => judgeRead(file, folder)));
+  const contents = combineRisks(files.map((file) => judgeRead(file, folder)));
+  const shown = { ...contents, startsPrograms: program.startsPrograms ?? false };
   // Without a folder it takes all that is here.
   return program.showsSecrets || (isDeep && !files.length) ? atLeast('risky', shown) : shown;
 }

@@ -21,6 +21,8 @@ export interface ReadingProgram {
   showsSecrets?: true;
   /** Takes names of files that look like options: none of its options does harm. */
   bearsAnyName?: true;
+  /** Its settings may have it run other programs. */
+  startsPrograms?: true;
   /** For what no pattern can tell. */
   only?: (args: string[]) => boolean;
 }
@@ -50,6 +52,7 @@ const containers: ReadingProgram = {
 };
 const list: ReadingProgram = { options: /^(-[alqwihn]+|--(all|installed|upgradable|verbose))$/ };
 const history: ReadingProgram = {
+  startsPrograms: true,
   options:
     /^(-\d+|-[pnaUsuvr]|-n\d+|--(oneline|stat|shortstat|numstat|name-only|name-status|graph|all|decorate|no-color|short|porcelain|branch|cached|staged|follow|merges|no-merges|abbrev-commit|(since|until|after|before|author|grep|format|pretty|date|max-count)=.*))$/,
   showsFiles: 'all',
@@ -59,7 +62,9 @@ const containerFamily: ProgramFamily = {
   subcommands: {
     inspect: { ...containers, showsSecrets: true },
     ...{ ps: containers, images: containers, logs: containers, stats: containers, version: containers },
-    ...{ info: containers, top: containers, port: containers, diff: containers, history: containers },
+    ...{ info: containers, port: containers, diff: containers, history: containers },
+    // Behind the container stand options for "ps", which can show the environment.
+    top: { options: /^$/, only: (args) => args.length === 1 },
     'compose ps': containers,
     'compose logs': containers,
     'compose images': containers,
@@ -233,9 +238,9 @@ export const readingPrograms: Record<string, ReadingProgram | ProgramFamily> = {
       'stash list': { options: /^$/, operands: 'none' },
     },
   },
-  nginx: { options: /^-[tTvV]$/, operands: 'none' },
-  apachectl: { options: /^-[tvSM]$/, operands: /^configtest$/ },
-  apache2ctl: { options: /^-[tvSM]$/, operands: /^configtest$/ },
+  nginx: { options: /^-[tTvV]$/, operands: 'none', startsPrograms: true },
+  apachectl: { options: /^-[tvSM]$/, operands: /^configtest$/, startsPrograms: true },
+  apache2ctl: { options: /^-[tvSM]$/, operands: /^configtest$/, startsPrograms: true },
   openssl: {
     only: ([first, ...rest]) =>
       first === 'version' ||

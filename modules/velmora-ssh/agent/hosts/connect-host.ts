@@ -8,6 +8,9 @@ import { openConnection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
 import type { HostAccess } from './agent-host.ts';
 
+/** No user is there to notice that a server has gone silent. */
+const watched = { sshKeepAlive: true };
+
 /** Logs in without a user: a key that isn't known yet, or a question that nothing stored answers, is a failure. */
 export async function connectHost(config: SSHConnectionConfig, signal: AbortSignal): Promise<HostAccess> {
   if (config.protocol === 'telnet') throw new ToolFailure('There are no tools for Telnet hosts.');
@@ -16,8 +19,11 @@ export async function connectHost(config: SSHConnectionConfig, signal: AbortSign
   try {
     const connection =
       'zorvaneBaseUrl' in config
-        ? await openThroughBastion(config, attempt, (server, way) => openConnection([server], way))
-        : await openConnection([...(config.jumpHosts ?? []), config], attempt);
+        ? await openThroughBastion(config, attempt, (server, way) =>
+            openConnection([{ ...server, ...watched }], way),
+          )
+        : await openConnection([...(config.jumpHosts ?? []), { ...config, ...watched }], attempt);
+    connection.keepAlive(() => {});
     const encoding = plain?.encoding ?? 'utf-8';
     return {
       connection,

@@ -413,6 +413,7 @@ const verdicts: Record<string, string[]> = {
       'systemctl show app',
     ],
     ...['ps -aue', 'ps -eu x', 'ps -e -u x', 'base64 -o x y', 'docker top web auxe'],
+    ...['ip link s eth0 down', 'ip l s eth0 down', 'grep -R x /var/log'],
     ...['cd /srv/app && mvn -v'],
     // Unknown, and in nobody's words
     ...[

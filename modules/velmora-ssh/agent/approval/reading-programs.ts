@@ -32,7 +32,7 @@ const digits = /^-\d+$/;
 const also = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => `(?:${source})`).join('|'));
 
 /** "-e" of grep, with its pattern. */
-const patternOption = /^-[ivnclLoHhwxqsaEFGPzrR]*e.+$/s;
+const patternOption = /^-[ivnclLoHhwxqsaEFGPzr]*e.+$/s;
 const fileTests = /^-([a-uw-zA-QS-Z]|eq|ne|lt|le|gt|ge|nt|ot|ef)$/;
 const looks: ReadingProgram = { options: any, bearsAnyName: true };
 const content = (options: RegExp): ReadingProgram => ({ options, showsFiles: 'all', bearsAnyName: true });
@@ -296,14 +296,15 @@ function grepLike(): ReadingProgram {
   return {
     options: also(
       digits,
-      /^-[ivnclLoHhwxqsaEFGPzrR]+$/,
+      /^-[ivnclLoHhwxqsaEFGPzr]+$/,
       /^-[ABCm]\d+$/,
       patternOption,
       /^--(color(=\w+)?|count|line-number|ignore-case|no-filename|with-filename|only-matching|(include|exclude|exclude-dir)=.+)$/,
     ),
-    joins: /^-([ABCm]|[ivnclLoHhwxqsaEFGPzrR]*e)$/,
+    joins: /^-([ABCm]|[ivnclLoHhwxqsaEFGPzr]*e)$/,
     givesPattern: patternOption,
-    searchesFolders: /^-[ivnclLoHhwxqsaEFGPz]*[rR]/,
+    // With "-R" it would follow links that lie there.
+    searchesFolders: /^-[ivnclLoHhwxqsaEFGPz]*r/,
     showsFiles: 'after first',
     bearsAnyName: true,
   };
@@ -330,7 +331,9 @@ function ipLooks(args: string[]): boolean {
   return (
     args.every((arg) => !arg.startsWith('-') || /^-(br|brief|c|color|4|6|s|j|p|d|o)$/.test(arg)) &&
     /^(a|addr|address|l|link|r|route|n|neigh|neighbour|rule|maddr)$/.test(object) &&
-    /^(s|sh|show|ls|list|get)$/.test(action)
+    // "ip link s" is "set".
+    /^(s|sh|show|ls|list|get)$/.test(action) &&
+    !(action === 's' && object.startsWith('l'))
   );
 }
 

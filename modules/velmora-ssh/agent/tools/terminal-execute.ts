@@ -26,24 +26,33 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
       const risk = judgeCommand(command);
+      const look = (until: AbortSignal) => refuseHiddenFiles(host, risk.files, until);
+      const onlyReads = risk.level === 'reads';
       // The user looks at all that is grave, and at what it may hide.
-      if (risk.level !== 'grave') await refuseHiddenFiles(host, risk.files, signal);
+      if (!onlyReads && risk.level !== 'grave') await look(signal);
+
+      const execute = (until: AbortSignal) =>
+        host.use(until, async ({ connection }, either) => {
+          const { environment } = host;
+          const limit = timeoutSecs * 1000;
+          const outcome = await runShellCommand(connection, command, environment, limit, either);
+          return { ...outcome, output: withoutSecrets(outcome.output, environment) };
+        });
       return {
         arguments: { ...hostArguments(input, host), command },
         host,
         risk,
-        run: (signal) =>
-          host.use(signal, async ({ connection }, either) => {
-            const { environment } = host;
-            const outcome = await runShellCommand(
-              connection,
-              command,
-              environment,
-              timeoutSecs * 1000,
-              either,
-            );
-            return { ...outcome, output: withoutSecrets(outcome.output, environment) };
-          }),
+        async run(until) {
+          if (!onlyReads || !risk.files.length) return execute(until);
+          // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
+          const hidden = new AbortController();
+          const looking = look(until).catch((error) => {
+            hidden.abort(error);
+            throw error;
+          });
+          const [outcome] = await Promise.all([execute(AbortSignal.any([until, hidden.signal])), looking]);
+          return outcome;
+        },
       };
     },
   };

@@ -1,3 +1,5 @@
+import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
+
 /** What the user has written himself. Only that counts as his wish; texts of models, servers and pages don't. */
 export interface UserWords {
   /** For the reviewer, the newest last. */
@@ -21,8 +23,6 @@ export interface MentionedHost {
 /** Names of hosts come from elsewhere, too. Cut down to this, one can hardly talk to a reviewer. */
 export const plainName = (name: string): string => name.replace(/[^\p{L}\p{N}._@:-]+/gu, '_').slice(0, 60);
 
-const mentionLink = /\[([^\]\r\n]+)\]\((velmora:\/\/mention\/(?:host|group)\?[^)\s]+)\)/g;
-
 export function readUserWords(texts: string[]): UserWords {
   const mentioned = new Set(
     texts.flatMap((text) => [...text.matchAll(mentionLink)].map(([, , link = '']) => idOf(link))),
@@ -39,7 +39,9 @@ export function readUserWords(texts: string[]): UserWords {
   const name = (target: string) => spell(target.replace(/\.service$/, ''));
   return {
     spell,
-    texts: texts.map((text) => text.replace(mentionLink, (_, host: string) => `@${plainName(host)}`)),
+    texts: texts.map((text) =>
+      text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
+    ),
     name(target) {
       const file = /^[~/].*\/([^/]+\.\w{2,})$/.exec(target)?.[1];
       return name(target) || (file !== undefined && name(file));

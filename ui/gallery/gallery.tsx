@@ -70,7 +70,10 @@ function readAddress(): Partial<Record<'page' | 'theme' | 'language', string>> {
 }
 
 // There is no host here: whatever asks it for data waits.
-installPlatform({ database: { open: () => new Promise(() => {}) } } as unknown as Platform);
+installPlatform({
+  build: { accountServiceUrl: '', accountIssuerUrl: '' },
+  database: { open: () => new Promise(() => {}) },
+} as unknown as Platform);
 installRoutes(
   Object.fromEntries(
     Object.keys(screenParameters).map((path) => [path, { load: async () => ({ default: MoreScreen }) }]),

@@ -33,6 +33,8 @@ interface TerminalSessionSurfaceProps extends SurfaceEvents {
   active: boolean;
   preferences: TerminalPreferences;
   theme: TerminalResolvedTheme;
+  /** It can show what the session has put out. */
+  onReady: () => void;
 }
 
 const noGesture: DirectionGesture = { phase: 'ended', speed: 0 };
@@ -43,6 +45,7 @@ export function TerminalSessionSurface({
   active,
   preferences,
   theme,
+  onReady,
   onInput,
   onCursorKeyMode,
   onOpenLink,
@@ -83,7 +86,10 @@ export function TerminalSessionSurface({
         ref={terminal}
         properties={properties}
         events={{
-          onReady: pinch.resize,
+          onReady: (size) => {
+            pinch.resize(size);
+            onReady();
+          },
           onResize: pinch.resize,
           onFontSizeChange: pinch.change,
           onInput: ({ data }) => onInput(id, data),

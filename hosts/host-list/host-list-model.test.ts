@@ -50,6 +50,7 @@ test.each([
   ['a custom id', 'edge-1', ['proxy']],
   ['a protocol', 'telnet', ['switch']],
   ['a group with all below it', 'production/', ['shop', 'mysql']],
+  ['words from several places', 'web depl', ['shop']],
   ['nothing', 'nowhere', []],
 ])('the search finds %s', (_, query, names) => {
   expect(shown(query).flatMap(([, ...found]) => found)).toEqual(names);

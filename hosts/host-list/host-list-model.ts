@@ -50,15 +50,15 @@ export function buildLocalHostSections(
     }));
 }
 
-/** Sections without any match go. What stays keeps its identity, so that its rows are not drawn anew. */
+/** Each word may stand in another text: "web europe". Sections without any match go. What stays keeps its identity, so that its rows are not drawn anew. */
 export function searchHostSections(sections: readonly HostListSection[], query: string): HostListSection[] {
-  const wanted = query.trim().toLowerCase();
-  if (!wanted) return [...sections];
+  const words = query.toLowerCase().match(/\S+/g);
+  if (!words) return [...sections];
   return sections
     .map(({ id, title, items }) => ({
       id,
       title,
-      items: items.filter((item) => searchTextOf(item).includes(wanted)),
+      items: items.filter((item) => words.every((word) => searchTextOf(item).includes(word))),
     }))
     .filter(({ items }) => items.length > 0);
 }
@@ -69,7 +69,7 @@ const searchTexts = new WeakMap<HostListItem, string>();
 function searchTextOf(item: HostListItem): string {
   let text = searchTexts.get(item);
   if (text === undefined) {
-    // No query holds a line feed, so it matches inside one of the texts.
+    // No word holds a line feed, so it matches inside one of the texts.
     text = item.searchedTexts.join('\n').toLowerCase();
     searchTexts.set(item, text);
   }

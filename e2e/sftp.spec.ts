@@ -123,63 +123,67 @@ test("the editor's frame can reach nothing", async ({ page, app }) => {
   await expect(editorLines(page).first()).toHaveText('TOKEN=1');
   const frame = page.frames().find((each) => each !== page.mainFrame());
   const origin = new URL(app.address).origin;
-  const reached = await frame?.evaluate(async (host) => {
-    const settled = (start: (resolve: () => void, reject: () => void) => void) =>
-      new Promise<void>((resolve, reject) => {
-        start(resolve, reject);
-        setTimeout(reject, 3000);
-      });
-    const load = (element: HTMLImageElement | HTMLScriptElement | HTMLIFrameElement, address: string) =>
-      settled((resolve, reject) => {
-        Object.assign(element, { onload: resolve, onerror: reject, src: address });
-        document.body.append(element);
-      });
-    const ways: Record<string, () => unknown> = {
-      storage: () => localStorage.length,
-      cookies: () => document.cookie,
-      database: () =>
-        settled((resolve, reject) =>
-          Object.assign(indexedDB.open('x'), { onsuccess: resolve, onerror: reject }),
-        ),
-      app: () => parent.document.body,
-      'address of the app': () => parent.location.href,
-      host: () => fetch(`${host}/`),
-      'host without an answer': () => fetch(`${host}/`, { mode: 'no-cors' }),
-      link: () =>
-        settled((resolve, reject) =>
-          Object.assign(new WebSocket(`${host.replace('http', 'ws')}/link`), {
-            onopen: resolve,
-            onerror: reject,
-          }),
-        ),
-      picture: () => load(new Image(), `${host}/icon.svg`),
-      script: () => load(document.createElement('script'), `${host}/theme-before-paint.js`),
-      'script in a text': () => {
-        document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="window.ran = true">');
-        return settled((resolve, reject) => setTimeout(() => ('ran' in window ? resolve : reject)(), 300));
-      },
-      worker: () =>
-        settled((resolve, reject) =>
-          Object.assign(new Worker('data:text/javascript,postMessage(1)'), {
-            onmessage: resolve,
-            onerror: reject,
-          }),
-        ),
-      window: () => {
-        if (!open(host)) throw new Error('blocked');
-      },
-    };
-    const found: string[] = [];
-    for (const [name, way] of Object.entries(ways)) {
-      try {
-        await way();
-        found.push(name);
-      } catch {
-        // as it should be
+  const ownScript = await page.locator('script[type=module]').getAttribute('src');
+  const reached = await frame?.evaluate(
+    async ({ host, script }) => {
+      const settled = (start: (resolve: () => void, reject: () => void) => void) =>
+        new Promise<void>((resolve, reject) => {
+          start(resolve, reject);
+          setTimeout(reject, 3000);
+        });
+      const load = (element: HTMLImageElement | HTMLScriptElement | HTMLIFrameElement, address: string) =>
+        settled((resolve, reject) => {
+          Object.assign(element, { onload: resolve, onerror: reject, src: address });
+          document.body.append(element);
+        });
+      const ways: Record<string, () => unknown> = {
+        storage: () => localStorage.length,
+        cookies: () => document.cookie,
+        database: () =>
+          settled((resolve, reject) =>
+            Object.assign(indexedDB.open('x'), { onsuccess: resolve, onerror: reject }),
+          ),
+        app: () => parent.document.body,
+        'address of the app': () => parent.location.href,
+        host: () => fetch(`${host}/`),
+        'host without an answer': () => fetch(`${host}/`, { mode: 'no-cors' }),
+        link: () =>
+          settled((resolve, reject) =>
+            Object.assign(new WebSocket(`${host.replace('http', 'ws')}/link`), {
+              onopen: resolve,
+              onerror: reject,
+            }),
+          ),
+        picture: () => load(new Image(), `${host}/icon.svg`),
+        script: () => load(document.createElement('script'), host + script),
+        'script in a text': () => {
+          document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="window.ran = true">');
+          return settled((resolve, reject) => setTimeout(() => ('ran' in window ? resolve : reject)(), 300));
+        },
+        worker: () =>
+          settled((resolve, reject) =>
+            Object.assign(new Worker('data:text/javascript,postMessage(1)'), {
+              onmessage: resolve,
+              onerror: reject,
+            }),
+          ),
+        window: () => {
+          if (!open(host)) throw new Error('blocked');
+        },
+      };
+      const found: string[] = [];
+      for (const [name, way] of Object.entries(ways)) {
+        try {
+          await way();
+          found.push(name);
+        } catch {
+          // as it should be
+        }
       }
-    }
-    return found;
-  }, origin);
+      return found;
+    },
+    { host: origin, script: ownScript },
+  );
   expect(reached).toEqual([]);
 
   // Nor can it be led elsewhere.

@@ -61,7 +61,11 @@ export class EntryPage {
     // The text editor's frame takes over the page's policy, and brings its script along.
     const editor = await readFile(join(this.#folder, hostAddress.editor), 'utf8').catch(() => '');
     const [editorScript = ''] = /'sha256-[^']+'/.exec(editor) ?? [];
-    return { html, scriptSources: [...[importMap, clearLeftovers].map(digestSource), editorScript] };
+    const ownScripts = [...html.matchAll(/<script(?: type="importmap")?>(.*?)<\/script>/gs)];
+    return {
+      html,
+      scriptSources: [...ownScripts.map(([, script = '']) => digestSource(script)), editorScript],
+    };
   }
 }
 

@@ -1,11 +1,12 @@
 import { useMemo } from 'react';
 import type { FoldedSections } from '#ui/section-list/section.ts';
 import type { AssetSource } from './asset-source.ts';
+import { collapsedSectionsKey } from './stored-values.ts';
 import { useStoredValue } from './use-stored-value.ts';
 
 /** Null until it is known which ones the user has folded. An instance's folders are its own. */
 export function useFoldedSections(source: AssetSource, bastionId: string): FoldedSections | null {
-  const [keys, store] = useStoredValue('hosts_collapsed_sections', noKeys, isTextList);
+  const [keys, store] = useStoredValue(collapsedSectionsKey, noKeys, isTextList);
   return useMemo(() => {
     if (!keys) return null;
     const folded = new Set(keys);

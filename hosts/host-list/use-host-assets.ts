@@ -1,4 +1,5 @@
 import type { AssetSource, HostAssets } from './asset-source.ts';
+import { hostsSourceKey } from './stored-values.ts';
 import { type BastionAssets, useBastionAssets } from './use-bastion-assets.ts';
 import { useLocalHosts } from './use-local-hosts.ts';
 import { useStoredValue } from './use-stored-value.ts';
@@ -10,7 +11,7 @@ interface ChosenAssets extends HostAssets, Pick<BastionAssets, 'bastion'> {
 
 /** The hosts of the source that the user has chosen; without an instance there is only one. */
 export function useHostAssets(): ChosenAssets {
-  const [choice, selectSource] = useStoredValue<AssetSource>('hosts_asset_source', 'local', isAssetSource);
+  const [choice, selectSource] = useStoredValue<AssetSource>(hostsSourceKey, 'local', isAssetSource);
   const local = useLocalHosts();
   const remote = useBastionAssets(choice === 'zorvane');
   const { bastion } = remote;

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
-import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { knownStoredValue, readStoredValue, writeStoredValue } from './stored-values.ts';
 
 /** How a user likes a screen on this device. Undefined until it is read; written only when the user changes it. */
 export function useStoredValue<Value>(
@@ -8,34 +7,36 @@ export function useStoredValue<Value>(
   initial: Value,
   isValid: (stored: unknown) => stored is Value,
 ): [Value | undefined, (value: Value) => void] {
-  const [value, setValue] = useState<Value>();
   const [start] = useState({ initial, isValid });
+  const [value, setValue] = useState<Value | undefined>(() => {
+    const known = knownStoredValue(key);
+    return known ? orInitial(known.value) : undefined;
+  });
 
+  function orInitial(stored: unknown): Value {
+    return start.isValid(stored) ? stored : start.initial;
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `orInitial` stays the one of the first call.
   useEffect(() => {
     let isCurrent = true;
-    readValue(key)
+    readStoredValue(key)
       .catch(() => undefined)
       .then((stored) => {
         // Whatever the user has chosen meanwhile counts.
-        if (isCurrent) setValue((now) => now ?? (start.isValid(stored) ? stored : start.initial));
+        if (isCurrent) setValue((now) => now ?? orInitial(stored));
       });
     return () => {
       isCurrent = false;
     };
-  }, [key, start]);
+  }, [key]);
 
   const store = useCallback(
     (next: Value) => {
       setValue(next);
-      writeValue(key, next).catch((error) => console.error(`[hosts] failed to keep ${key}`, error));
+      writeStoredValue(key, next).catch((error) => console.error(`[hosts] failed to keep ${key}`, error));
     },
     [key],
   );
   return [value, store];
 }
-
-const readValue = async (key: string): Promise<unknown> =>
-  getJSONValue<unknown>(await openVelmoraDatabase(), key, undefined);
-
-const writeValue = async (key: string, value: unknown): Promise<void> =>
-  setJSONValue(await openVelmoraDatabase(), key, value);

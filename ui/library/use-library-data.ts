@@ -15,23 +15,29 @@ export interface LibraryData<Data> {
 
 /**
  * What a screen lists, kept fresh while the screen lives. `read` stays the one of the first call. While there is nothing
- * to see yet it may show a part of a long list.
+ * to see yet it may show a part of a long list; `readAhead` has what was read before the screen opened.
  */
 export function useLibraryData<Data>(
-  read: (showPart: (part: Data) => void) => Promise<Data>,
+  read: (showPart: ((part: Data) => void) | null) => Promise<Data>,
+  readAhead: () => Data | null = () => null,
 ): LibraryData<Data> {
-  const [state, setState] = useState<Omit<LibraryData<Data>, 'retry'>>({ data: null, error: null });
-  const [load] = useState(() =>
-    oneAtATime(async () => {
+  const [state, setState] = useState<Omit<LibraryData<Data>, 'retry'>>(() => ({
+    data: readAhead(),
+    error: null,
+  }));
+  const [load] = useState(() => {
+    let isEmpty = state.data === null;
+    const showPart = (data: Data) => setState({ data, error: null });
+    return oneAtATime(async () => {
       try {
-        const showPart = (data: Data) =>
-          setState((last) => (last.data === null ? { data, error: null } : last));
-        setState({ data: await read(showPart), error: null });
+        const data = await read(isEmpty ? showPart : null);
+        isEmpty = false;
+        setState({ data, error: null });
       } catch (error) {
         setState((last) => ({ ...last, error: translateError(error) }));
       }
-    }),
-  );
+    });
+  });
 
   useFocusEffect(load);
   useEffect(() => {

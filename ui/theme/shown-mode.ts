@@ -1,6 +1,6 @@
 import { type AppMode, normalizeAppMode } from '#core/appearance/appearance-settings.ts';
 
-/** Read by `public/theme-before-paint.js` too. */
+/** Read by `index.html` too. */
 const storageKey = 'velmora-theme';
 
 /** The mode that the page has been drawn in from its first paint. */

@@ -1,0 +1,25 @@
+import { listHostGroups } from '#core/hosts/host-group-store.ts';
+import { flattenHostGroups, type HostGroup } from '#core/hosts/host-group-tree.ts';
+import { type HostSummary, listFirstHostSummaries, listHostSummaries } from '#core/hosts/host-summaries.ts';
+
+export interface LocalLibrary {
+  hostGroups: readonly HostGroup[];
+  hosts: readonly HostSummary[];
+  /** Only while most of the hosts are still to come. */
+  counts?: ReadonlyMap<string, number>;
+}
+
+export async function readLocalLibrary(): Promise<LocalLibrary> {
+  const [hostGroups, hosts] = await Promise.all([listHostGroups(), listHostSummaries()]);
+  return { hostGroups, hosts };
+}
+
+/** More than a window shows. */
+const firstCount = 40;
+
+/** The hosts that the list begins with, long before thousands have been read. Null when there are none. */
+export async function readLibraryStart(): Promise<LocalLibrary | null> {
+  const hostGroups = await listHostGroups();
+  const first = await listFirstHostSummaries([...flattenHostGroups(hostGroups).keys()], firstCount);
+  return first.hosts.length > 0 ? { hostGroups, ...first } : null;
+}

@@ -31,17 +31,6 @@ export type TerminalFontId =
   | 'system:monospace'
   | `custom:${string}`;
 
-export const defaultTerminalViewProperties: Omit<TerminalViewProperties, 'theme'> = {
-  shown: false,
-  editable: false,
-  fontFamily: 'builtin:meslo',
-  fontSize: 13,
-  lineHeight: 1.25,
-  scrollback: 1000,
-  cursorStyle: 'block',
-  cursorBlink: true,
-};
-
 type ANSIColor = 'black' | 'red' | 'green' | 'yellow' | 'blue' | 'magenta' | 'cyan' | 'white';
 
 /** Colours are "#rrggbb" or "#rrggbbaa". */

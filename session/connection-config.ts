@@ -40,7 +40,7 @@ export async function buildHostSSHConnectionConfig(
 }
 
 /** Without the jump hosts. */
-export function hostToConnectionConfig(
+function hostToConnectionConfig(
   host: Host,
   authentication: HostAuthentication,
   knownHostPublicKey: string | null,
@@ -58,12 +58,12 @@ export function hostToConnectionConfig(
 }
 
 /** Whether the host is reached over others. */
-export function usesJumpHosts(host: Host): boolean {
+function usesJumpHosts(host: Host): boolean {
   return host.connectMode === 'jump' && Boolean(host.jumpHostIds?.length);
 }
 
 /** Switches and firewalls may drop a connection that asks them for what they don't know. */
-export function effectiveSSHKeepAlive(restrictedShell: boolean, sshKeepAlive = true): boolean {
+function effectiveSSHKeepAlive(restrictedShell: boolean, sshKeepAlive = true): boolean {
   return !restrictedShell && sshKeepAlive;
 }
 

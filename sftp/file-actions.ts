@@ -20,8 +20,6 @@ interface FileActionsOptions {
   isShown: () => boolean;
 }
 
-export type FileActions = ReturnType<typeof createFileActions>;
-
 /** What the user can do with the files of a session. Each says by itself how it went, unless it rejects. */
 export function createFileActions({ sessionId, directory, isShown }: FileActionsOptions) {
   const refresh = async () => directory()?.refresh();

@@ -16,7 +16,7 @@ type Listener = (event: AgentEvent) => void;
 const commandsWithToken: AgentCommand['type'][] = ['prompt', 'retry_from_message', 'compact'];
 
 /** The app's way to the agents, which live in the engine. */
-export class NativeAIClient {
+class NativeAIClient {
   private connected: VelmoraSSHModule | null = null;
   private readonly listeners = new Map<string, Set<Listener>>();
   private readonly official = new Set<string>();

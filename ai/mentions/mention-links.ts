@@ -3,7 +3,7 @@ import { type AIMention, mentionKey } from '#hosts/assistant-hosts/ai-mention.ts
 
 const addressStart = 'velmora://mention/';
 
-export function buildAIMentionUri({ type, source, id, profileId }: AIMention): string {
+function buildAIMentionUri({ type, source, id, profileId }: AIMention): string {
   const query = new URLSearchParams({ source, id, ...(profileId && { profileId }) });
   return `${addressStart}${type}?${query}`;
 }

@@ -95,7 +95,7 @@ export function normalizeAISettings(raw: unknown): AISettings {
   };
 }
 
-export function normalizeBuiltinAgentSettings(raw: unknown): BuiltinAgentSettings {
+function normalizeBuiltinAgentSettings(raw: unknown): BuiltinAgentSettings {
   const stored = asPlainRecord(raw);
   const listed = Array.isArray(stored.profiles) ? stored.profiles : [];
   const all = listed.length > 0 ? listed.map(normalizeBuiltinProfile) : [singleProfile(stored)];

@@ -62,7 +62,7 @@ async function headersOf(profile: BuiltinProfile): Promise<Record<string, string
 }
 
 /** With what the provider says, and the status for whoever explains it. */
-export function responseError({ status, body }: HTTPAnswer): Error {
+function responseError({ status, body }: HTTPAnswer): Error {
   return Object.assign(new Error(messageOf(body.slice(0, 800).trim(), status)), { status });
 }
 

@@ -34,7 +34,7 @@ export const normalizeAppLanguage = (value: unknown): AppLanguage =>
   supportedLocales.find((locale) => locale === value) ?? 'system';
 
 /** Keeps what other versions of the app have stored beside the two. */
-export function normalizeAppAppearanceSettings(value: unknown): AppearanceSettings {
+function normalizeAppAppearanceSettings(value: unknown): AppearanceSettings {
   const stored = asPlainRecord(value);
   return {
     ...stored,

@@ -1,13 +1,13 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 
-export const defaultGitHubDirectory = 'velmora';
+const defaultGitHubDirectory = 'velmora';
 export const defaultGitDirectory = 'velmora';
 export const defaultS3Directory = 'velmora';
 export const defaultWebDAVDirectory = '/velmora';
 /** For FTP and SFTP. */
 export const defaultRemoteSyncDirectory = '/velmora';
 
-export const defaultAutoSyncIntervalSeconds = 30;
+const defaultAutoSyncIntervalSeconds = 30;
 export const minAutoSyncIntervalSeconds = 10;
 export const maxAutoSyncIntervalSeconds = 3600;
 

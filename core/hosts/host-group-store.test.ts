@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Database } from '#contract/platform/database.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import {
@@ -7,9 +8,6 @@ import {
   deleteHostGroup,
   ensureRootHostGroup,
   listHostGroups,
-  moveHostGroup,
-  renameHostGroup,
-  saveHostGroups,
   updateHostGroup,
 } from './host-group-store.ts';
 import { flattenHostGroupsToArray } from './host-group-tree.ts';
@@ -31,7 +29,7 @@ const tree = [
 
 beforeEach(async () => {
   await database.transaction((handle) => replaceHosts(handle, []));
-  await saveHostGroups(tree);
+  await setJSONValue(database, 'host_groups', tree);
 });
 
 afterAll(() => host.remove());
@@ -41,16 +39,15 @@ const paths = async () =>
 
 test('groups keep their place unless they get another parent', async () => {
   expect(await paths()).toEqual(['0 Ops', '1 Ops/DB', '2 Ops/DB', '0 Lab']);
-  await renameHostGroup('ops', ' Operations ');
+  await updateHostGroup('ops', { name: ' Operations ', parentId: '' });
   await updateHostGroup('lab', { name: 'DB', parentId: '' });
   await createHostGroup('Web', 'ops');
-  await moveHostGroup('db', 'lab');
-  await moveHostGroup('lab', '');
+  await updateHostGroup('db', { name: 'DB', parentId: 'lab' });
   expect(await paths()).toEqual(['0 Operations', '1 Operations/Web', '0 DB', '1 DB/DB', '2 DB/DB']);
   const before = await listHostGroups();
-  expect(await ensureRootHostGroup(' web ')).not.toBe('');
-  expect(await ensureRootHostGroup('WEB')).toBe((await listHostGroups())[2]?.id);
-  expect(await ensureRootHostGroup(' ')).toBe('');
+  expect(await ensureRootHostGroup(database, ' web ')).not.toBe('');
+  expect(await ensureRootHostGroup(database, 'WEB')).toBe((await listHostGroups())[2]?.id);
+  expect(await ensureRootHostGroup(database, ' ')).toBe('');
   expect(await listHostGroups()).toHaveLength(before.length + 1);
 });
 
@@ -58,10 +55,10 @@ test.each<[string, () => Promise<unknown>]>([
   ['nameRequired', () => createHostGroup(' ', 'gone')],
   ['parentNotFound', () => createHostGroup('Ops', 'gone')],
   ['duplicateName', () => createHostGroup(' ops ')],
-  ['duplicateName', () => renameHostGroup('ops', 'LAB')],
+  ['duplicateName', () => updateHostGroup('ops', { name: 'LAB', parentId: '' })],
   ['groupNotFound', () => updateHostGroup('gone', { name: '', parentId: '' })],
-  ['invalidParent', () => moveHostGroup('ops', 'ops')],
-  ['invalidParent', () => moveHostGroup('ops', 'old')],
+  ['invalidParent', () => updateHostGroup('ops', { name: 'Ops', parentId: 'ops' })],
+  ['invalidParent', () => updateHostGroup('ops', { name: 'Ops', parentId: 'old' })],
   ['destinationInvalid', () => deleteHostGroup('ops', 'db')],
   ['destinationInvalid', () => deleteHostGroup('ops', 'gone')],
 ])('refused with "%s", and nothing changed', async (code, change) => {

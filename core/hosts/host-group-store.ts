@@ -2,7 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { localDataMutation, type NotSynced, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   collectHostGroupIds,
@@ -27,7 +27,7 @@ type HostGroupErrorCode =
   | 'invalidParent'
   | 'destinationInvalid';
 
-export class HostGroupStorageError extends AppError {
+class HostGroupStorageError extends AppError {
   override name = 'HostGroupStorageError';
   readonly code: HostGroupErrorCode;
 
@@ -41,13 +41,8 @@ export async function listHostGroups(): Promise<HostGroup[]> {
   return listHostGroupsInternal(await openVelmoraDatabase());
 }
 
-export const listHostGroupsInternal = (handle: DatabaseHandle): Promise<HostGroup[]> =>
+const listHostGroupsInternal = (handle: DatabaseHandle): Promise<HostGroup[]> =>
   getJSONValue(handle, hostGroupsKey, []);
-
-/** As it is given: for trees that were checked elsewhere. */
-export const saveHostGroups = localDataMutation(
-  (handle, tree: readonly HostGroup[]): Promise<void> => writeTree(handle, tree),
-);
 
 export const createHostGroup = localDataMutation(
   async (handle, name: string, parentId: string = ''): Promise<HostGroup> => {
@@ -61,16 +56,19 @@ export const createHostGroup = localDataMutation(
 );
 
 /** An empty parent is the top level. A group that stays below its parent keeps its place. */
-export const updateHostGroup = localDataMutation((handle, id: string, change: Place) =>
-  changeGroup(handle, id, () => change),
-);
-
-export const renameHostGroup = localDataMutation((handle, id: string, name: string) =>
-  changeGroup(handle, id, (current) => ({ ...current, name })),
-);
-
-export const moveHostGroup = localDataMutation((handle, id: string, parentId: string = '') =>
-  changeGroup(handle, id, (current) => (current.parentId === parentId ? null : { ...current, parentId })),
+export const updateHostGroup = localDataMutation(
+  async (handle, id: string, change: { name: string; parentId: string }): Promise<void> => {
+    const tree = await listHostGroupsInternal(handle);
+    const group = requireGroup(tree, id);
+    const { parentId } = change;
+    const name = requireName(change.name);
+    requireParent(tree, parentId);
+    if (collectHostGroupIds(group).includes(parentId)) throw new HostGroupStorageError('invalidParent');
+    requireUniqueName(tree, { id, name }, parentId);
+    const renamed = renameHostGroupInTree(tree, id, name);
+    const isMoved = parentId !== (findHostGroupParentId(tree, id) ?? '');
+    await writeTree(handle, isMoved ? moveHostGroupInTree(renamed, id, parentId) : renamed);
+  },
 );
 
 /** Its subgroups go with it. Their hosts move behind those of the destination; without one they are in no group. */
@@ -91,10 +89,8 @@ export const deleteHostGroup = localDataMutation(
   },
 );
 
-export const ensureRootHostGroup = localDataMutation(ensureRootHostGroupInternal);
-
 /** The id of the group with this name at the top level, made when it is missing. Empty for an empty name. */
-export async function ensureRootHostGroupInternal(handle: DatabaseHandle, name: string): Promise<string> {
+export async function ensureRootHostGroup(handle: DatabaseHandle, name: string): Promise<string> {
   const wanted = name.trim();
   if (!wanted) return '';
   const tree = await listHostGroupsInternal(handle);
@@ -103,31 +99,6 @@ export async function ensureRootHostGroupInternal(handle: DatabaseHandle, name: 
   const created: HostGroup = { id: createVelmoraId(), name: wanted };
   await writeTree(handle, insertHostGroup(tree, created));
   return created.id;
-}
-
-type Place = { name: string; parentId: string };
-
-/** Null from `change`: nothing is to be done. */
-async function changeGroup(
-  handle: DatabaseHandle,
-  id: string,
-  change: (current: Place) => Place | null,
-): Promise<void | NotSynced<void>> {
-  const tree = await listHostGroupsInternal(handle);
-  const group = requireGroup(tree, id);
-  const current = { name: group.name, parentId: findHostGroupParentId(tree, id) ?? '' };
-  const next = change(current);
-  if (!next) return notSynced(undefined);
-  const { parentId } = next;
-  const name = requireName(next.name);
-  requireParent(tree, parentId);
-  if (collectHostGroupIds(group).includes(parentId)) throw new HostGroupStorageError('invalidParent');
-  requireUniqueName(tree, { id, name }, parentId);
-  const renamed = renameHostGroupInTree(tree, id, name);
-  await writeTree(
-    handle,
-    parentId === current.parentId ? renamed : moveHostGroupInTree(renamed, id, parentId),
-  );
 }
 
 const writeTree = (handle: DatabaseHandle, tree: readonly HostGroup[]): Promise<void> =>

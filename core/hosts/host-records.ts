@@ -97,7 +97,7 @@ export async function moveHostsOfGroups(
 }
 
 /** The position behind the last host of a group. */
-export async function nextOrderIndex(handle: DatabaseHandle, groupId: string): Promise<number> {
+async function nextOrderIndex(handle: DatabaseHandle, groupId: string): Promise<number> {
   const sql = 'SELECT max(orderIndex) AS last FROM hosts WHERE groupId = ?';
   const row = await handle.first<{ last: number | null }>(sql, [groupId]);
   return (row?.last ?? -1) + 1;

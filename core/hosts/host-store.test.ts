@@ -16,7 +16,6 @@ import {
   getHost,
   getHostSecrets,
   listHosts,
-  moveHostToGroup,
   saveHost,
 } from './host-store.ts';
 import { replaceHosts } from './synced-hosts.ts';
@@ -124,7 +123,7 @@ test.each<[Partial<HostInput>, string]>([
   expect(changes).toBe(before);
 });
 
-test('groups are found by name, and a moved host comes last', async () => {
+test('groups are found by name', async () => {
   await setJSONValue(database, 'host_groups', [{ id: 'g', name: 'production' }]);
   const first = await saveHost(input({ groupName: ' Production ' }));
   const second = await saveHost(input({ groupName: 'Lab' }));
@@ -133,13 +132,6 @@ test('groups are found by name, and a moved host comes last', async () => {
     { id: 'g', name: 'production' },
     { id: second.groupId, name: 'Lab' },
   ]);
-  expect(await moveHostToGroup(second.id, 'g')).toMatchObject({ groupId: 'g', orderIndex: 1 });
-  const before = changes;
-  expect(await moveHostToGroup(second.id, 'g')).toMatchObject({ orderIndex: 1 });
-  expect(await moveHostToGroup('gone')).toBeNull();
-  await expect(moveHostToGroup(first.id, 'gone')).rejects.toMatchObject({ code: 'destinationInvalid' });
-  expect(changes).toBe(before);
-  expect((await listHosts()).map(({ id }) => id)).toEqual([first.id, second.id]);
 });
 
 test('a deleted host takes its secrets and favourites along', async () => {

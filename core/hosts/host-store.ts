@@ -11,19 +11,13 @@ import {
 } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
-import {
-  ensureRootHostGroupInternal,
-  HostGroupStorageError,
-  listHostGroupsInternal,
-} from './host-group-store.ts';
-import { flattenHostGroups } from './host-group-tree.ts';
+import { ensureRootHostGroup } from './host-group-store.ts';
 import {
   getHostInternal,
   listHostsInternal,
-  nextOrderIndex,
   parseHost,
   readStoredHost,
   type StoredHost,
@@ -61,7 +55,7 @@ export const saveHost = localDataMutation(async (handle, input: HostInput): Prom
   const customId = normalizeCustomId(input.customId ?? stored?.customId);
   const credentialId =
     input.authMode === 'credential' ? await requireCredential(handle, input.credentialId) : undefined;
-  const groupId = input.groupId ?? (await ensureRootHostGroupInternal(handle, input.groupName ?? ''));
+  const groupId = input.groupId ?? (await ensureRootHostGroup(handle, input.groupName ?? ''));
   const host = mergeHost(stored, input, {
     id: stored?.id || input.id || createVelmoraId(),
     customId,
@@ -81,20 +75,6 @@ export const deleteHost = localDataMutation(async (handle, id: string): Promise<
   await deleteSecrets(handle, hostSecrets, id);
   await handle.run('DELETE FROM hosts WHERE id = ?', [id]);
   await deleteSFTPFavoritesOf(handle, `host:${id}`);
-});
-
-/** Puts it last in the group; an empty id takes it out of any. Null: there is no such host. */
-export const moveHostToGroup = localDataMutation(async (handle, id: string, groupId: string = '') => {
-  const host = await readStoredHost(handle, id);
-  if (!host) return notSynced<Host | null>(null);
-  if (groupId && !flattenHostGroups(await listHostGroupsInternal(handle)).has(groupId)) {
-    throw new HostGroupStorageError('destinationInvalid');
-  }
-  if ((host.groupId ?? '') === groupId) return notSynced<Host | null>(parseHost(host));
-  const orderIndex = await nextOrderIndex(handle, groupId);
-  const moved: StoredHost = { ...host, groupId, orderIndex, updatedAt: Date.now() };
-  await writeStoredHost(handle, moved);
-  return parseHost(moved);
 });
 
 function normalizeCustomId(given: string | undefined): string | undefined {

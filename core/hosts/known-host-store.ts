@@ -17,7 +17,7 @@ export interface KnownHost {
 }
 
 /** One id for an IPv6 address with and without its brackets. */
-export function knownHostId(host: string, port: number): string {
+function knownHostId(host: string, port: number): string {
   const name = host.trim();
   return name.includes(':') && !name.startsWith('[') ? `[${name}]:${port}` : `${name}:${port}`;
 }

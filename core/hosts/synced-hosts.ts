@@ -7,7 +7,7 @@ import { type StoredHost, writeStoredHost } from './host-records.ts';
 /** As a host travels inside the encrypted sync data: with its secrets in clear. */
 export type SyncedHost = StoredHost & HostSecrets;
 
-export function splitSyncedHostSecrets(synced: SyncedHost): { host: StoredHost; secrets: HostSecrets } {
+function splitSyncedHostSecrets(synced: SyncedHost): { host: StoredHost; secrets: HostSecrets } {
   const { password, proxyPassword, otpSecret, ...host } = synced;
   return { host, secrets: { password, proxyPassword, otpSecret } };
 }

@@ -7,7 +7,7 @@ import type { Icon } from '#ui/controls/icon.ts';
 export const isDesktopOnly = ({ authType }: Credential): boolean =>
   authType === 'localKey' || authType === 'sshAgent';
 
-export const credentialType = ({ authType }: Credential): string => i18n.t(`credentials:types.${authType}`);
+const credentialType = ({ authType }: Credential): string => i18n.t(`credentials:types.${authType}`);
 
 export function credentialIcon(credential: Credential): Icon {
   if (isDesktopOnly(credential)) return Laptop;

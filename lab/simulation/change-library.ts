@@ -8,10 +8,10 @@ import {
   createHostGroup,
   deleteHostGroup,
   listHostGroups,
-  moveHostGroup,
+  updateHostGroup,
 } from '#core/hosts/host-group-store.ts';
 import { flattenHostGroups } from '#core/hosts/host-group-tree.ts';
-import { deleteHost, moveHostToGroup } from '#core/hosts/host-store.ts';
+import { deleteHost } from '#core/hosts/host-store.ts';
 import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
@@ -140,15 +140,18 @@ const changeSettings = localDataMutation(async (handle, name: string): Promise<C
 
 /** Groups, places and favourites: all devices have to agree on them, but no name tells what became of a move. */
 async function rearrange(name: string, what: number, one: number, two: number): Promise<Change | null> {
-  const groups = [...flattenHostGroups(await listHostGroups()).keys()];
-  const anyGroup = (pick: number) => groups[Math.floor(pick * groups.length)] ?? '';
+  const groups = flattenHostGroups(await listHostGroups());
+  const anyGroup = (pick: number) => [...groups.keys()][Math.floor(pick * groups.size)] ?? '';
   const host = await anyRecord(await openVelmoraDatabase(), 'hosts', one);
   const actions = [
     () => createHostGroup(name, two < 0.5 ? anyGroup(one) : ''),
-    () => moveHostGroup(anyGroup(one), anyGroup(two)),
+    () => {
+      const moved = groups.get(anyGroup(one));
+      return moved && updateHostGroup(moved.id, { name: moved.name, parentId: anyGroup(two) });
+    },
     () => deleteHostGroup(anyGroup(one), ''),
-    () => host && moveHostToGroup(host.id, anyGroup(two)),
-    () => host && moveHostToGroup(host.id, anyGroup(two)),
+    () => host && moveHost(host.id, anyGroup(two)),
+    () => host && moveHost(host.id, anyGroup(two)),
     () => host && saveSFTPFavoritePath(`host:${host.id}`, `/${Math.floor(two * 5)}`, name),
   ];
   const chosen = Math.floor((what - 0.85) * (actions.length / 0.15));
@@ -156,6 +159,13 @@ async function rearrange(name: string, what: number, one: number, two: number): 
   const isFavorite = chosen === actions.length - 1 && host;
   return isFavorite ? { record: '', before: null, after: null, uses: [`hosts/${host.id}`] } : null;
 }
+
+const moveHost = localDataMutation(async (handle, id: string, groupId: string) => {
+  await handle.run(
+    "UPDATE hosts SET groupId = ?1, payload = json_set(payload, '$.groupId', ?1) WHERE id = ?2",
+    [groupId, id],
+  );
+});
 
 async function anyRecord(handle: DatabaseHandle, kind: Kind, pick: number): Promise<Stored | null> {
   const rows = await handle.all<{ payload: string }>(`SELECT payload FROM ${tables[kind]} ORDER BY id`);

@@ -44,7 +44,7 @@ export async function resolveZorvaneSSHAsset(wanted: {
   return { profileId: profile.id, asset };
 }
 
-export function findZorvaneSSHAsset(
+function findZorvaneSSHAsset(
   nodes: readonly BastionAssetNode[],
   assetId: string,
   folders: readonly string[] = [],

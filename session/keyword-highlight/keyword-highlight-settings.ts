@@ -15,11 +15,6 @@ export interface TerminalKeywordHighlightRule {
   color: string;
 }
 
-export const defaultTerminalKeywordHighlightSettings: TerminalKeywordHighlightSettings = {
-  enabled: false,
-  rules: [],
-};
-
 const defaultColor = '#f59e0b';
 
 export const createTerminalKeywordHighlightRule = (): TerminalKeywordHighlightRule => ({

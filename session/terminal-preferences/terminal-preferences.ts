@@ -46,7 +46,7 @@ export interface TerminalPreferences {
 }
 
 /** Stay on this device; sync leaves them out of what it sends, and keeps them when it receives. */
-export const deviceLocalTerminalPreferences = [
+const deviceLocalTerminalPreferences = [
   'fontFamily',
   'fontSize',
   'lineHeight',

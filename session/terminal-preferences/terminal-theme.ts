@@ -30,7 +30,7 @@ export async function listTerminalThemePresets(): Promise<TerminalThemePreset[]>
 }
 
 /** The newest first. */
-export async function listSyncedTerminalThemePresets(): Promise<TerminalThemePreset[]> {
+async function listSyncedTerminalThemePresets(): Promise<TerminalThemePreset[]> {
   const database = await openVelmoraDatabase();
   const rows = await database.all<{ payload: string }>(
     'SELECT payload FROM terminal_themes ORDER BY updatedAt DESC',

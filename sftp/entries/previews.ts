@@ -1,8 +1,8 @@
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 
 /** Bytes. */
-export const textPreviewLimit = 1_048_576;
-export const imagePreviewLimit = 8_388_608;
+const textPreviewLimit = 1_048_576;
+const imagePreviewLimit = 8_388_608;
 
 const textExtensions = new Set(
   (

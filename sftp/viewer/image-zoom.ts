@@ -9,9 +9,9 @@ export interface Zoom {
   shift: Point;
 }
 
-export const minimumScale = 1;
-export const maximumScale = 8;
-export const doubleTapScale = 2.5;
+const minimumScale = 1;
+const maximumScale = 8;
+const doubleTapScale = 2.5;
 
 export const unzoomed: Zoom = { scale: minimumScale, shift: { x: 0, y: 0 } };
 

@@ -22,7 +22,7 @@ export type SyncAccess =
     }
   | { status: 'allowed'; account: OfficialAccount | null };
 
-export class SyncAccessError extends AppError {
+class SyncAccessError extends AppError {
   override name = 'SyncAccessError';
   readonly status: Exclude<SyncAccess['status'], 'allowed'>;
 

@@ -4,14 +4,14 @@ import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 
-export const syncDataFileName = 'sync.dat';
+const syncDataFileName = 'sync.dat';
 
 /** "" is the root. */
-export const normalizeRelativeSyncDirectory = (directory: string): string =>
+const normalizeRelativeSyncDirectory = (directory: string): string =>
   cleanPath(directory, 'errors:sync.syncPath');
 
 /** "/" is the root. */
-export const normalizeRemoteSyncDirectory = (directory: string): string =>
+const normalizeRemoteSyncDirectory = (directory: string): string =>
   `/${cleanPath(directory, 'errors:sync.syncPath')}`;
 
 /** To S3 a slash in front is a part of the name. */

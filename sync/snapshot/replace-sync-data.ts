@@ -59,7 +59,7 @@ export async function replaceSyncData(handle: DatabaseHandle, data: SyncData): P
 }
 
 /** Such a client knows nothing of what has come since, so that a missing list doesn't mean an empty one. */
-export const isFromOlderClient = ({ networkProxies, terminalThemes, sftpFavoritePaths }: SyncData): boolean =>
+const isFromOlderClient = ({ networkProxies, terminalThemes, sftpFavoritePaths }: SyncData): boolean =>
   !networkProxies || !terminalThemes || !sftpFavoritePaths;
 
 async function replaceSettings(handle: DatabaseHandle, incoming: SyncData['settings']): Promise<void> {

@@ -3,7 +3,7 @@ import { classNames } from './class-names.ts';
 import styles from './form-input.module.css';
 
 /** Corners of every text box with more than one line, the editors' too. */
-export const TEXTAREA_BORDER_RADIUS = 18;
+const TEXTAREA_BORDER_RADIUS = 18;
 
 /** What a name, an address or a key needs: no helpful changes by the keyboard. */
 const asTyped = {

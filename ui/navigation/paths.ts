@@ -40,7 +40,7 @@ export const screenParameters = {
 
 export type Path = keyof typeof screenParameters;
 
-export const tabPaths = ['/', '/sessions', '/more'] as const satisfies readonly Path[];
+const tabPaths = ['/', '/sessions', '/more'] as const satisfies readonly Path[];
 
 export type TabPath = (typeof tabPaths)[number];
 

@@ -1,6 +1,5 @@
 import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
 import { type AppMode, saveAppMode } from '#core/appearance/appearance-settings.ts';
-import { appColors } from './app-colors.ts';
 import { colorSystemBars, showMode, shownMode } from './shown-mode.ts';
 import { useAppearanceChoice } from './use-appearance-choice.ts';
 
@@ -19,8 +18,6 @@ export function useAppTheme(): AppThemeState {
   if (!theme) throw new Error('useAppTheme must be used inside AppThemeProvider');
   return theme;
 }
-
-export const useTheme = () => appColors;
 
 export function AppThemeProvider({ children }: { children: ReactNode }) {
   const [appMode, updateAppMode] = useAppearanceChoice(storedMode);

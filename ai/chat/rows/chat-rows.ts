@@ -81,7 +81,7 @@ const previewOf = ({ content = '', reasoningText = '' }: Partial<AIChatMessage> 
   (content || reasoningText).slice(0, 400).replace(/\s+/g, ' ').trim().slice(0, 100);
 
 /** The first that holds, from what is worst. */
-export function processStatus(items: readonly AIChatMessage[], busy: boolean): AIProcessStatus {
+function processStatus(items: readonly AIChatMessage[], busy: boolean): AIProcessStatus {
   const last = items.at(-1);
   const state = last?.execution?.state;
   const has = (wanted: string) => items.some(({ execution }) => execution?.state === wanted);

@@ -171,7 +171,7 @@ export function withAnswerParts(before: ChatTimeline, text: string, reasoning: s
 }
 
 /** Adds a run, or brings it up to date. */
-export function withRun(before: ChatTimeline, execution: ToolExecution): ChatTimeline {
+function withRun(before: ChatTimeline, execution: ToolExecution): ChatTimeline {
   const { messages } = before;
   const { executionId: id } = execution;
   const at = messages.findLastIndex((message) => message.id === id);

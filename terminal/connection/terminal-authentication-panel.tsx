@@ -133,6 +133,7 @@ function useFields(prompt: AuthenticationPrompt): Field[] {
         label: t('authentication.passphrase'),
         secret: true,
         autoComplete: 'off',
+        placeholder: t('authentication.passphrasePlaceholder'),
       },
     ];
   }
@@ -152,6 +153,7 @@ function useFields(prompt: AuthenticationPrompt): Field[] {
       label: t('authentication.password'),
       secret: true,
       autoComplete: 'current-password',
+      placeholder: t('authentication.passwordPlaceholder'),
     },
   ];
 }

@@ -59,6 +59,9 @@ export function TerminalHostKeyPanel({
           algorithm={hostKey.algorithm}
           value={hostKey.fingerprintSHA256}
         />
+        <Text variant="caption" className={styles.copyHint}>
+          {t('hostKey.copyHint')}
+        </Text>
         {session.error && (
           <Text role="alert" className={styles.error}>
             {session.error}

@@ -46,11 +46,13 @@ export function dockerSections(overview: DockerOverview, view: DockerView): Sect
         title: i18n.t('tools:docker.composeProjects'),
         items: composeProjects.flatMap(projectItems),
         count: composeProjects.length,
+        emptyText: i18n.t('tools:docker.emptyCompose'),
       },
       {
         id: 'standalone',
         title: i18n.t('tools:docker.standaloneContainers'),
         items: standaloneContainers.map(containerItem),
+        emptyText: i18n.t('tools:docker.emptyStandalone'),
       },
     ];
   }

@@ -2,6 +2,7 @@ import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useSt
 import { Virtualizer } from 'virtua';
 import { classNames } from '#ui/controls/class-names.ts';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import type { FoldedSections, Section } from './section.ts';
 import styles from './section-list.module.css';
 
@@ -67,6 +68,9 @@ const SectionTop = ({ section, isFolded, onToggle }: SectionTopProps) => (
       expanded={!isFolded}
       {...(onToggle && { onPress: () => onToggle(section.id) })}
     />
+    {section.emptyText && section.items.length === 0 && (
+      <Text className={styles.empty}>{section.emptyText}</Text>
+    )}
   </div>
 );
 

@@ -4,6 +4,8 @@ export interface Section<Item> {
   items: readonly Item[];
   /** When not all of them have been loaded yet. */
   count?: number | undefined;
+  /** Stands in the place of the items while there are none. */
+  emptyText?: string;
 }
 
 /** Which sections show nothing but their title. */

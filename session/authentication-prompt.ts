@@ -1,4 +1,4 @@
-import type { LoginErrorCode } from '#contract/ssh/session.ts';
+import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import type { AuthenticationPrompt } from './managed-session.ts';

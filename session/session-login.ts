@@ -5,7 +5,7 @@ import type {
   SSHAddress,
   SSHHostConnection,
 } from '#contract/ssh/connection.ts';
-import type { LoginErrorCode } from '#contract/ssh/session.ts';
+import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 
 /** Of a login: a saved host, a jump host or a bastion's gateway, which knows no one-time passwords of the host's. */
 export type LoginServer = SSHAddress & Login & Partial<OneTimePassword>;

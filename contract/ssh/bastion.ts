@@ -31,6 +31,7 @@ export interface BastionAccess {
   upstreamProxyPort: number;
   upstreamProxyUsername: string;
   upstreamProxyPassword: string;
+  /** Their values are secrets. */
   customHeaders: HTTPHeader[];
 }
 

@@ -2,6 +2,7 @@ import { Check, FolderTree } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { HostCard } from '#hosts/host-list/host-card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
@@ -131,9 +132,7 @@ const GroupRow = ({ target, isChecked, accessibilityLabel, onPress }: GroupRowPr
     className={styles.group}
     onClick={onPress}
   >
-    <span className={styles.tile}>
-      <FolderTree size={18} />
-    </span>
+    <IconTile icon={FolderTree} tone={isChecked ? 'chosen' : 'accent'} />
     <span className={styles.texts}>
       <Text lines={1} className={styles.label}>
         {target.label}

@@ -1,4 +1,5 @@
-import type { HTTPHeader, ProxyType } from '#contract/ssh/connection.ts';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
+import type { HTTPHeader } from '#contract/ssh/connection.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 
@@ -10,7 +11,7 @@ export interface ZorvaneSettings {
 }
 
 /** A registered instance of the bastion server Zorvane. Unknown texts are empty. */
-export interface ZorvaneProfile {
+export interface ZorvaneProfile extends Omit<BastionAccess, 'token'> {
   id: string;
   name: string;
   /** Without a slash at its end. */
@@ -31,24 +32,8 @@ export interface ZorvaneProfile {
   /** Kept for other clients, as is the next one. */
   rdpHost: string;
   rdpPort: number;
-  basicAuthEnabled: boolean;
-  basicAuthUsername: string;
-  basicAuthPassword: string;
-  insecureSkipVerify: boolean;
-  mtlsEnabled: boolean;
-  /** Client certificate, PKCS #12 in base64. */
-  mtlsP12Data: string;
-  mtlsP12Password: string;
   /** The file's name, for display. */
   mtlsP12Name: string;
-  upstreamProxyEnabled: boolean;
-  upstreamProxyType: ProxyType;
-  upstreamProxyAddress: string;
-  upstreamProxyPort: number;
-  upstreamProxyUsername: string;
-  upstreamProxyPassword: string;
-  /** Their values are secrets. */
-  customHeaders: HTTPHeader[];
   /** The secrets can't be read at the moment. Here they are empty; saving them so leaves the stored ones alone. */
   isLocked?: true;
 }

@@ -1,5 +1,6 @@
 import type { Failure } from '#contract/failure.ts';
-import type { ChangedHostKey, ConnectError, FailedLogin, LoginErrorCode } from '#contract/ssh/session.ts';
+import { type LoginErrorCode, loginMessages } from '#contract/ssh/login-errors.ts';
+import type { ChangedHostKey, ConnectError, FailedLogin } from '#contract/ssh/session.ts';
 
 export type SSHHostKeyDetails = ChangedHostKey & { code: 'ssh_host_key_unknown' | 'ssh_host_key_changed' };
 
@@ -64,13 +65,3 @@ const isAboutHostKey = (
 
 const isAboutLogin = (error: ConnectError): error is Extract<ConnectError, { code: LoginErrorCode }> =>
   error.code in loginMessages;
-
-const loginMessages: Record<LoginErrorCode, string> = {
-  ssh_username_required: 'SSH username is required.',
-  ssh_password_required: 'SSH password is required.',
-  ssh_private_key_passphrase_required: 'SSH private key passphrase is required.',
-  ssh_private_key_passphrase_invalid: 'SSH private key passphrase is invalid.',
-  ssh_auth_failed: 'SSH authentication failed.',
-  ssh_keyboard_interactive_required: 'SSH keyboard-interactive authentication is required.',
-  ssh_keyboard_interactive_failed: 'SSH keyboard-interactive authentication failed.',
-};

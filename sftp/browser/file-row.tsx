@@ -3,8 +3,8 @@ import { memo } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { entryDetail } from '#sftp/entries/entry-detail.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
-import { classNames } from '#ui/controls/class-names.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -53,14 +53,11 @@ export const FileRow = memo(function FileRow({
           aria-description={entryDetail(entry)}
           onClick={() => onOpen(entry)}
         >
-          <span
-            className={classNames(
-              styles.tile,
-              entry.isSymlink ? styles.link : entry.isDir ? styles.folder : undefined,
-            )}
-          >
-            <RowIcon size={19} />
-          </span>
+          <IconTile
+            icon={RowIcon}
+            tone={entry.isDir ? 'accent' : 'muted'}
+            className={entry.isSymlink ? styles.link : undefined}
+          />
           <span className={styles.texts}>
             <span className={styles.head}>
               <Text lines={1} className={styles.name}>

@@ -1,5 +1,6 @@
 import { CornerLeftUp } from 'lucide-react';
 import { shownName } from '#sftp/entries/remote-names.ts';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './parent-directory-row.module.css';
@@ -18,9 +19,7 @@ export function ParentDirectoryRow({ path, onOpen }: ParentDirectoryRowProps) {
       aria-label={t('screen.parentDirectory')}
       onClick={() => onOpen(path)}
     >
-      <span className={styles.tile}>
-        <CornerLeftUp size={19} />
-      </span>
+      <IconTile icon={CornerLeftUp} />
       <span className={styles.texts}>
         <Text className={styles.dots}>..</Text>
         <Text lines={1} className={styles.path}>

@@ -2,12 +2,12 @@ import { ArrowUpDown, ChevronRight } from 'lucide-react';
 import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfers.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { classNames } from '#ui/controls/class-names.ts';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ProgressBar } from './progress-bar.tsx';
 import styles from './sftp-transfer-activity-bar.module.css';
 import { formatPercent, isVisibleSFTPTransfer, sumOf, transferredPart } from './sftp-transfer-status.ts';
-import { TransferBadge } from './transfer-badge.tsx';
 
 interface SFTPTransferActivityBarProps {
   transfers: readonly SFTPTransfer[];
@@ -40,7 +40,7 @@ export function SFTPTransferActivityBar({ transfers, serverName, onPress }: SFTP
   return (
     <button type="button" className={styles.bar} aria-label={t('transfer.openCenter')} onClick={onPress}>
       <span className={styles.line}>
-        <TransferBadge icon={ArrowUpDown} hasFailed={isOver} />
+        <IconTile icon={ArrowUpDown} tone={isOver ? 'danger' : 'accent'} />
         <span className={styles.texts}>
           <Text lines={1} className={styles.title}>
             {isOver

@@ -4,11 +4,11 @@ import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ProgressBar } from './progress-bar.tsx';
 import { formatPercent, transferredPart } from './sftp-transfer-status.ts';
-import { TransferBadge } from './transfer-badge.tsx';
 import styles from './transfer-task-row.module.css';
 
 export interface TransferTaskHandlers {
@@ -33,7 +33,7 @@ export function TransferTaskRow({
   return (
     <div className={styles.row}>
       <div className={styles.line}>
-        <TransferBadge icon={badge} hasFailed={hasFailed} />
+        <IconTile icon={badge} tone={hasFailed ? 'danger' : 'accent'} />
         <div className={styles.texts}>
           <Text lines={1} className={styles.name}>
             {name}

@@ -4,6 +4,7 @@ import { StatusDot } from '#tools/panel/status-dot.tsx';
 import type { StatusTone } from '#tools/panel/status-tone.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { type DockerItem, runningText, stateOf, titleOf } from './docker-item.ts';
 import styles from './docker-row.module.css';
@@ -25,7 +26,6 @@ const icons: Record<DockerItem['kind'], Icon> = {
 
 export function DockerRow({ item, disabled, onPress }: DockerRowProps) {
   const { t } = useTranslation('tools');
-  const RowIcon = icons[item.kind];
   const state = stateOf(item);
   const title = titleOf(item);
   const subtitle = details().filter(Boolean).join(' · ');
@@ -36,9 +36,7 @@ export function DockerRow({ item, disabled, onPress }: DockerRowProps) {
       disabled={disabled}
       onClick={onPress}
     >
-      <span className={classNames(styles.tile, item.kind === 'service' && styles.muted)}>
-        <RowIcon size={19} />
-      </span>
+      <IconTile icon={icons[item.kind]} tone={item.kind === 'service' ? 'muted' : 'accent'} />
       <span className={styles.texts}>
         <span className={styles.title}>
           {state && <StatusDot tone={dockerTone(state)} />}

@@ -1,6 +1,7 @@
 import { Check, ChevronRight } from 'lucide-react';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import styles from './library-row.module.css';
 
@@ -28,7 +29,7 @@ interface LibraryRowProps {
 
 /** A record in a list, or in a picker. */
 export function LibraryRow({
-  icon: RowIcon,
+  icon,
   tone = 'accent',
   title,
   detail,
@@ -52,9 +53,11 @@ export function LibraryRow({
       aria-pressed={selected}
       onClick={onPress}
     >
-      <span className={classNames(styles.tile, styles[tone])}>
-        <RowIcon size={19} />
-      </span>
+      <IconTile
+        icon={icon}
+        tone={selected ? 'chosen' : tone === 'violet' ? 'accent' : tone}
+        className={tone === 'violet' && !selected ? styles.violet : undefined}
+      />
       <span className={styles.texts}>
         <Text lines={selected === undefined ? 1 : 2} className={styles.title}>
           {title}

@@ -1,11 +1,7 @@
 import { createFailure, type Failure, failureWords } from '#contract/failure.ts';
 import type { SSHAddress } from '#contract/ssh/connection.ts';
-import type {
-  ConnectError,
-  LoginErrorCode,
-  PlainConnectErrorCode,
-  Questions,
-} from '#contract/ssh/session.ts';
+import { type LoginErrorCode, loginMessages } from '#contract/ssh/login-errors.ts';
+import type { ConnectError, PlainConnectErrorCode, Questions } from '#contract/ssh/session.ts';
 
 /** A connect that fails with an answer prepared for the user. */
 export class ConnectFailure extends Error {
@@ -17,16 +13,6 @@ export class ConnectFailure extends Error {
     this.answer = answer;
   }
 }
-
-const loginMessages: Record<LoginErrorCode, string> = {
-  ssh_username_required: 'SSH username is required.',
-  ssh_password_required: 'SSH password is required.',
-  ssh_private_key_passphrase_required: 'SSH private key passphrase is required.',
-  ssh_private_key_passphrase_invalid: 'SSH private key passphrase is invalid.',
-  ssh_auth_failed: 'SSH authentication failed.',
-  ssh_keyboard_interactive_required: 'SSH keyboard-interactive authentication is required.',
-  ssh_keyboard_interactive_failed: 'SSH keyboard-interactive authentication failed.',
-};
 
 export function loginFailure(
   { hostId, host, port }: SSHAddress,

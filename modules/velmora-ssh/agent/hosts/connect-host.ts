@@ -1,5 +1,5 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
-import type { LoginErrorCode } from '#contract/ssh/session.ts';
+import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { openThroughBastion } from '#modules/velmora-ssh/bastion/bastion-session.ts';
 import type { Attempt } from '#modules/velmora-ssh/connection/attempt.ts';

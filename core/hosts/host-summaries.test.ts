@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { saveHost } from './host-store.ts';
-import { listFirstHostSummaries, listHostSummaries } from './host-summaries.ts';
+import { countHostsByGroup, listFirstHostSummaries, listHostSummaries } from './host-summaries.ts';
 
 let host: TestDatabase;
 
@@ -39,9 +39,9 @@ test('a summary has what lists show, and a damaged record hides no other', async
   expect(gate).toMatchObject(JSON.parse(JSON.stringify(first)));
   expect(shop).toMatchObject(JSON.parse(JSON.stringify(second)));
   expect(second).toMatchObject({ username: 'ops', jumpHostIds: [gate.id] });
-  const start = await listFirstHostSummaries(['h'], 4);
-  expect(start.hosts).toEqual([old, first, second]);
-  expect(start.counts.get('g')).toBe(1);
+  const counts = await countHostsByGroup();
+  expect(counts.get('g')).toBe(1);
+  expect(await listFirstHostSummaries(['h', ...counts.keys()], 4)).toEqual([old, first, second]);
   // Other clients leave out what is usual.
   expect(old).toMatchObject({ protocol: 'ssh', groupId: '', connectMode: 'direct' });
   expect(far).toMatchObject({ connectMode: 'jump', jumpHostIds: [gate.id] });

@@ -43,30 +43,27 @@ export async function listHostSummaries(): Promise<HostSummary[]> {
   return (await Promise.all(pages)).flat();
 }
 
-export interface FirstHosts {
-  hosts: HostSummary[];
-  /** How many there are in all, by group id. */
-  counts: ReadonlyMap<string, number>;
-}
-
-/** What a list begins with that has the hosts of these groups first, and then those of all others. */
-export async function listFirstHostSummaries(
-  groupIds: readonly string[],
-  limit: number,
-): Promise<FirstHosts> {
+/** How many there are in each group, by its id; the empty id stands for none. */
+export async function countHostsByGroup(): Promise<ReadonlyMap<string, number>> {
   const database = await openVelmoraDatabase();
   const groups = await database.all<{ groupId: string; count: number }>(
     'SELECT groupId, count(*) AS count FROM hosts GROUP BY groupId ORDER BY groupId',
   );
+  return new Map(groups.map(({ groupId, count }) => [groupId, count]));
+}
+
+/** What a list begins with that shows these groups in this order. */
+export async function listFirstHostSummaries(
+  groupIds: readonly string[],
+  limit: number,
+): Promise<HostSummary[]> {
+  const database = await openVelmoraDatabase();
   const rows = await database.all<PayloadRow>(
     `SELECT ${summaryPayload} FROM json_each(?) CROSS JOIN hosts ON groupId = json_each.value
      ORDER BY json_each.key, orderIndex, createdAt, hosts.id LIMIT ?`,
-    [JSON.stringify([...new Set([...groupIds, ...groups.map(({ groupId }) => groupId)])]), limit],
+    [JSON.stringify(groupIds), limit],
   );
-  return {
-    hosts: parsePayloads<StoredSummary>(rows).map(summaryOf),
-    counts: new Map(groups.map(({ groupId, count }) => [groupId, count])),
-  };
+  return parsePayloads<StoredSummary>(rows).map(summaryOf);
 }
 
 /** A field that the record lacks comes as null. */

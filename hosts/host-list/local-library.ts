@@ -1,6 +1,11 @@
 import { listHostGroups } from '#core/hosts/host-group-store.ts';
 import { flattenHostGroups, type HostGroup } from '#core/hosts/host-group-tree.ts';
-import { type HostSummary, listFirstHostSummaries, listHostSummaries } from '#core/hosts/host-summaries.ts';
+import {
+  countHostsByGroup,
+  type HostSummary,
+  listFirstHostSummaries,
+  listHostSummaries,
+} from '#core/hosts/host-summaries.ts';
 
 export interface LocalLibrary {
   hostGroups: readonly HostGroup[];
@@ -19,7 +24,9 @@ const firstCount = 40;
 
 /** The hosts that the list begins with, long before thousands have been read. Null when there are none. */
 export async function readLibraryStart(): Promise<LocalLibrary | null> {
-  const hostGroups = await listHostGroups();
-  const first = await listFirstHostSummaries([...flattenHostGroups(hostGroups).keys()], firstCount);
-  return first.hosts.length > 0 ? { hostGroups, ...first } : null;
+  const [hostGroups, counts] = await Promise.all([listHostGroups(), countHostsByGroup()]);
+  // After them come the hosts of no group, or of one that is gone.
+  const groupIds = new Set([...flattenHostGroups(hostGroups).keys(), ...counts.keys()]);
+  const hosts = await listFirstHostSummaries([...groupIds], firstCount);
+  return hosts.length > 0 ? { hostGroups, hosts, counts } : null;
 }

@@ -17,6 +17,11 @@ export async function moveScreen(
   from: Place | null,
   to: Place,
 ): Promise<boolean> {
+  if (from === null && transition === 'none') {
+    // Nothing to take over from, and asking for it would lay out the page before its first paint is due.
+    if (to === 'behind') node.dataset.hidden = '';
+    return true;
+  }
   delete node.dataset.hidden;
   const earlier = node.getAnimations();
   const isOnTheWay = earlier.length > 0 || node.style.transform !== '';

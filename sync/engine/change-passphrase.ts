@@ -3,7 +3,7 @@ import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
 import { openRemote } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, repeatAfterRaces } from './reconcile.ts';
-import { readRemote } from './remote-cache.ts';
+import { readReplaceable } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { getCloudSyncSessionPassphrase } from './session-passphrase.ts';
 import { keepPassphrase } from './transfers.ts';
@@ -38,7 +38,7 @@ export const resetCloudSyncPassphrase = (next: string, remember: boolean): Promi
     if (!next) throw new AppError('sync:settings.passphraseRequired');
     if (getCloudSyncSessionPassphrase()) throw new AppError('sync:settings.lockBeforeReset');
     const config = await requireConfig();
-    const remote = await readRemote(config, true);
+    const remote = await readReplaceable(config);
     observeRemote(config, remote);
     const result = await uploadWithNewPassphrase(config, remote, next, true);
     await keepPassphrase(next, remember);

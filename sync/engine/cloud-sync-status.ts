@@ -26,6 +26,8 @@ export interface CloudSyncStatus {
   config?: CloudSyncConfig | undefined;
   /** Null: the cloud is empty. Missing: not looked at yet. */
   remote?: SyncEnvelope | null | undefined;
+  /** What lies there can't be read, and may be overwritten. `remote` is missing. */
+  isDamaged?: boolean | undefined;
   /** When `remote` was read; milliseconds since 1970. */
   checkedAt?: number | undefined;
   mergeConflicts?: SyncConflictItem[] | undefined;
@@ -53,4 +55,7 @@ export function resetCloudSyncStatus(): void {
 }
 
 export const observeRemote = (config: CloudSyncConfig, remote: SyncEnvelope | null): void =>
-  updateCloudSyncStatus({ config, remote, checkedAt: Date.now() });
+  updateCloudSyncStatus({ config, remote, isDamaged: false, checkedAt: Date.now() });
+
+export const observeDamage = (config: CloudSyncConfig): void =>
+  updateCloudSyncStatus({ config, remote: undefined, isDamaged: true, checkedAt: undefined });

@@ -1,9 +1,13 @@
+import { failureWords } from '#contract/failure.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
 import { envelopeSignature, matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import type { SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { hasSameSyncTarget } from '#sync/remote/sync-target.ts';
+import { observeDamage } from './cloud-sync-status.ts';
 import { RemoteSnapshotConflictError } from './sync-conflict-errors.ts';
 
 /** The cloud as last seen: the next read compares with it, and an upload is based on it. */
@@ -27,12 +31,38 @@ export const cachedRemote = (config: CloudSyncConfig): SyncRemoteSnapshot | null
 export async function readRemote(config: CloudSyncConfig, force = false): Promise<SyncEnvelope | null> {
   const provider = getSyncProvider(config);
   const previous = force ? null : cachedRemote(config);
-  const snapshot = provider.readRemote
-    ? await provider.readRemote(config, previous)
-    : { envelope: await provider.download(config), fullCheckedAt: Date.now() };
-  cacheRemote(config, snapshot);
-  return snapshot.envelope;
+  try {
+    const snapshot = provider.readRemote
+      ? await provider.readRemote(config, previous)
+      : { envelope: await provider.download(config), fullCheckedAt: Date.now() };
+    cacheRemote(config, snapshot);
+    return snapshot.envelope;
+  } catch (error) {
+    if (isDamage(error)) observeDamage(config);
+    throw error;
+  }
 }
+
+/** For an upload that replaces whatever is there: nobody will ever read a damaged snapshot. */
+export const readReplaceable = (config: CloudSyncConfig): Promise<SyncEnvelope | null> =>
+  readRemote(config, true).catch((error) => {
+    if (isDamage(error)) return null;
+    throw error;
+  });
+
+/** Stands for the signature of a snapshot that can't be read. */
+export const damagedSignature = 'damaged';
+
+const damageKeys = [
+  'errors:sync.invalidEnvelope',
+  'errors:sync.invalidMetadata',
+  'errors:sync.metadataMismatch',
+];
+
+const isDamage = (error: unknown): boolean =>
+  error instanceof AppError
+    ? damageKeys.includes(error.translationKey)
+    : rawErrorMessage(error).includes(failureWords.syncDataDamaged);
 
 /** What the provider compares the cloud with before it writes; null: nothing. */
 export function remoteBaseline(
@@ -53,7 +83,7 @@ export function verifyExpectedRemote(
   if (expected === undefined) return;
   const isExpected = remote
     ? expected !== null && matchesEnvelopeSignature(expected, remote)
-    : expected === null;
+    : expected === null || expected === damagedSignature;
   if (isExpected) return;
   throw new RemoteSnapshotConflictError(
     remote?.version ?? 0,

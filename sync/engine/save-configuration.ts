@@ -57,7 +57,12 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
       session: getCloudSyncSessionPassphrase(),
     };
     const previousConfig = await store(wanted.config);
-    updateCloudSyncStatus({ config: wanted.config, remote: undefined, checkedAt: undefined });
+    updateCloudSyncStatus({
+      config: wanted.config,
+      remote: undefined,
+      isDamaged: false,
+      checkedAt: undefined,
+    });
     try {
       setCloudSyncSessionPassphrase(wanted.passphrase);
       await keepPassphrase(wanted.passphrase, wanted.remember);

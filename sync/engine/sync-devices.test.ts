@@ -8,6 +8,8 @@ import type { HostInput } from '#core/hosts/host.ts';
 import { startOfficialCloud } from '#lab/official-cloud.ts';
 import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
 import { type SyncPlaces, startSyncPlaces } from '#lab/sync-places.ts';
+import { createServerKeys } from '#modules/velmora-ssh/sync/places/server-keys.ts';
+import { createTransportCalls } from '#modules/velmora-ssh/sync/transport-calls.ts';
 import type { CloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncReconcileResult } from './reconcile.ts';
 import type { SyncConfigurationRequest } from './save-configuration.ts';
@@ -140,6 +142,33 @@ test('a changed password is asked for once, and the edits of before are merged',
   expect(await laptop.hosts()).toEqual(['new', 'offline', 'old']);
   await phone.sync();
   expect(await phone.hosts()).toEqual(['new', 'offline', 'old']);
+});
+
+test('a damaged cloud is never taken for an empty one, and can be written anew by who has seen the damage', async () => {
+  const config = await places.open('github', 'damage');
+  const phone = await addDevice('damage-phone');
+  await phone.addHost({ name: 'web' });
+  await phone.save(config, 'pw');
+  const calls = createTransportCalls(createServerKeys(join(root, 'damage-keys')));
+  const damage = (text: string) => calls.uploadSyncProviderEnvelope(JSON.stringify(config), text);
+  const overwrite = (seen?: string) => phone.engine('transfers', 'uploadCloudSync', 'pw', true, seen);
+  for (const text of ['<html>', 'null', '{"data":"cut', '{"version":1,"data":"x","envelopeSha256":"y"}']) {
+    await damage(text);
+    await phone.addHost({ name: 'web' });
+    await expect(phone.sync()).rejects.toThrow();
+    expect(await phone.status()).toMatchObject({ isDamaged: true, conflict: false });
+    await expect(overwrite()).rejects.toThrow();
+    await overwrite('damaged');
+    expect(await phone.sync()).toMatchObject({ action: 'none' });
+  }
+  await expect(overwrite('damaged')).rejects.toThrow('errors:sync.remoteSnapshotChanged');
+
+  // Who has forgotten the password as well is helped too.
+  await damage('<html>');
+  await phone.engine('transfers', 'lockCloudSync');
+  await phone.engine('change-passphrase', 'resetCloudSyncPassphrase', 'new', true);
+  expect(await phone.sync()).toMatchObject({ action: 'none' });
+  calls.closePlaces();
 });
 
 test('an upload whose answer was lost is found again, also after the app was ended', async () => {

@@ -9,7 +9,13 @@ import { historyOfLocal } from './list-history.ts';
 import { exportLibrary } from './local-library.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { isWrongPassphrase, openRemote } from './open-snapshot.ts';
-import { readRemote, remoteBaseline, verifyExpectedRemote } from './remote-cache.ts';
+import {
+  damagedSignature,
+  readRemote,
+  readReplaceable,
+  remoteBaseline,
+  verifyExpectedRemote,
+} from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { rememberVerifiedPassphrase } from './session-passphrase.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
@@ -35,7 +41,10 @@ export async function uploadCloudSyncInternal(
   expectedSignature?: string | null,
 ): Promise<TransferResult> {
   const requested = prepared?.config ?? (await requireConfig());
-  const remote = prepared ? prepared.remote : await readRemote(requested, true);
+  // Only who has seen the damage may write over it.
+  const isSeenDamage = force && expectedSignature === damagedSignature;
+  const read = () => (isSeenDamage ? readReplaceable(requested) : readRemote(requested, true));
+  const remote = prepared ? prepared.remote : await read();
   observeRemote(requested, remote);
   verifyExpectedRemote(requested, remote, expectedSignature);
   const config = await verifyPassphrase(requested, passphrase, remote);
@@ -54,7 +63,7 @@ export async function uploadCloudSyncInternal(
   return writeLibrary(config, remote, {
     passphrase,
     baseline: remoteBaseline(config, remote),
-    version: Math.max(force ? 0 : lastSyncVersion, remote?.version ?? 0) + 1,
+    version: Math.max(force && !isSeenDamage ? 0 : lastSyncVersion, remote?.version ?? 0) + 1,
     previousLogos: remote && !force ? lastSyncAssetLogos : [],
     isOverwriting: force,
   });

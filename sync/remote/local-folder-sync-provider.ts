@@ -35,10 +35,10 @@ export const localFolderSyncProvider: SyncProvider = {
 
   async upload(config, envelope, baseline) {
     // Nothing here compares as it writes. A look just before leaves the least time for another device.
-    const now = await localFolderSyncProvider.download(config);
-    if (baseline && signatureOf(now) !== signatureOf(baseline.envelope)) {
-      throw new ProviderVersionConflictError();
-    }
+    if (baseline) {
+      const now = await localFolderSyncProvider.download(config);
+      if (signatureOf(now) !== signatureOf(baseline.envelope)) throw new ProviderVersionConflictError();
+    } else await localFolderSyncProvider.test(config);
     await platform().files.writeText(fileOf(config, ''), serializeEnvelopePayload(envelope));
     await writeMeta(config, envelope).catch((error) => {
       // The data file holds all of it.

@@ -68,8 +68,9 @@ async function overwrite(place: Place, content: Buffer): Promise<string | null> 
 /** The parser's own message would quote what it has read. */
 function readEnvelope(content: Buffer): SyncEnvelope {
   try {
-    return JSON.parse(String(content));
-  } catch {
-    throw new Error(failureWords.syncDataDamaged);
-  }
+    const envelope: SyncEnvelope | null = JSON.parse(String(content));
+    // `null` would stand for an empty place.
+    if (envelope) return envelope;
+  } catch {}
+  throw new Error(failureWords.syncDataDamaged);
 }

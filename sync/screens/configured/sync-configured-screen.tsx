@@ -149,6 +149,7 @@ export function SyncConfiguredScreen({
         <UnlockedSections
           config={config}
           remote={remote}
+          isDamaged={isKnown && status.isDamaged === true}
           hasConflict={status.conflict}
           action={action}
           disabled={isActive}

@@ -2,6 +2,7 @@ import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { reconcileCloudSync } from '#sync/engine/automatic-sync.ts';
 import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
+import { damagedSignature } from '#sync/engine/remote-cache.ts';
 import { getCloudSyncSessionPassphrase } from '#sync/engine/session-passphrase.ts';
 import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
 import { downloadCloudSync, unlockCloudSync, uploadCloudSync } from '#sync/engine/transfers.ts';
@@ -33,9 +34,11 @@ export async function restore(action: SyncAction, remote: SyncEnvelope | null): 
   await settle(action, 'download', () => transfer({ action: 'download', ...seen(remote) }));
 }
 
-export async function overwrite(action: SyncAction, remote: SyncEnvelope | null): Promise<void> {
+/** Replaces what the cloud holds, also when that can't be read. */
+export async function overwrite(action: SyncAction, remote: SyncEnvelope | null | 'damaged'): Promise<void> {
   if (!(await confirmOverwrite())) return;
-  await settle(action, 'upload', () => transfer({ action: 'upload', ...seen(remote) }));
+  const expected = remote === 'damaged' ? { expectedRemoteSignature: damagedSignature } : seen(remote);
+  await settle(action, 'upload', () => transfer({ action: 'upload', ...expected }));
 }
 
 /** Runs it as the screen's action, and lets the user decide a conflict. One that stays open shows in the status. */

@@ -17,6 +17,8 @@ interface UnlockedSectionsProps {
   config: CloudSyncConfig;
   /** Null: the cloud is empty. Missing: not looked at yet. */
   remote: SyncEnvelope | null | undefined;
+  /** What the cloud holds can't be read. */
+  isDamaged: boolean;
   hasConflict: boolean;
   action: SyncAction;
   /** Something runs. */
@@ -28,6 +30,7 @@ interface UnlockedSectionsProps {
 export function UnlockedSections({
   config,
   remote,
+  isDamaged,
   hasConflict,
   action,
   disabled,
@@ -35,6 +38,7 @@ export function UnlockedSections({
 }: UnlockedSectionsProps) {
   const { t } = useTranslation('sync');
   const isEmpty = remote === null;
+  const replaceable = isDamaged ? 'damaged' : remote;
   const restoreText = isEmpty
     ? 'settings.emptyCloudUploadDescription'
     : 'settings.restoreFromCloudDescription';
@@ -95,8 +99,8 @@ export function UnlockedSections({
             title={t('settings.overwriteCloud')}
             subtitle={t('settings.overwriteCloudDescription')}
             busy={action.busy === 'upload'}
-            disabled={disabled || remote === undefined}
-            onPress={() => remote !== undefined && void overwrite(action, remote)}
+            disabled={disabled || replaceable === undefined}
+            onPress={() => replaceable !== undefined && void overwrite(action, replaceable)}
           />
         </RowGroup>
       </SyncSection>

@@ -31,8 +31,8 @@ export interface WebClient {
 
 /** Nobody's library is that long. */
 const answerLimit = 256 * 1024 * 1024;
-/** Without a byte in either direction. */
-const silenceMs = 60_000;
+/** Without a byte in either direction. The next sync waits that long behind a server that has fallen silent. */
+const silenceMs = 20_000;
 
 export function createWebClient(proxy: WebProxy | null = null): WebClient {
   const options: http.AgentOptions = { keepAlive: true, timeout: silenceMs };

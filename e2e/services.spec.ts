@@ -56,11 +56,20 @@ const test = base.extend<{ account: AccountService; updates: UpdateService; port
   },
 });
 
-test('one signs in through the browser, and out again', async ({ page }) => {
+/** One black dot. */
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+test('one signs in through the browser, and out again', async ({ page, account, updates }) => {
+  updates.content = picture;
+  account.user = { ...account.user, avatar: `${updates.androidUpdateBaseUrl}/ada.apk` };
   await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
   await page.getByRole('button', { name: /^Velmora Account/ }).click();
   await page.getByRole('button', { name: /^Sign in to Velmora/ }).click();
   await expect(page.getByText('ada@example.org')).toBeVisible();
+  await expect(page.locator('img[src^="blob:"]:visible')).toBeVisible();
   await page.getByRole('button', { name: /^Sign out/ }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click();
   await expect(page.getByRole('button', { name: /^Sign in to Velmora/ })).toBeVisible();

@@ -2,6 +2,7 @@ import { UserRound } from 'lucide-react';
 import type { OfficialAccount } from '#core/account/official-account-record.ts';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAccountPicture } from './use-account-picture.ts';
 
 interface OfficialAccountRowProps {
   /** Null: signed out. */
@@ -25,6 +26,7 @@ export function OfficialAccountRow({
 }: OfficialAccountRowProps) {
   const { t } = useTranslation('settings');
   const { name, mail, avatar } = account?.user ?? {};
+  const picture = useAccountPicture(avatar);
   const subtitle = account
     ? name
       ? mail
@@ -33,7 +35,7 @@ export function OfficialAccountRow({
   return (
     <SettingsRow
       icon={UserRound}
-      imageUrl={avatar}
+      imageUrl={picture}
       iconColor="var(--accent)"
       iconBackgroundColor="var(--accent-soft)"
       title={name || mail || t('account.title')}

@@ -54,6 +54,13 @@ export function PortForwardingScreen() {
   const rules = library.data?.rules ?? [];
   // Who forwards through a bastion only would find nothing at first.
   const source = chosenSource ?? (rules.length > 0 && rules.every(isRemote) ? 'zorvane' : 'local');
+  const [idsBeforeAdding, setIdsBeforeAdding] = useState<string[] | null>(null);
+  const added = idsBeforeAdding && rules.find(({ id }) => !idsBeforeAdding.includes(id));
+  if (added) {
+    // The host that was picked decides where the new rule stands.
+    setIdsBeforeAdding(null);
+    setSource(isRemote(added) ? 'zorvane' : 'local');
+  }
   const forwards = useSyncExternalStore(
     sshSessionManager.subscribePortForwardStore,
     sshSessionManager.getPortForwardsSnapshot,
@@ -69,7 +76,10 @@ export function PortForwardingScreen() {
     sshSessionManager.refreshPortForwards().catch(() => {});
   });
 
-  const add = () => navigation.push('/port-forward-rule', { source });
+  const add = () => {
+    setIdsBeforeAdding(rules.map(({ id }) => id));
+    navigation.push('/port-forward-rule', { source });
+  };
   return (
     <LibraryPage
       title={t('portForwarding.title')}

@@ -12,6 +12,7 @@ import {
 import { platform } from '#platform/platform.ts';
 import { getSyncAccess, isSyncAccessError } from '#sync/access/sync-access.ts';
 import { autoSyncCloud } from '#sync/engine/automatic-sync.ts';
+import { isWrongPassphrase } from '#sync/engine/open-snapshot.ts';
 import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
 import { updateCloudSyncBackgroundTask } from './background-sync.ts';
 
@@ -21,8 +22,14 @@ const soonMs = 500;
 const afterChangesMs = 3000;
 const retryMs = 30_000;
 
-/** Syncs while the user is here: after changes, on return, and then at the chosen interval. */
-export function startCloudSyncSchedule(firstDelayMs: number): Unlisten {
+/**
+ * Syncs while the user is here: after changes, on return, and then at the chosen interval. `onPause` hears of what only
+ * the user can settle: until then, automatic sync rests.
+ */
+export function startCloudSyncSchedule(
+  firstDelayMs: number,
+  onPause: (reason: 'conflict' | 'locked') => void = () => {},
+): Unlisten {
   const { appState } = platform();
   let isDisposed = false;
   let isRunning = false;
@@ -63,8 +70,11 @@ export function startCloudSyncSchedule(firstDelayMs: number): Unlisten {
     try {
       await autoSyncCloud();
     } catch (error) {
+      const isConflict = error instanceof SyncConflictError;
+      if (isConflict && !error.isRace) onPause('conflict');
+      else if (isWrongPassphrase(error)) onPause('locked');
       // The status shows the others.
-      const isQuiet = error instanceof SyncConflictError || isSyncAccessError(error);
+      const isQuiet = isConflict || isSyncAccessError(error);
       if (!isQuiet) console.error('[cloud-sync] automatic sync failed', error);
     } finally {
       isRunning = false;

@@ -27,6 +27,6 @@ function tellOfPause(reason: 'conflict' | 'locked'): void {
   if (screenStack.get().open.screens.at(-1)?.path === '/sync') return;
   toast.message(i18n.t(`sync:settings.pageStatus.${reason}Title`), {
     description: i18n.t(`sync:settings.pageStatus.${reason}Description`),
-    duration: 8000,
+    duration: 5000,
   });
 }

@@ -33,6 +33,8 @@ export interface WebClient {
 const answerLimit = 256 * 1024 * 1024;
 /** Without a byte in either direction. The next sync waits that long behind a server that has fallen silent. */
 const silenceMs = 20_000;
+/** An answer that brings less in that time would never end. */
+const leastBytes = 4096;
 
 export function createWebClient(proxy: WebProxy | null = null): WebClient {
   const options: http.AgentOptions = { keepAlive: true, timeout: silenceMs };
@@ -57,12 +59,20 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
     });
     const giveUp = () =>
       request.destroy(plainFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' }));
-    request.setTimeout(silenceMs, giveUp);
+    // The end of a long body may still lie in the system's buffers, at 10 kB a second.
+    request.setTimeout(silenceMs + Buffer.byteLength(body) / 10, giveUp);
     const limit = limitMs && setTimeout(giveUp, limitMs);
+    let pace: NodeJS.Timeout | undefined;
     try {
       request.end(body);
       const [response] = (await once(request, 'response')) as [http.IncomingMessage];
       request.on('error', () => {}); // the response reports it
+      const { socket } = response;
+      let received = socket.bytesRead;
+      pace = setInterval(() => {
+        if (socket.bytesRead - received < leastBytes) giveUp();
+        received = socket.bytesRead;
+      }, silenceMs);
       return {
         status: response.statusCode ?? 0,
         headers: response.headers,
@@ -76,6 +86,7 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       throw asRejection(error);
     } finally {
       if (limit) clearTimeout(limit);
+      clearInterval(pace);
     }
   }
 

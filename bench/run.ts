@@ -12,6 +12,7 @@ const benches = {
   sftp: () => import('./sftp.ts'),
   sync: () => import('./sync.ts'),
   assistant: () => import('./assistant.ts'),
+  chat: () => import('./chat.ts'),
   tools: () => import('./tools.ts'),
 };
 

@@ -1,3 +1,4 @@
+import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type {
   AgentCommand,
@@ -5,11 +6,14 @@ import type {
   AgentStartRequest,
   LiveAgentSession,
 } from '#contract/ssh/agent.ts';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { getOfficialAccessToken } from '#core/account/official-account-service.ts';
 import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 
+type Without<Name extends string, Type> = Type extends unknown ? Omit<Type, Name> : never;
+type NewAgent = Without<'initialConversation', AgentStartRequest>;
 type Listener = (event: AgentEvent) => void;
 
 /** These cost tokens, so the official service wants to know who sends them. */
@@ -22,9 +26,15 @@ class NativeAIClient {
   private readonly official = new Set<string>();
   private readonly closed = new Set<string>();
 
-  /** `isOfficial`: its commands carry a fresh token of the account. */
-  async start(request: AgentStartRequest, isOfficial: boolean): Promise<string> {
-    const id = await this.module().startAI(JSON.stringify(request));
+  /** With the conversation that it goes on with. `isOfficial`: its commands carry a fresh token of the account. */
+  async start(
+    request: NewAgent,
+    conversation: JSONText<AIConversation> | null,
+    isOfficial: boolean,
+  ): Promise<string> {
+    // A long conversation would take time to read and to write again.
+    const text = `${JSON.stringify(request).slice(0, -1)},"initialConversation":${conversation}}`;
+    const id = await this.module().startAI(text);
     if (isOfficial) this.official.add(id);
     return id;
   }

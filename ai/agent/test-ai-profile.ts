@@ -11,7 +11,8 @@ export async function testAIProfile(profile: BuiltinProfile, limit: number): Pro
   const seconds = Math.max(leastSeconds, Math.trunc(limit) || 0);
   const settings = await testSettings(profile, seconds);
   const id = await aiClient.start(
-    { settings, language: i18n.language, scopeKind: 'global', globalHosts: [], initialConversation: null },
+    { settings, language: i18n.language, scopeKind: 'global', globalHosts: [] },
+    null,
     usesOfficialService(settings),
   );
   const { promise, resolve, reject } = Promise.withResolvers<string>();

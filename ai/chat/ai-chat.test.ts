@@ -159,9 +159,9 @@ describe.runIf(labWorksHere)('a chat', () => {
     await ask('Once more');
     close();
     const stored = async () =>
-      (await getActiveAIConversation({ scopeType: 'terminal', scopeTargetId: terminal.hostId }))?.messages.at(
-        -1,
-      )?.content;
+      (
+        await getActiveAIConversation({ scopeType: 'terminal', scopeTargetId: terminal.hostId })
+      )?.conversation.messages.at(-1)?.content;
     await vi.waitFor(async () => expect(await stored()).toBe('Nobody looks.'), 5000);
   });
 

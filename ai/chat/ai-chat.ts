@@ -2,6 +2,8 @@ import { globalAIConversationScope } from '#ai/conversations/conversation-scope.
 import {
   getActiveAIConversation,
   getActiveAIConversationId,
+  getAIConversation,
+  getAIMessages,
   listAIConversations,
   saveAIConversation,
   setActiveAIConversationId,
@@ -37,6 +39,7 @@ import {
 import type { AIChatMessage } from './timeline/chat-message.ts';
 import {
   emptyTimeline,
+  endedMessages,
   queuedMessage,
   thinking,
   timelineAfter,
@@ -48,6 +51,8 @@ import {
 
 /** Drawing more often would cost time and show nothing more. */
 const answerPartsEveryMs = 80;
+/** Records. */
+const earlierAtOnce = 200;
 /** The agent tells within this time what has become of a decision. */
 const decisionPatienceMs = 10_000;
 
@@ -58,6 +63,7 @@ export class AIChat {
   private agent: ChatAgent;
   /** What is loaded later counts. */
   private loads = 0;
+  private isLoadingEarlier = false;
   private parts = { text: '', reasoning: '' };
   private partsTimer: ReturnType<typeof setTimeout> | undefined;
   private lastPartsTime = 0;
@@ -96,6 +102,23 @@ export class AIChat {
     if (this.state.loading) return;
     if (this.agent.isGone) await this.load();
     else await this.refreshSettings();
+  }
+
+  /** The user looks at the beginning of what is loaded. */
+  async loadEarlier(): Promise<void> {
+    const { conversationId, earlier } = this.state;
+    if (!conversationId || !earlier || this.isLoadingEarlier) return;
+    const load = this.loads;
+    const start = Math.max(0, earlier - earlierAtOnce);
+    this.isLoadingEarlier = true;
+    try {
+      const records = await getAIMessages(conversationId, start, earlier);
+      // Another conversation, or the whole of this one, may have come meanwhile.
+      if (load !== this.loads || earlier !== this.state.earlier) return;
+      this.set({ messages: [...endedMessages(records), ...this.state.messages], earlier: start });
+    } finally {
+      this.isLoadingEarlier = false;
+    }
   }
 
   readonly write = (draft: ChatDraft): void => {
@@ -234,9 +257,10 @@ export class AIChat {
 
   /** Copies the conversation of a terminal for the console, and puts it in front there. */
   async continueInConsole(): Promise<void> {
+    const { conversationId } = this.state;
     const conversation =
       (await this.agent.state())?.conversation ??
-      (await getActiveAIConversation(conversationsOf(this.state.scope)));
+      (conversationId && (await getAIConversation(conversationId)));
     if (!conversation) return;
     const copy = copyConversationToConsole(conversation, createVelmoraId(), Date.now());
     await saveAIConversation(copy);
@@ -267,15 +291,16 @@ export class AIChat {
         readDraft(scope),
       ]);
       if (load !== this.loads) return;
-      const session = await this.agent.takeOver(stored?.id ?? null, settings);
+      const session = await this.agent.takeOver(stored?.conversation.id ?? null, settings);
       if (load !== this.loads) return;
       // Two agents at one conversation would each lose what the other one does.
-      const conversation = session === 'busy elsewhere' ? null : stored;
+      const known = session === 'busy elsewhere' ? null : stored;
+      const conversation = known?.conversation;
       const isLive = session !== null && session !== 'busy elsewhere';
       const timeline = isLive
         ? timelineOfSession(session)
-        : conversation
-          ? timelineOfConversation(conversation)
+        : known
+          ? timelineOfConversation(known.conversation, known.earlier)
           : emptyTimeline;
       this.set({
         ...timeline,

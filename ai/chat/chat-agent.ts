@@ -1,8 +1,9 @@
 import { agentSettings, usesOfficialService } from '#ai/agent/agent-settings.ts';
 import { aiClient } from '#ai/agent/ai-client.ts';
-import { getAIConversation } from '#ai/conversations/conversation-store.ts';
+import { getAIConversationText } from '#ai/conversations/conversation-store.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { getAISettings } from '#ai/settings/ai-settings-store.ts';
+import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, AIGlobalHost, LiveAgentSession } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
@@ -162,11 +163,11 @@ export class ChatAgent {
     return id;
   }
 
-  private async conversationSoFar(conversationId: string | null): Promise<AIConversation | null> {
+  private async conversationSoFar(conversationId: string | null): Promise<JSONText<AIConversation> | null> {
     // What has just been said may not be stored yet.
     const conversation = (await this.state())?.conversation;
-    if (conversation?.messages.length) return conversation;
-    return conversationId ? getAIConversation(conversationId) : null;
+    if (conversation?.messages.length) return JSON.stringify(conversation);
+    return conversationId ? getAIConversationText(conversationId) : null;
   }
 
   private async loadHosts({ includeHostRemark }: AISettings): Promise<AIGlobalHost[]> {
@@ -202,7 +203,7 @@ async function start(
   scope: AIChatScope,
   settings: AISettings,
   globalHosts: AIGlobalHost[],
-  initialConversation: AIConversation | null,
+  conversation: JSONText<AIConversation> | null,
 ): Promise<string> {
   const forAgent = await agentSettings(settings);
   const { scopeTargetId } = conversationsOf(scope);
@@ -210,12 +211,12 @@ async function start(
     settings: forAgent,
     commandExecution: 'background',
     language: i18n.language,
-    initialConversation,
   } as const;
   return aiClient.start(
     scope.kind === 'terminal'
       ? { ...common, scopeKind: 'terminal', terminalSessionId: scope.nativeSessionId, scopeTargetId }
       : { ...common, scopeKind: 'global', scopeTargetId: 'default', globalHosts },
+    conversation,
     usesOfficialService(forAgent),
   );
 }

@@ -38,7 +38,9 @@ export function ChatNavigation({
   const title = useChatState(chatTitle);
   const busy = useChatState((state) => state.busy);
   const hasMessages = useChatState(({ messages }) => messages.length > 0);
-  const hasQuestion = useChatState(({ messages }) => messages.some(({ role }) => role === 'user'));
+  const hasQuestion = useChatState(
+    ({ messages, earlier }) => earlier > 0 || messages.some(({ role }) => role === 'user'),
+  );
   const hasUsage = useChatState(({ usage }) => usage !== null);
 
   const actions: NativeMenuAction[] = [

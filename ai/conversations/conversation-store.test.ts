@@ -10,6 +10,7 @@ import {
   getActiveAIConversation,
   getActiveAIConversationId,
   getAIConversation,
+  getAIMessages,
   listAIConversations,
   renameAIConversation,
   saveAIConversation,
@@ -50,7 +51,10 @@ const titles = async (scope?: AIConversationScope) =>
 
 test('the conversation of an earlier version is taken over, and stays in front', async () => {
   await saveAIConversation(conversation('newer', 'Newer', 7));
-  expect(await getActiveAIConversation()).toMatchObject({ id: 'old', title: 'From before' });
+  expect(await getActiveAIConversation()).toMatchObject({
+    conversation: { id: 'old', title: 'From before', messages: [{ id: 'old-1' }] },
+    earlier: 0,
+  });
   expect(await titles()).toEqual(['Newer', 'From before']);
 });
 
@@ -82,6 +86,18 @@ test('each scope has a conversation in front: the chosen one, the newest, or a n
   expect(await getActiveAIConversation(two)).toBeNull();
   await deleteAIConversation('c');
   expect(await getActiveAIConversation(one)).toBeNull();
+});
+
+test('of a long conversation the end is read first', async () => {
+  const messages = Array.from(
+    { length: 10 },
+    (_, index) => ({ id: `${index}`, role: 'user', createdAt: 1 }) as const,
+  );
+  await saveAIConversation({ ...conversation('many', '', 1, 'h3'), messages });
+  const end = await getActiveAIConversation(terminal('h3'), 3);
+  const ids = (records: { id: string }[] = []) => records.map(({ id }) => id).join('');
+  expect([ids(end?.conversation.messages), end?.earlier]).toEqual(['789', 7]);
+  expect(ids(await getAIMessages('many', 2, 7))).toBe('23456');
 });
 
 test('a damaged record hides no other one', async () => {

@@ -1,6 +1,7 @@
 import { aiClient } from '#ai/agent/ai-client.ts';
+import type { JSONText } from '#contract/json-text.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import type { PayloadRow } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { reportError } from '#core/errors/report-error.ts';
@@ -60,31 +61,57 @@ export const getActiveAIConversationId = async (
   scope: AIConversationScope = globalAIConversationScope,
 ): Promise<string | null> => readActiveId(await openConversations(), conversationScope(scope));
 
-/** The one in front or, where nothing was ever chosen, the newest. */
+/** As it was stored: a long one takes time to read. */
+export async function getAIConversationText(id: string): Promise<JSONText<AIConversation> | null> {
+  return (await findPayload(await openConversations(), id))?.payload ?? null;
+}
+
+export interface ConversationEnd {
+  /** With its last messages only. */
+  conversation: AIConversation;
+  /** How many came before them. */
+  earlier: number;
+}
+
+/** Of the one in front or, where nothing was ever chosen, of the newest. */
 export async function getActiveAIConversation(
   scope: AIConversationScope = globalAIConversationScope,
-): Promise<AIConversation | null> {
+  count = 100,
+): Promise<ConversationEnd | null> {
   const database = await openConversations();
   const normalized = conversationScope(scope);
   const id = await readActiveId(database, normalized);
+  if (!id && (await wasChosen(database, normalized))) return null;
   const [where, parameters] = inScope(normalized);
-  if (id) {
-    const row = await database.first<PayloadRow>(`SELECT payload FROM ai_conversations ${where} AND id = ?`, [
-      ...parameters,
-      id,
-    ]);
-    return readConversation(row);
-  }
-  if (await wasChosen(database, normalized)) return null;
-  const newest = readConversation(
-    await database.first<PayloadRow>(
-      `SELECT payload FROM ai_conversations ${where} ORDER BY updatedAt DESC LIMIT 1`,
-      parameters,
-    ),
+  const found = await database.first<{ payload: string; messages: string; total: number }>(
+    `WITH found AS (
+      SELECT payload, json_array_length(payload, '$.messages') AS total FROM ai_conversations
+      ${where} AND ${id ? 'id = ?' : 'true'} AND json_valid(payload) ORDER BY updatedAt DESC LIMIT 1
+    )
+    SELECT json_remove(payload, '$.messages') AS payload, total, ${messagesFrom('total - ?', 'total')} AS messages
+    FROM found`,
+    [...parameters, ...(id ? [id] : []), count],
   );
-  if (newest) await setActiveAIConversationId(newest.id, normalized);
-  return newest;
+  if (!found) return null;
+  const { total, messages, payload } = found;
+  const conversation = readConversation({ payload: `{"messages":${messages},${payload.slice(1)}` });
+  if (!conversation) return null;
+  if (!id) await setActiveAIConversationId(conversation.id, normalized);
+  return { conversation, earlier: Math.max(0, total - count) };
 }
+
+/** By their places in the conversation; without the one at `end`. */
+export async function getAIMessages(id: string, start: number, end: number): Promise<MessageRecord[]> {
+  const database = await openConversations();
+  const row = await database.first<{ messages: string }>(
+    `SELECT ${messagesFrom('?', '?')} AS messages FROM ai_conversations WHERE id = ? AND json_valid(payload)`,
+    [start, end, id],
+  );
+  return row ? JSON.parse(row.messages) : [];
+}
+
+const messagesFrom = (start: string, end: string): string =>
+  `(SELECT json_group_array(json(value)) FROM json_each(payload, '$.messages') WHERE key >= ${start} AND key < ${end})`;
 
 /** Null: the next chat of the scope begins a conversation. */
 export const setActiveAIConversationId = tellingOfIt(

@@ -31,5 +31,7 @@ export function deriveAIConversationPreview({ messages }: AIConversation): strin
     ({ role, content }) => /^(user|assistant|error)$/.test(role) && content?.trim(),
   );
   // Longer texts would be searched from end to end for a few words.
-  return compactText(said?.content?.slice(0, 10_000), previewLength);
+  const words = said?.content?.slice(0, 10_000) ?? '';
+  const isMarkdown = said?.role === 'assistant';
+  return compactText(isMarkdown ? words.replace(/\*\*|`+|^#+ /gm, '') : words, previewLength);
 }

@@ -40,17 +40,15 @@ function messageItems(message: AIChatMessage, isInProcess: boolean): ChatItem[] 
 
 const known = new WeakMap<AIChatMessage, readonly MarkdownPiece[]>();
 /** The answer that is coming in, as far as it was cut. */
-let growing = { content: '', pieces: splitMarkdown('') };
+let growing = { id: '', length: 0, pieces: splitMarkdown('') };
 
 function piecesOf(message: AIChatMessage): readonly MarkdownPiece[] {
   const cut = known.get(message);
   if (cut) return cut;
-  const { content, streaming } = message;
-  const isMore = growing.content !== '' && content.startsWith(growing.content);
-  const pieces = isMore
-    ? splitMore(growing.pieces, content.slice(growing.content.length))
-    : splitMarkdown(content);
-  if (streaming) growing = { content, pieces };
+  const { id, content, streaming, lastPart } = message;
+  const isMore = id === growing.id && content.length === growing.length + (lastPart?.length ?? Number.NaN);
+  const pieces = isMore ? splitMore(growing.pieces, lastPart ?? '') : splitMarkdown(content);
+  if (streaming) growing = { id, length: content.length, pieces };
   known.set(message, pieces);
   return pieces;
 }

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Virtualizer } from 'virtua';
-import { useChatState } from '#ai/chat/use-chat.ts';
+import { useChat, useChatState } from '#ai/chat/use-chat.ts';
+import { reportError } from '#core/errors/report-error.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { ChatAnnouncer } from './chat-announcer.tsx';
 import { ChatFooter } from './chat-footer.tsx';
@@ -18,6 +19,10 @@ export interface ListControl {
   stopFollowing: () => void;
 }
 
+/** In pixels. */
+const usualHeight = 120;
+const loadEarlierFrom = 3000;
+
 /** The conversation, which keeps its end in sight while it grows. */
 export function ChatList() {
   const { horizontalPadding, isExpanded } = useAdaptiveLayout();
@@ -25,6 +30,13 @@ export function ChatList() {
   const scroller = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
   const { items, control } = useItems(follower);
+  const chat = useChat();
+  const earlier = useChatState((state) => state.earlier);
+  const earlierBefore = useRef(earlier);
+  const isGrowingAtStart = earlier < earlierBefore.current;
+  useLayoutEffect(() => {
+    earlierBefore.current = earlier;
+  }, [earlier]);
   const followRequest = useChatState(({ followLatestRequest }) => followLatestRequest);
 
   useLayoutEffect(() => {
@@ -47,7 +59,16 @@ export function ChatList() {
         }}
       >
         {items.length === 0 && <EmptyConversation />}
-        <Virtualizer scrollRef={scroller} data={items}>
+        <Virtualizer
+          scrollRef={scroller}
+          data={items}
+          itemSize={usualHeight}
+          // What the user reads stays where it is.
+          shift={isGrowingAtStart}
+          onScroll={(offset) => {
+            if (earlier > 0 && offset < loadEarlierFrom) void chat.loadEarlier().catch(reportError);
+          }}
+        >
           {(item: ChatItem) => <ChatItemView key={item.id} item={item} control={control} />}
         </Virtualizer>
         <ChatFooter />

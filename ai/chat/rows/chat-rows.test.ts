@@ -81,14 +81,14 @@ test('a turn that went wrong shows how, until the user folds it', () => {
 
 test('a growing answer adds pieces at its end', () => {
   const words = `${'Some words. '.repeat(30)}\n\n`;
-  const parts = (count: number, streaming = true) =>
-    chatItems([said('a', { content: words.repeat(count), streaming })], new Map()).map((item) =>
+  const parts = (count: number, more: Partial<AIChatMessage> = { streaming: true }) =>
+    chatItems([said('a', { content: words.repeat(count), ...more })], new Map()).map((item) =>
       item.kind === 'message' ? item.part.text : '',
     );
   const before = parts(30);
-  const after = parts(60);
+  const after = parts(60, { streaming: true, lastPart: words.repeat(30) });
   expect(before.length).toBeGreaterThan(2);
   expect(after.slice(0, before.length - 1)).toEqual(before.slice(0, -1));
   expect(after.join('')).toBe(words.repeat(60));
-  expect(parts(60, false)).toEqual(after);
+  expect(parts(60, {})).toEqual(after);
 });

@@ -1,7 +1,13 @@
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 
+import styles from './empty-conversation.module.css';
+
 export function EmptyConversation() {
   const { t } = useTranslation('ai');
-  return <EmptyState title={t('chat.emptyTitle')} description={t('chat.emptyDescription')} />;
+  return (
+    <div className={styles.middle}>
+      <EmptyState title={t('chat.emptyTitle')} description={t('chat.emptyDescription')} />
+    </div>
+  );
 }

@@ -18,5 +18,7 @@ export interface AIChatMessage {
   finalAnswer?: boolean;
   /** More text is coming. */
   streaming?: boolean;
+  /** What came last: to read a long answer from its beginning each time would hold up the page. */
+  lastPart?: string;
   execution?: ToolExecution;
 }

@@ -1,5 +1,5 @@
 import type { AgentSessionState } from '#contract/ssh/agent.ts';
-import type { AIConversation, ConversationUsage } from '#contract/ssh/agent-conversation.ts';
+import type { AIConversation, ConversationUsage, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import { endOpenRun, type ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -10,6 +10,8 @@ import { messagesFromConversation, userMessage } from './messages-from-conversat
 export interface ChatTimeline {
   conversationId: string | null;
   messages: readonly AIChatMessage[];
+  /** How many of the conversation's records come before them. They are loaded when the user looks for them. */
+  earlier: number;
   /** Questions that wait for their turn. */
   queue: readonly AIChatMessage[];
   busy: boolean;
@@ -40,6 +42,7 @@ export interface AIChatUsage extends ConversationUsage {
 export const emptyTimeline: ChatTimeline = {
   conversationId: null,
   messages: [],
+  earlier: 0,
   queue: [],
   busy: false,
   activity: null,
@@ -52,13 +55,14 @@ export const thinking: ChatActivity = { name: 'thinking' };
 /** What a page finds that takes over an agent at work. */
 export function timelineOfSession(state: AgentSessionState): ChatTimeline {
   const { conversation, queuedPrompts, streamingMessageId, busy } = state;
-  const messages = messagesFromConversation(conversation).map((message) =>
+  const messages = messagesFromConversation(conversation.messages).map((message) =>
     message.id === streamingMessageId ? { ...message, streaming: true } : message,
   );
   const run = messages.at(-1)?.execution;
   return {
     conversationId: state.conversationId ?? null,
     messages,
+    earlier: 0,
     queue: queuedPrompts.map(({ clientMessageId, text }) => queuedMessage(clientMessageId, text)),
     busy,
     activity: busy ? (run ? activityOf(run) : thinking) : null,
@@ -68,14 +72,19 @@ export function timelineOfSession(state: AgentSessionState): ChatTimeline {
 }
 
 /** One that no agent works on: what was under way has ended somehow. */
-export const timelineOfConversation = (conversation: AIConversation): ChatTimeline => ({
+export const timelineOfConversation = (conversation: AIConversation, earlier: number): ChatTimeline => ({
   ...emptyTimeline,
   conversationId: conversation.id,
-  messages: messagesFromConversation(conversation).map((message) =>
-    message.execution ? { ...message, execution: endOpenRun(message.execution) } : message,
-  ),
+  messages: endedMessages(conversation.messages),
+  earlier,
   usage: conversation.usage ?? null,
 });
+
+/** What is seen of records that no agent works on. */
+export const endedMessages = (records: readonly MessageRecord[]): AIChatMessage[] =>
+  messagesFromConversation(records).map((message) =>
+    message.execution ? { ...message, execution: endOpenRun(message.execution) } : message,
+  );
 
 export const queuedMessage = (id: string, text: string): AIChatMessage => ({
   ...userMessage(id, text, id, Date.now()),
@@ -95,7 +104,8 @@ export function timelineAfter(before: ChatTimeline, event: TimelineEvent): ChatT
       return {
         ...before,
         conversationId: conversation.id,
-        messages: messagesFromConversation(conversation),
+        messages: messagesFromConversation(conversation.messages),
+        earlier: 0,
         usage: conversation.usage ?? null,
         streamingId: null,
       };
@@ -161,6 +171,7 @@ export function withAnswerParts(before: ChatTimeline, text: string, reasoning: s
     createdAt: written?.createdAt ?? Date.now(),
     ...(reasoningText && { reasoningText }),
     streaming: true,
+    lastPart: text,
   };
   return {
     ...before,
@@ -211,7 +222,7 @@ function endAnswer(before: ChatTimeline, isKept: (message: AIChatMessage) => boo
   const ended = { ...before, streamingId: null };
   if (last?.id !== before.streamingId) return ended;
   if (!isKept(last)) return { ...ended, messages: before.messages.slice(0, -1) };
-  const { streaming, reasoningText, ...message } = last;
+  const { streaming, lastPart, reasoningText, ...message } = last;
   const reasoning = reasoningText?.trim();
   const whole = {
     ...message,

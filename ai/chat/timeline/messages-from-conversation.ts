@@ -1,10 +1,10 @@
 import { aiMentionMarkupToPlainText } from '#ai/mentions/mention-links.ts';
-import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
+import type { MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import type { AIChatMessage } from './chat-message.ts';
 
 /** What there is to see of a conversation. */
-export const messagesFromConversation = ({ messages }: AIConversation): AIChatMessage[] =>
-  messages.flatMap((record) => messageOf(record) ?? []);
+export const messagesFromConversation = (records: readonly MessageRecord[]): AIChatMessage[] =>
+  records.flatMap((record) => messageOf(record) ?? []);
 
 function messageOf(record: MessageRecord): AIChatMessage | null {
   const { id, role, createdAt } = record;

@@ -63,7 +63,14 @@ test('a host is added, found, changed without losing its password, and deleted a
   await expectFocusFrames(page);
 
   const search = page.getByPlaceholder('Search by name');
+  // At once another layout: a phone is turned while one types.
+  const size = page.viewportSize();
   await search.fill('rout');
+  await page.setViewportSize(
+    size && size.width < 600 ? { width: 1280, height: 800 } : { width: 390, height: 844 },
+  );
+  await expect(search).toHaveValue('rout');
+  if (size) await page.setViewportSize(size);
   await expect(button(page, 'More actions for localhost')).toBeHidden();
   await deleteHost(page, 'Router');
   await expect(page.getByText('No matching hosts')).toBeVisible();

@@ -60,6 +60,9 @@ const keysByText: [RegExp, TextKey][] = [
   [/ENOTEMPTY|directory not empty/i, 'errors:files.directoryNotEmpty'],
   [/EISDIR|is a directory|ENOTDIR|not a directory/i, 'errors:files.invalidType'],
   [/host key verification failed|host key mismatch/i, 'errors:connection.hostKeyChanged'],
+  [/password of the client certificate/i, 'errors:connection.clientCertificatePassword'],
+  [/client certificate is encrypted/i, 'errors:connection.clientCertificateOutdated'],
+  [/client certificate is no readable/i, 'errors:connection.clientCertificateUnreadable'],
   [/x509|certificate|SSLHandshake|CERT_|TLS handshake/i, 'errors:connection.certificate'],
   [/ECONNREFUSED|connection refused/i, 'errors:connection.refused'],
   [

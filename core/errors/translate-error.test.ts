@@ -77,6 +77,11 @@ test.each<[string, unknown, string[]]>([
     ],
   ],
   [
+    'a client certificate, which says nothing about the server',
+    new Error('The password of the client certificate is wrong.'),
+    ['The password of the client certificate is wrong.'],
+  ],
+  [
     'a deep cause',
     nested(5, { code: 'ssh_auth_failed' }),
     ['SSH authentication failed. Check the username and password, then try again.', 'ssh_auth_failed'],

@@ -16,8 +16,9 @@ import {
 import { readWebAddress, textOf } from './web-address.ts';
 import type { WebAnswer, WebClient } from './web-client.ts';
 
-/** More than the two requests of a turn can take. */
-const staleAfterMs = 300_000;
+/** After that, whoever has the turn counts as gone. He himself gives up a little sooner: at 10 kB a second it is enough. */
+const turnMs = (size: number): number => 60_000 + size / 10;
+const marginMs = 20_000;
 const defaultRegion = 'us-east-1';
 
 /** Some services take `If-Match` and ignore it. A probe finds out before the first upload; there, turns are taken. */
@@ -30,7 +31,13 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
   const key = (name: string) => lead + inAddress([...folder, ...pathParts(name)]);
   let comparesItself: Promise<boolean> | null = null;
 
-  async function send(method: string, path: string, headers: Record<string, string> = {}, body?: Buffer) {
+  async function send(
+    method: string,
+    path: string,
+    headers: Record<string, string> = {},
+    body?: Buffer,
+    limitMs?: number,
+  ) {
     const signer = new AwsV4Signer({
       method,
       url: bucket + path,
@@ -41,10 +48,15 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
       region,
     });
     const signed = await signer.sign();
-    return client.send(method, signed.url.href, Object.fromEntries(signed.headers), body);
+    return client.send(method, signed.url.href, Object.fromEntries(signed.headers), body, limitMs);
   }
-  const sendTo = (method: string, name: string, headers?: Record<string, string>, body?: Buffer) =>
-    send(method, `/${key(name)}`, headers, body);
+  const sendTo = (
+    method: string,
+    name: string,
+    headers?: Record<string, string>,
+    body?: Buffer,
+    limitMs?: number,
+  ) => send(method, `/${key(name)}`, headers, body, limitMs);
   const failure = ({ status }: WebAnswer) => refusal('The storage service', status);
 
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
@@ -63,8 +75,8 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
     throw failure(answer);
   }
 
-  async function put(content: Buffer, headers: Record<string, string>): Promise<string | null> {
-    const answer = await sendTo('PUT', dataFile, headers, content);
+  async function put(content: Buffer, headers: Record<string, string>, limitMs?: number) {
+    const answer = await sendTo('PUT', dataFile, headers, content, limitMs);
     // 409: another conditional upload was under way. 404: the file that should match is gone.
     const lost = headers['if-match'] ? [404, 409, 412] : [409, 412];
     if (lost.includes(answer.status)) throw versionConflict();
@@ -72,18 +84,22 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
     return answer.headers.etag ?? null;
   }
 
-  /** Whoever sees no other sign beside his own may write. Of two that come together, both step back. */
-  async function takeTurn(sign: string): Promise<void> {
+  /**
+   * Whoever sees no other sign beside his own may write. Of two that come together, both step back. Resolves to the end
+   * of the turn.
+   */
+  async function takeTurn(sign: string, size: number): Promise<number> {
     for (let wait = 50; ; wait = Math.min(wait * 2, 2000)) {
+      const end = performance.now() + turnMs(size) - marginMs;
       const placed = await sendTo('PUT', sign, {}, Buffer.alloc(0));
       if (placed.status >= 300) throw failure(placed);
-      if (await isAlone(sign)) return;
+      if (await isAlone(sign, turnMs(size))) return end;
       await sendTo('DELETE', sign);
       await sleep(wait * Math.random());
     }
   }
 
-  async function isAlone(sign: string): Promise<boolean> {
+  async function isAlone(sign: string, staleAfterMs: number): Promise<boolean> {
     const signs = encodeURIComponent(decodeURIComponent(key('sync.turns')));
     // Asked of the bucket itself: with a slash before the "?" some services refuse the signature.
     const answer = await send('GET', `?list-type=2&prefix=${signs}%2F`);
@@ -107,9 +123,9 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
         return put(content, expectedMark ? { 'if-match': expectedMark } : { 'if-none-match': '*' });
       const sign = `sync.turns/${randomUUID()}`;
       try {
-        await takeTurn(sign);
+        const end = await takeTurn(sign, content.length);
         if (!isExpected(await read(dataFile, expectedMark), expectedMark)) throw versionConflict();
-        return await put(content, {});
+        return await put(content, {}, Math.max(1, end - performance.now()));
       } finally {
         await sendTo('DELETE', sign).catch(() => {}); // it gets stale
       }

@@ -72,9 +72,10 @@ test('no pattern and no text takes long', () => {
   const texts = ['a'.repeat(8192), Array.from({ length: 8192 }, () => (random() < 0.5 ? 'a' : 'b')).join('')];
   const slow = sources.filter((source) => {
     const pattern = new LinearPattern(source);
-    const start = performance.now();
+    // What other programs take of the processor doesn't count.
+    const start = process.threadCpuUsage();
     for (const text of texts) pattern.findIn(text, 0, text.length);
-    return performance.now() - start > 2000;
+    return process.threadCpuUsage(start).user > 2_000_000;
   });
   expect(slow).toEqual([]);
 });

@@ -19,6 +19,7 @@ import type { WebAnswer, WebClient } from './web-client.ts';
 /** After that, whoever has the turn counts as gone. He himself gives up a little sooner: at 10 kB a second it is enough. */
 const turnMs = (size: number): number => 60_000 + size / 10;
 const marginMs = 20_000;
+const mostTroubles = 10;
 const defaultRegion = 'us-east-1';
 
 /** Some services take `If-Match` and ignore it. A probe finds out before the first upload; there, turns are taken. */
@@ -89,26 +90,23 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
    * of the turn.
    */
   async function takeTurn(sign: string, size: number): Promise<number> {
-    for (let wait = 50; ; wait = Math.min(wait * 2, 2000)) {
+    for (let wait = 50, troubles = 0; ; wait = Math.min(wait * 2, 2000)) {
       const end = performance.now() + turnMs(size) - marginMs;
       const placed = await sendTo('PUT', sign, {}, Buffer.alloc(0));
-      if (placed.status >= 300) throw failure(placed);
-      if (await isAlone(sign, turnMs(size))) return end;
+      const signs = placed.status < 300 ? await listSigns() : placed;
+      if (signs.status >= 300) {
+        // Some services stumble over files that come and go while they list them.
+        if (signs.status < 500 || ++troubles === mostTroubles) throw failure(signs);
+      } else if (isAlone(signs, sign, turnMs(size))) return end;
       await sendTo('DELETE', sign);
       await sleep(wait * Math.random());
     }
   }
 
-  async function isAlone(sign: string, staleAfterMs: number): Promise<boolean> {
+  function listSigns(): Promise<WebAnswer> {
     const signs = encodeURIComponent(decodeURIComponent(key('sync.turns')));
     // Asked of the bucket itself: with a slash before the "?" some services refuse the signature.
-    const answer = await send('GET', `?list-type=2&prefix=${signs}%2F`);
-    if (answer.status !== 200) throw failure(answer);
-    const now = Date.parse(answer.headers.date ?? '') || Date.now();
-    const found = [...String(answer.body).matchAll(/<Key>([^<]+)<\/Key>.*?<LastModified>([^<]+)</gs)];
-    return found
-      .filter(([, other = '']) => !other.endsWith(sign))
-      .every(([, , time = '']) => now - Date.parse(time) > staleAfterMs);
+    return send('GET', `?list-type=2&prefix=${signs}%2F`);
   }
 
   return {
@@ -136,6 +134,14 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
     },
     close: client.close,
   };
+}
+
+function isAlone({ headers, body }: WebAnswer, sign: string, staleAfterMs: number): boolean {
+  const now = Date.parse(headers.date ?? '') || Date.now();
+  const found = [...String(body).matchAll(/<Key>([^<]+)<\/Key>.*?<LastModified>([^<]+)</gs)];
+  return found
+    .filter(([, other = '']) => !other.endsWith(sign))
+    .every(([, , time = '']) => now - Date.parse(time) > staleAfterMs);
 }
 
 function bucketAddress({ endpoint, bucket, usePathStyle }: S3Sync, region: string): string {

@@ -156,5 +156,7 @@ test('an instance is added in the browser, and its servers open like any other',
   if (await open.isVisible()) await open.click();
   await trustServer(page);
   await expect(shownRows(page)).toContainText('$', { timeout: 15_000 });
+  await button(page, 'SFTP files').click();
+  await expect(page.getByLabel('Edit remote path')).toHaveValue('/home/tester', { timeout: 15_000 });
   instance.close();
 });

@@ -12,6 +12,8 @@ export interface App {
   address: string;
   dataFolder: string;
   stop(): Promise<void>;
+  /** As a crash would: nothing can be put in order. */
+  kill(): Promise<void>;
 }
 
 export async function startApp(dataFolder?: string, port = 0): Promise<App> {
@@ -30,8 +32,12 @@ export async function startApp(dataFolder?: string, port = 0): Promise<App> {
   return {
     address,
     dataFolder: folder,
+    async kill() {
+      host.kill('SIGKILL');
+      await once(host, 'exit');
+    },
     async stop() {
-      if (host.exitCode === null) {
+      if (host.exitCode === null && host.signalCode === null) {
         host.kill('SIGTERM');
         await once(host, 'exit');
       }

@@ -2,8 +2,8 @@ import AxeBuilder from '@axe-core/playwright';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type Answer, type ModelService, startModelService } from '#lab/model-service.ts';
-import { expect, test } from './app.ts';
-import { openShell } from './open-shell.ts';
+import { expect, startApp, test } from './app.ts';
+import { openHost, openShell } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
 
 test.describe.configure({ mode: 'default' });
@@ -38,6 +38,29 @@ test.describe('over a terminal', () => {
   });
   test.afterAll(() => lab.close());
 
+  test('says what nobody can know after the host was killed', async ({ page, app }) => {
+    await setUpAssistant(page, service.url);
+    await page.goBack();
+    await openShell(page, port);
+    await button(page, 'AI assistant').click();
+    answers = [runs('sleep 60')];
+    await ask(page, 'Wait for it');
+    await expect(log(page)).toContainText('1 tool calls');
+    await page.waitForTimeout(500);
+    const { port: hostPort } = new URL(app.address);
+    await app.kill();
+    const next = await startApp(app.dataFolder, Number(hostPort));
+    try {
+      await page.goto(next.address);
+      await openHost(page);
+      await button(page, 'AI assistant').click({ timeout: 30_000 });
+      await expect(log(page)).toContainText('Wait for it');
+      await expect(log(page)).toContainText('Result unconfirmed');
+    } finally {
+      await next.stop();
+    }
+  });
+
   test('works on the server under approval, and loses nothing on the way', async ({ page }) => {
     await setUpAssistant(page, service.url);
     await page.goBack();
@@ -45,6 +68,7 @@ test.describe('over a terminal', () => {
     await button(page, 'AI assistant').click();
 
     const slow = 'The disk is nearly full, because the logs were never cleaned. '.repeat(8);
+    const slowAnswer = Promise.withResolvers<Answer>();
     const queued = Promise.withResolvers<Answer>();
     answers = [
       runs('df -h /'),
@@ -57,7 +81,7 @@ test.describe('over a terminal', () => {
           },
         ],
       },
-      { text: slow, delayMs: 40 },
+      slowAnswer.promise,
       queued.promise,
     ];
     await ask(page, 'Why is the disk full?');
@@ -68,10 +92,11 @@ test.describe('over a terminal', () => {
     await approval.getByRole('button', { name: 'Deny execution' }).click();
     await page.getByRole('radio', { name: 'None' }).click();
     await button(page, 'Submit answer').click();
-    await expect(log(page)).toContainText('The disk is nearly full');
 
     await ask(page, 'And then?');
     await expect(log(page)).toContainText('Queued');
+    slowAnswer.resolve({ text: slow, delayMs: 40 });
+    await expect(log(page)).toContainText('The disk is nearly full');
     await page.reload();
     await button(page, 'AI assistant').click();
     await expect(button(page, 'Cancel AI request')).toBeVisible();
@@ -96,8 +121,32 @@ test.describe('over a terminal', () => {
     await button(page, 'More actions').click();
     await button(page, 'Continue in AI Console').click();
     await expect(page.getByText('Continued from a terminal conversation')).toBeVisible();
-    await expect(log(page)).toContainText('In short: logs.');
+    await expect(page.getByRole('main').getByRole('log')).toContainText('In short: logs.');
   });
+});
+
+test('a growing answer shows its end, unless the user reads further up', async ({ page }) => {
+  await setUpAssistant(page, service.url);
+  const paragraph = 'A paragraph that takes more than one line on a phone, as most of them do.\n\n';
+  const distance = () =>
+    log(page).evaluate(
+      ({ scrollHeight, clientHeight, scrollTop }) => scrollHeight - clientHeight - scrollTop,
+    );
+  answers = [{ text: paragraph.repeat(40) }, { text: paragraph.repeat(60), delayMs: 8 }];
+  await ask(page, 'Tell me');
+  await expect(button(page, 'Cancel AI request')).toBeHidden();
+  await expect.poll(distance).toBeLessThan(2);
+
+  await ask(page, 'Tell me more');
+  await expect(log(page).getByText('A paragraph').last()).toBeInViewport();
+  await log(page).hover();
+  await page.mouse.wheel(0, -600);
+  await expect.poll(distance).toBeGreaterThan(500);
+  const top = await log(page).evaluate(({ scrollTop }) => scrollTop);
+  await expect(button(page, 'Cancel AI request')).toBeHidden({ timeout: 30_000 });
+  expect(await log(page).evaluate(({ scrollTop }) => scrollTop)).toBe(top);
+  await ask(page, 'Thanks');
+  await expect.poll(distance).toBeLessThan(2);
 });
 
 test('answers load nothing, run nothing, and open links only when asked', async ({ page }) => {

@@ -6,8 +6,13 @@ import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 /** While an answer comes in, so much of it can be lost with the machine. */
 const saveEveryMs = 10_000;
 
-/** Events after which the conversation is worth keeping at once: a question was taken up, or all is done. */
-const isTurningPoint = /^\{"type":"(user_message|idle)"/;
+/**
+ * Events after which the conversation is kept at once: a question was taken up, something is being done on a server, or
+ * all is over.
+ */
+const isTurningPoint = (eventJSON: string): boolean =>
+  /^\{"type":"(user_message|idle)"/.test(eventJSON) ||
+  (eventJSON.startsWith('{"type":"tool_execution"') && eventJSON.includes('"state":"running"'));
 
 /**
  * Stores what comes to the assistant's conversations, whether a page is open or not. One that is deleted has no session
@@ -48,7 +53,7 @@ export function keepConversations(
   }
 
   engine.listen('onAIEvent', ({ aiSessionId, eventJSON }) => {
-    if (isTurningPoint.test(eventJSON)) save(aiSessionId);
+    if (isTurningPoint(eventJSON)) save(aiSessionId);
     else saveLater(aiSessionId);
   });
   return {

@@ -14,6 +14,7 @@ import { ChatNavigation } from './chat-navigation.tsx';
 import { configurationIssue } from './chat-state.ts';
 import styles from './chat-workspace.module.css';
 import { ChatComposer } from './composer/chat-composer.tsx';
+import { ChatAnnouncer } from './rows/chat-announcer.tsx';
 import { ChatList } from './rows/chat-list.tsx';
 import { ContextUsageDialog } from './usage/context-usage-dialog.tsx';
 import { useChatState } from './use-chat.ts';
@@ -39,6 +40,7 @@ export function ChatWorkspace({ onOpenSettings, ...ways }: ChatWorkspaceProps) {
       {!loading && !issue && (
         <>
           <ChatList key={load} />
+          <ChatAnnouncer key={`announcer ${load}`} />
           <TaskCard />
           <PendingQuestion />
           <ApprovalNotice />

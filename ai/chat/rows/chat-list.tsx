@@ -3,7 +3,6 @@ import { Virtualizer } from 'virtua';
 import { useChat, useChatState } from '#ai/chat/use-chat.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
-import { ChatAnnouncer } from './chat-announcer.tsx';
 import { ChatFooter } from './chat-footer.tsx';
 import { ChatItemView } from './chat-item-view.tsx';
 import { type ChatItem, chatItems, type Folds } from './chat-items.ts';
@@ -73,7 +72,6 @@ export function ChatList() {
         </Virtualizer>
         <ChatFooter />
       </div>
-      <ChatAnnouncer />
     </div>
   );
 }

@@ -48,6 +48,7 @@ test.each<[string, AIChatMessage[], boolean, string[]]>([
     true,
     ['q', 'running(r)', 'a'],
   ],
+  ['and stays when it is complete', [user('q'), run('r'), said('a')], true, ['q', 'running(r)', 'a']],
   ['a failure', [user('q'), run('r'), failure], false, ['q', 'failed(r)', 'error']],
   ['a command with an unknown end', [user('q'), run('r', 'interrupted')], false, ['q', 'interrupted(r)']],
   [

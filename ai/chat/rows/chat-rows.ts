@@ -52,8 +52,8 @@ function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean
   const status = processStatus(items, busy);
   const last = items.at(-1);
   // What is being said may be the answer. If more work follows, it joins what was done.
-  const isAnswer = status === 'completed' || (last?.streaming && last.content !== '');
-  const answer = isAnswer && last?.role === 'assistant' ? last : null;
+  const isAnswer = status === 'completed' || busy;
+  const answer = isAnswer && last?.role === 'assistant' && last.content ? last : null;
   const errors = items.filter(({ role }) => role === 'error');
   const done = items.filter((item) => item !== answer && item.role !== 'error');
   if (answer?.reasoningText) {

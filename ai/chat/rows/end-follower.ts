@@ -69,7 +69,9 @@ export class EndFollower {
     const now = performance.now();
     if (!this.isTouched && now > this.userScrollsUntil) return;
     this.userScrollsUntil = now + ownScrollingMs;
-    if (distance < -2) this.isFollowing = false;
-    else if (distance > 0 && scrollHeight - clientHeight - scrollTop <= nearEnd) this.isFollowing = true;
+    const left = scrollHeight - clientHeight - scrollTop;
+    // A list that has become shorter moves up by itself, and stays at its end.
+    if (distance < -2 && left > 1) this.isFollowing = false;
+    else if (distance > 0 && left <= nearEnd) this.isFollowing = true;
   }
 }

@@ -207,9 +207,9 @@ test('behind a proxy and two jump hosts: terminal, files and a web page, and all
   await field(page, 'Remote target address').fill('localhost');
   await field(page, 'Remote target port').fill(String((web.address() as AddressInfo).port));
   await button(page, 'Save').click();
-  const start = page.getByRole('switch', { name: 'Start Page' });
-  await expect(start).toBeInViewport({ ratio: 1 });
-  await start.click();
+  // While the screen slides in, a click would first scroll the row aside.
+  await onlyScreen(page, 'Port forwarding');
+  await page.getByRole('switch', { name: 'Start Page' }).click();
   const opened = page.context().waitForEvent('page');
   await button(page, 'Open browser').click();
   await expect((await opened).getByText('hello from behind')).toBeVisible(patient);

@@ -66,7 +66,7 @@ export async function getAIConversationText(id: string): Promise<JSONText<AIConv
   return (await findPayload(await openConversations(), id))?.payload ?? null;
 }
 
-export interface ConversationEnd {
+interface ConversationEnd {
   /** With its last messages only. */
   conversation: AIConversation;
   /** How many came before them. */

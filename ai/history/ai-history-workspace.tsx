@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import { Virtualizer } from 'virtua';
 import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   type AIConversationSummary,
@@ -15,6 +16,7 @@ import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './ai-history-workspace.module.css';
 import { ConversationRow } from './conversation-row.tsx';
 import { useConversations } from './use-conversations.ts';
 
@@ -26,6 +28,8 @@ interface AIHistoryWorkspaceProps {
 }
 
 const longestTitle = 80;
+/** Space above the first row, in pixels. */
+const listTop = 12;
 
 /** The conversations of one scope. */
 export function AIHistoryWorkspace({
@@ -35,6 +39,7 @@ export function AIHistoryWorkspace({
 }: AIHistoryWorkspaceProps) {
   const { t } = useTranslation('ai');
   const conversations = useConversations(conversationScope);
+  const scroller = useRef<HTMLDivElement>(null);
   const [renamed, setRenamed] = useState<AIConversationSummary | null>(null);
 
   const select = async (id: string | null) => {
@@ -68,17 +73,20 @@ export function AIHistoryWorkspace({
       );
     }
     return (
-      <PageScroll contentWidth="form" contentContainerStyle={{ gap: 10, paddingTop: 12 }}>
-        {list.map((conversation) => (
-          <ConversationRow
-            key={conversation.id}
-            conversation={conversation}
-            active={conversation.id === activeId}
-            onPress={() => void select(conversation.id)}
-            onRename={() => setRenamed(conversation)}
-            onDelete={() => void askToDeleteConversation(conversation)}
-          />
-        ))}
+      <PageScroll ref={scroller} contentWidth="form" contentContainerStyle={{ gap: 0, paddingTop: listTop }}>
+        <Virtualizer scrollRef={scroller} startMargin={listTop} data={list} itemSize={94}>
+          {(conversation) => (
+            <div key={conversation.id} className={styles.row}>
+              <ConversationRow
+                conversation={conversation}
+                active={conversation.id === activeId}
+                onPress={() => void select(conversation.id)}
+                onRename={() => setRenamed(conversation)}
+                onDelete={() => void askToDeleteConversation(conversation)}
+              />
+            </div>
+          )}
+        </Virtualizer>
       </PageScroll>
     );
   }

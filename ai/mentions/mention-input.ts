@@ -3,7 +3,7 @@ import { tokensOf } from './mention-links.ts';
 
 // The text of the composer names its mentions as "@name"; which hosts and groups these are stands in a list beside it.
 
-export interface MentionedText {
+interface MentionedText {
   text: string;
   mentions: AIMention[];
 }

@@ -6,7 +6,7 @@ import { readTrimmedText } from '#core/record-reader.ts';
 
 // What there is to read of a run. Its arguments come from a model or an older record, so each may be missing.
 
-export interface ToolDetail {
+interface ToolDetail {
   label: string;
   value: string;
 }

@@ -47,10 +47,14 @@ export function ApprovalDialog() {
     >
       <Header execution={shown} disabled={submitting} onClose={close} />
       <Step execution={shown} />
-      <Decision key={JSON.stringify(shown.arguments)} execution={shown} submitting={submitting} />
+      <Decision key={contentOf(shown)} execution={shown} submitting={submitting} />
     </AppDialog>
   );
 }
+
+/** What is decided on. The same step may come back with another difference. */
+const contentOf = ({ executionId, arguments: given, fileDiff }: ToolExecution): string =>
+  JSON.stringify([executionId, given, fileDiff]);
 
 interface HeaderProps {
   execution: ToolExecution;

@@ -2,7 +2,7 @@ import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import { readList, readText } from '#core/record-reader.ts';
 
-export interface AgentQuestion {
+interface AgentQuestion {
   question: string;
   options: string[];
   /** Null as long as there is none. */

@@ -2,7 +2,7 @@ import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import { textArgument } from '#ai/tools/tool-execution.ts';
 import type { AgentTask } from '#contract/ssh/agent-tools.ts';
 
-export interface ToolCounts {
+interface ToolCounts {
   /** As the user calls it. */
   host: string;
   succeeded: number;

@@ -8,7 +8,7 @@ import {
 import { activeBastion } from '#hosts/bastion.ts';
 
 /** What can be mentioned of one source. */
-export interface MentionSource {
+interface MentionSource {
   /** Null until it is loaded; what was there before stays meanwhile. */
   targets: AIMentionTarget[] | null;
   error: string | null;

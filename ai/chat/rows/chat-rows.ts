@@ -12,7 +12,7 @@ export interface AIChatProcessRow {
   preview: string;
 }
 
-export type AIProcessStatus =
+type AIProcessStatus =
   'interrupted' | 'failed' | 'stopped' | 'completed' | 'question' | 'approval' | 'running' | 'waiting';
 
 export type AIChatRow = AIChatMessage | AIChatProcessRow;

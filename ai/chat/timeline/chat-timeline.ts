@@ -35,7 +35,7 @@ export type ChatActivity =
     }
   | { name: 'retrying'; attempt: number; max: number };
 
-export interface AIChatUsage extends ConversationUsage {
+interface AIChatUsage extends ConversationUsage {
   estimated?: boolean;
 }
 
@@ -92,7 +92,7 @@ export const queuedMessage = (id: string, text: string): AIChatMessage => ({
 });
 
 /** Pieces of an answer come many times a second, so they are collected first: see `withAnswerParts`. */
-export type TimelineEvent = Exclude<AgentEvent, { type: 'assistant_text' | 'assistant_reasoning' }>;
+type TimelineEvent = Exclude<AgentEvent, { type: 'assistant_text' | 'assistant_reasoning' }>;
 
 export function timelineAfter(before: ChatTimeline, event: TimelineEvent): ChatTimeline {
   switch (event.type) {

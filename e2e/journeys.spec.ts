@@ -232,13 +232,16 @@ test('behind a proxy and two jump hosts: terminal, files and a web page, and all
   };
   await startSync(page, 'Enable cloud sync and upload');
   const laptop = await startApp();
-  const context = await browser.newContext(test.info().project.use as BrowserContextOptions);
-  const other = await context.newPage();
-  await other.goto(laptop.address);
-  await startSync(other, 'Use cloud data and enable');
-  await showHosts(other);
-  await openLabHost(other);
-  await context.close();
-  await laptop.stop();
+  try {
+    const context = await browser.newContext(test.info().project.use as BrowserContextOptions);
+    const other = await context.newPage();
+    await other.goto(laptop.address);
+    await startSync(other, 'Use cloud data and enable');
+    await showHosts(other);
+    await openLabHost(other);
+    await context.close();
+  } finally {
+    await laptop.stop();
+  }
   web.close();
 });

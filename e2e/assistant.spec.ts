@@ -45,7 +45,7 @@ test.describe('over a terminal', () => {
     await button(page, 'AI assistant').click();
     answers = [runs('sleep 60')];
     await ask(page, 'Wait for it');
-    await expect(log(page)).toContainText('1 tool calls');
+    await expect(log(page)).toContainText('1 tool call');
     await page.waitForTimeout(500);
     const { port: hostPort } = new URL(app.address);
     await app.kill();

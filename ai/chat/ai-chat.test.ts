@@ -7,13 +7,14 @@ import {
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
 import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
+import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { createSnippetGroup } from '#core/snippets/snippet-group-store.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';
 import { AIChat } from './ai-chat.ts';
 import type { AIChatScope } from './chat-scope.ts';
-import { chatTitle, pendingApprovals } from './chat-state.ts';
+import { chatTitle, openApproval, pendingApprovals } from './chat-state.ts';
 import type { AIChatMessage } from './timeline/chat-message.ts';
 
 describe.runIf(labWorksHere)('a chat', () => {
@@ -110,7 +111,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(pendingApprovals(chat.get())[0]).toMatchObject({
       arguments: { command: 'reboot', hostName: 'web-1' },
     });
-    await chat.decide(chat.get().approvalId ?? '', false);
+    await chat.decide(openApproval(chat.get()) as ToolExecution, false);
     await until(({ messages }) => messages.at(-1)?.execution?.state === 'awaiting_answer');
     expect(await chat.answerQuestion(chat.get().messages.at(-1)?.id ?? '', 'B')).toBe(true);
     await idle();
@@ -219,7 +220,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     answers = [runs('touch /tmp/a'), { text: 'Done.' }, runs('touch /tmp/a'), { text: 'Done again.' }];
     await ask('Do it');
     await until(({ approvalId }) => approvalId);
-    await chat.decide(chat.get().approvalId ?? '', true, true);
+    await chat.decide(openApproval(chat.get()) as ToolExecution, true, true);
     await idle();
     await createSnippetGroup('Unrelated');
     await ask('Again');

@@ -15,6 +15,7 @@ import { getAISettings } from '#ai/settings/ai-settings-store.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, Prompt } from '#contract/ssh/agent.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
@@ -221,12 +222,22 @@ export class AIChat {
     this.set({ approvalId: executionId });
   }
 
-  async decide(executionId: string, approve: boolean, remember = false): Promise<void> {
+  /** About the run as it was shown. */
+  async decide({ executionId, attempt }: ToolExecution, approve: boolean, remember = false): Promise<void> {
     if (this.state.decidingId) return;
     this.set({ decidingId: executionId, error: null });
     const decision = approve ? 'approve' : 'reject';
     try {
-      await this.send({ type: 'tool_decision', executionId, decision, remember: approve && remember }, true);
+      await this.send(
+        {
+          type: 'tool_decision',
+          executionId,
+          ...(attempt && { attempt }),
+          decision,
+          remember: approve && remember,
+        },
+        true,
+      );
     } catch (error) {
       this.set({ decidingId: null, error: translateError(error) });
       return;

@@ -47,14 +47,13 @@ export function ApprovalDialog() {
     >
       <Header execution={shown} disabled={submitting} onClose={close} />
       <Step execution={shown} />
-      <Decision key={contentOf(shown)} execution={shown} submitting={submitting} />
+      <Decision key={contentOf(shown)} execution={shown} open={execution !== null} submitting={submitting} />
     </AppDialog>
   );
 }
 
 /** What is decided on. The same step may come back with another difference. */
-const contentOf = ({ executionId, arguments: given, fileDiff }: ToolExecution): string =>
-  JSON.stringify([executionId, given, fileDiff]);
+const contentOf = ({ executionId, attempt = 1 }: ToolExecution): string => `${executionId} ${attempt}`;
 
 interface HeaderProps {
   execution: ToolExecution;
@@ -139,7 +138,14 @@ function Step({ execution }: { execution: ToolExecution }) {
   );
 }
 
-function Decision({ execution, submitting }: { execution: ToolExecution; submitting: boolean }) {
+interface DecisionProps {
+  execution: ToolExecution;
+  /** The second of two quick taps meets a dialog that is closing. */
+  open: boolean;
+  submitting: boolean;
+}
+
+function Decision({ execution, open, submitting }: DecisionProps) {
   const { t } = useTranslation('ai');
   const chat = useChat();
   const [isArmed, setIsArmed] = useState(false);
@@ -148,7 +154,7 @@ function Decision({ execution, submitting }: { execution: ToolExecution; submitt
     return () => clearTimeout(timer);
   }, []);
   const decide = (approve: boolean, remember = false) => {
-    if (isArmed) void chat.decide(execution.executionId, approve, remember);
+    if (open && isArmed) void chat.decide(execution, approve, remember);
   };
   return (
     <div className={styles.buttons}>

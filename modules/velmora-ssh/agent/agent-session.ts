@@ -10,7 +10,7 @@ import type {
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { createTools } from './agent-tools.ts';
-import { createApprovals } from './approval/approvals.ts';
+import { attemptId, createApprovals } from './approval/approvals.ts';
 import { compactByUser } from './compact-by-user.ts';
 import { createConversation } from './conversation/conversation.ts';
 import { countTokens } from './conversation/count-tokens.ts';
@@ -202,8 +202,11 @@ export function createAgentSession(
       if (work) work.abort(new Error('cancelled'));
       else emitFor(conversation)({ type: 'idle' });
     },
-    tool_decision({ executionId, decision, remember }) {
-      approvals.answer('decision', executionId, { approve: decision === 'approve', remember });
+    tool_decision({ executionId, attempt, decision, remember }) {
+      approvals.answer('decision', attemptId(executionId, attempt), {
+        approve: decision === 'approve',
+        remember,
+      });
     },
     question_answer({ executionId, answer, cancelled }) {
       approvals.answer('words', executionId, cancelled ? null : answer);

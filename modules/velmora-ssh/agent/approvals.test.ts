@@ -128,15 +128,26 @@ describe.runIf(labWorksHere)('approvals', () => {
     ]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     const shown: string[] = [];
-    chat.decide = ({ executionId, fileDiff }) => {
+    let late: Promise<unknown> | undefined;
+    chat.decide = ({ executionId, attempt = 1, fileDiff }) => {
       shown.push(fileDiff?.modifiedContent ?? '');
       const approve = () =>
         chat.send({ type: 'tool_decision', executionId, decision: 'approve', remember: false });
-      if (shown.length > 1) return 'approve';
+      if (shown.length > 1) {
+        // A second tap on what was shown first.
+        late = approve();
+        late.then(
+          () => {},
+          () =>
+            chat.send({ type: 'tool_decision', executionId, attempt, decision: 'approve', remember: false }),
+        );
+        return null;
+      }
       put('port=1\nname=b\n').then(approve);
       return null;
     };
     await chat.say('Go');
+    await expect(late).rejects.toThrow('no longer waits');
     expect(shown).toEqual(['port=2\nname=a\n', 'port=2\nname=b\n']);
     expect(await readFile(path, 'utf8')).toBe('port=2\nname=b\n');
   });

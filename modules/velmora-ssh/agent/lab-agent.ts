@@ -114,7 +114,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
       for (const watcher of watchers) watcher();
     });
     function respond(run: ToolExecution): void {
-      const { executionId, state } = run;
+      const { executionId, attempt, state } = run;
       const { answer } = chat;
       if (state === 'awaiting_answer' && answer !== undefined) {
         send({ type: 'question_answer', executionId, answer: answer ?? '', cancelled: answer === null });
@@ -125,6 +125,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
       send({
         type: 'tool_decision',
         executionId,
+        ...(attempt && { attempt }),
         decision: decision === 'reject' ? decision : 'approve',
         remember,
       });

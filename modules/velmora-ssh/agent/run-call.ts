@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import type { ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tools.ts';
-import type { Approvals } from './approval/approvals.ts';
+import { type Approvals, attemptId } from './approval/approvals.ts';
 import type { Reviewer } from './approval/review-step.ts';
 import type { UserWords } from './approval/user-words.ts';
 import type { AgentHosts } from './hosts/agent-host.ts';
@@ -60,7 +60,12 @@ export async function runCall(
     for (let attempt = 1; attempt <= mostTries; attempt++) {
       const step = await tool.prepare(input, context);
       const { fileDiff } = step;
-      execution = { ...execution, arguments: step.arguments, ...(fileDiff && { fileDiff }) } as ToolExecution;
+      execution = {
+        ...execution,
+        ...(attempt > 1 && { attempt }),
+        arguments: step.arguments,
+        ...(fileDiff && { fileDiff }),
+      } as ToolExecution;
       try {
         await inTurn(step, () => approveAndRun(step));
         return;
@@ -83,7 +88,7 @@ export async function runCall(
     const verdict = await context.approvals.judge(
       {
         ...context,
-        executionId: execution.executionId,
+        attemptId: attemptId(execution.executionId, execution.attempt),
         tool: call.name,
         step,
         input,

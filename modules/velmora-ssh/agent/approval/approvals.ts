@@ -14,12 +14,12 @@ export interface Approvals {
   /** One question at a time: another one must not slip under the user's finger. */
   ask<Kind extends keyof Answers>(
     kind: Kind,
-    executionId: string,
+    id: string,
     show: () => void,
     signal: AbortSignal,
   ): Promise<Answers[Kind]>;
   /** Throws when nothing waits for it. */
-  answer<Kind extends keyof Answers>(kind: Kind, executionId: string, answer: Answers[Kind]): void;
+  answer<Kind extends keyof Answers>(kind: Kind, id: string, answer: Answers[Kind]): void;
 }
 
 /** What the user may be asked for. */
@@ -30,7 +30,7 @@ export interface Answers {
 }
 
 export interface Wish {
-  executionId: string;
+  attemptId: string;
   tool: string;
   step: Step;
   /** Of the prompt; the host's own goes first. */
@@ -41,6 +41,9 @@ export interface Wish {
   input: Record<string, unknown>;
   report(state: 'reviewing' | 'awaiting_approval', review?: ApprovalReview): void;
 }
+
+/** What a decision is about. */
+export const attemptId = (executionId: string, attempt = 1): string => `${executionId} ${attempt}`;
 
 export type Verdict = 'run' | 'rejected' | 'needs_revision';
 
@@ -83,7 +86,7 @@ export function createApprovals(): Approvals {
       }
       const { approve, remember } = await approvals.ask(
         'decision',
-        wish.executionId,
+        wish.attemptId,
         () => report('awaiting_approval'),
         signal,
       );
@@ -92,11 +95,11 @@ export function createApprovals(): Approvals {
       }
       return approve ? 'run' : 'rejected';
     },
-    async ask(kind, executionId, show, signal) {
+    async ask(kind, id, show, signal) {
       return oneByOne(async () => {
         signal.throwIfAborted();
         const { promise, resolve } = Promise.withResolvers<Answers[typeof kind]>();
-        const key = `${kind} ${executionId}`;
+        const key = `${kind} ${id}`;
         waiting.set(key, resolve);
         show();
         try {
@@ -106,8 +109,8 @@ export function createApprovals(): Approvals {
         }
       });
     },
-    answer(kind, executionId, answer) {
-      const key = `${kind} ${executionId}`;
+    answer(kind, id, answer) {
+      const key = `${kind} ${id}`;
       const resolve = waiting.get(key);
       if (!resolve) throw new Error('This step no longer waits for an answer.');
       waiting.delete(key);

@@ -1,13 +1,29 @@
-import { lexer, type Token } from 'marked';
+import { lexer, type Token, Tokenizer } from 'marked';
 
 /** The blocks of a text. One that is built to overwhelm the reader comes back as it is. */
 export function lexMarkdown(text: string): Token[] {
   // Lists and quotes in each other take time that grows with the square of their depth.
-  if (/^([ \t]*>){30}|^[ \t]{80,}[-*+\d]/m.test(text)) return plain(text);
+  if (/^([ \t]*>){30}|^[ \t]*([-*+][ \t]+){30}|^[ \t]{80,}[-*+\d]/m.test(text)) return plain(text);
   try {
-    return lexer(text);
+    return lexer(text, { tokenizer: new PatientTokenizer() });
   } catch {
     return plain(text);
+  }
+}
+
+/** In characters. Reading this much takes about a tenth of a second. */
+const mostSearched = 2_000_000;
+
+/** Each mark of emphasis is searched for its end: where thousands have none, that would hold up the page. */
+class PatientTokenizer extends Tokenizer {
+  private searched = 0;
+
+  override emStrong(...given: Parameters<Tokenizer['emStrong']>): ReturnType<Tokenizer['emStrong']> {
+    const token = super.emStrong(...given);
+    const [text] = given;
+    if (!token && /^[*_]/.test(text)) this.searched += text.length;
+    if (this.searched > mostSearched) throw new Error('Too many marks without an end.');
+    return token;
   }
 }
 

@@ -47,7 +47,11 @@ test('a long table keeps its head, which is copied once', () => {
 
 test('an answer made to hold up the page is read in time', () => {
   const start = performance.now();
-  for (const text of [texts['nested lists'], '> '.repeat(5000), '['.repeat(50_000), '**a '.repeat(20_000)]) {
+  for (const text of [
+    texts['nested lists'],
+    ...['> '.repeat(5000), `${'- '.repeat(5000)}a`, '['.repeat(50_000), '**a '.repeat(20_000)],
+    `${'**a *b '.repeat(1700)} c* d**`,
+  ]) {
     markdownPlainText(text);
   }
   expect(performance.now() - start).toBeLessThan(2000);

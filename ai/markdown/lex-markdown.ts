@@ -5,7 +5,7 @@ export function lexMarkdown(text: string): Token[] {
   // Lists and quotes in each other take time that grows with the square of their depth.
   if (/^([ \t]*>){30}|^[ \t]*([-*+][ \t]+){30}|^[ \t]{80,}[-*+\d]/m.test(text)) return plain(text);
   try {
-    return lexer(text, { tokenizer: new PatientTokenizer() });
+    return lexer(text, { gfm: true, tokenizer: new PatientTokenizer() });
   } catch {
     return plain(text);
   }

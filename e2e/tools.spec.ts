@@ -140,7 +140,8 @@ test('a web page behind a port forward opens, also after the connection was lost
     await (await opened).close();
   };
   const start = page.getByRole('switch', { name: 'Start Shop' });
-  // While the screen slides in, a click would first scroll the row aside.
+  // While the form slides away, two screens are in sight, and a click would first scroll the row aside.
+  await expect(button(page, 'Back')).toHaveCount(1);
   await expect(start).toBeInViewport({ ratio: 1 });
   await start.click();
   await button(page, 'Trust the server fingerprint and connect').click();

@@ -29,3 +29,9 @@ export const readOptionalText = (value: unknown): string | undefined => readText
 export const readCount = (value: unknown): number => Math.max(0, Number(value) || 0);
 
 export const readList = <Entry>(value: unknown): Entry[] => (Array.isArray(value) ? value : []);
+
+/** Reads one of a few values; the first stands in for anything else. */
+export const oneOf =
+  <Choice extends string>(choices: readonly [Choice, ...Choice[]]) =>
+  (value: unknown): Choice =>
+    choices.find((choice) => choice === value) ?? choices[0];

@@ -1,7 +1,7 @@
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
-import { readText, readTrimmedText } from '#core/record-reader.ts';
+import { oneOf, readText, readTrimmedText } from '#core/record-reader.ts';
 import {
   type BuiltinProfile,
   hasOwnContent,
@@ -63,8 +63,8 @@ const approvalReviewTimeoutSecs = limited('approvalReviewTimeoutSecs', 60);
 const recentOutputLines = limited('recentOutputLines', 50);
 const commandTimeoutSecs = limited('commandTimeoutSecs', 30);
 
-const confirmModes: readonly ApprovalPolicy[] = ['balanced', 'always', 'auto_review', 'auto'];
-const displayLevels = ['standard', 'compact', 'detailed'] as const;
+const readConfirmMode = oneOf<ApprovalPolicy>(['balanced', 'always', 'auto_review', 'auto']);
+const readDisplayLevel = oneOf(['standard', 'compact', 'detailed']);
 
 /** Whatever was stored or received, well formed. Fields that are not named here travel along. */
 export function normalizeAISettings(raw: unknown): AISettings {
@@ -80,8 +80,8 @@ export function normalizeAISettings(raw: unknown): AISettings {
     builtin,
     maxIterations:
       Number.isSafeInteger(maxIterations) && (maxIterations as number) > 0 ? (maxIterations as number) : 100,
-    confirmMode: oneOf(confirmModes, stored.confirmMode),
-    displayLevel: oneOf(displayLevels, stored.displayLevel),
+    confirmMode: readConfirmMode(stored.confirmMode),
+    displayLevel: readDisplayLevel(stored.displayLevel),
     approvalReviewProfileId: builtin.profiles.some(({ id }) => id === reviewProfileId) ? reviewProfileId : '',
     approvalReviewModel: readTrimmedText(stored.approvalReviewModel),
     approvalReviewTimeoutSecs: approvalReviewTimeoutSecs(stored.approvalReviewTimeoutSecs),
@@ -157,7 +157,3 @@ const singleProfileFields = [
   'userAgent',
   'httpProxy',
 ];
-
-/** The first stands in for anything else. */
-const oneOf = <Choice extends string>(choices: readonly Choice[], value: unknown): Choice =>
-  choices.find((choice) => choice === value) ?? (choices[0] as Choice);

@@ -4,7 +4,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
-import { readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
+import { oneOf, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 import { createSignal } from '#core/signal.ts';
 import {
   normalizeTerminalKeywordHighlightSettings,
@@ -143,9 +143,4 @@ function number(standard: number, { min, max }: { min: number; max: number }) {
 function wholeNumber(standard: number, limits: { min: number; max: number }) {
   const read = number(standard, limits);
   return (value: unknown) => Math.round(read(value));
-}
-
-/** The first stands in for anything else. */
-function oneOf<Choice extends string>(choices: readonly [Choice, ...Choice[]]) {
-  return (value: unknown) => choices.find((choice) => choice === value) ?? choices[0];
 }

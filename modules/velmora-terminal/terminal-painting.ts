@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
-import { setVisible } from './xterm-internals.ts';
+import { letFieldFollow, setVisible } from './xterm-internals.ts';
 
 /** In milliseconds, while output floods in: painting each frame takes longer than reading what it shows. */
 const floodInterval = 50;
@@ -9,19 +9,21 @@ const floodLength = 32_768;
 /** Decides when a terminal is painted. Its contents are always up to date. */
 export class TerminalPainting {
   private readonly terminal: Terminal;
+  private readonly letFieldFollow: (follows: boolean) => void;
   private isShown = false;
   private taken = 0;
   private pause: ReturnType<typeof setTimeout> | undefined;
 
   constructor(terminal: Terminal) {
     this.terminal = terminal;
+    this.letFieldFollow = letFieldFollow(terminal);
   }
 
   show(isShown: boolean): void {
     clearTimeout(this.pause);
     this.pause = undefined;
     this.isShown = isShown;
-    setVisible(this.terminal, isShown);
+    this.paint(isShown);
   }
 
   /** Before the terminal takes in so many characters. */
@@ -29,12 +31,17 @@ export class TerminalPainting {
     this.taken += length;
     if (!this.isShown || this.pause || this.taken < floodLength) return;
     this.taken = 0;
-    setVisible(this.terminal, false);
+    this.paint(false);
     this.pause = setTimeout(() => {
       this.pause = undefined;
-      setVisible(this.terminal, true);
+      this.paint(true);
       // The flood goes on, or is over.
       this.taken = this.taken < floodLength ? 0 : floodLength;
     }, floodInterval);
+  }
+
+  private paint(isOn: boolean): void {
+    setVisible(this.terminal, isOn);
+    this.letFieldFollow(isOn);
   }
 }

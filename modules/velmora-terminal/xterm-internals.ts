@@ -11,6 +11,7 @@ interface Internals {
   _inputHandler: { _parser: { _csiHandlers: SequenceHandlers; _escHandlers: SequenceHandlers } };
   _writeBuffer: { handleUserInput(): void };
   _selectionService: { refresh(isMouseSelection?: boolean): void };
+  _syncTextArea(): void;
   _renderService: { _handleIntersectionChange(entry: { isIntersecting: boolean }): void };
 }
 
@@ -35,6 +36,23 @@ export function writeAtOnce(terminal: Terminal): void {
 /** xterm.js finds out by itself whether it can be seen, but a frame too late for a switch. */
 export function setVisible(terminal: Terminal, isIntersecting: boolean): void {
   internals(terminal)._renderService._handleIntersectionChange({ isIntersecting });
+}
+
+/**
+ * The field that takes the keys follows the cursor, and the page is laid out anew with each move. The result decides
+ * whether it does, and brings it there when it may again.
+ */
+export function letFieldFollow(terminal: Terminal): (follows: boolean) => void {
+  const core = internals(terminal);
+  const move = core._syncTextArea.bind(core);
+  let mayFollow = true;
+  core._syncTextArea = () => {
+    if (mayFollow) move();
+  };
+  return (follows) => {
+    mayFollow = follows;
+    core._syncTextArea();
+  };
 }
 
 /** xterm.js paints the selection anew with each line that scrolls: all rows a second time, even where nothing is selected. */

@@ -126,7 +126,7 @@ test('secrets in clear stay readable until there is a key to seal them with', as
 
 test('a clean-up that was cut off is made up for at the next start', async () => {
   const database = await openOldFile(5, '');
-  await database.script(insertHost('h', {}, `'plain:v1:hunter2', NULL`));
+  await database.script(`DELETE FROM app_kv; ${insertHost('h', {}, `'plain:v1:hunter2', NULL`)}`);
   const bytes = () => readdirSync(host.folder).map((name) => readFileSync(join(host.folder, name), 'latin1'));
   const script = async (sql: string) => {
     if (sql.startsWith('VACUUM')) throw new Error('The app was closed.');

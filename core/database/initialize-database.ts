@@ -1,16 +1,18 @@
 import type { Database } from '#contract/platform/database.ts';
+import { getJSONValue } from './json-values.ts';
 import { migrateNetworkProxies } from './migrations/network-proxy-migration.ts';
-import { sealPlaintextSecrets } from './migrations/seal-plaintext-secrets.ts';
+import { nonePlaintextKey, sealPlaintextSecrets } from './migrations/seal-plaintext-secrets.ts';
 import { migrateLocalStorageToPlaintext } from './migrations/secret-migration.ts';
 import { schema } from './schema.ts';
 
 /** Brings a file of any age up to date. A step that fails is rolled back and runs again at the next opening. */
 export async function initializeDatabase(database: Database): Promise<void> {
   // They run in this order, without a way to the host and back for each.
-  const [row, , columns] = await Promise.all([
+  const [row, , columns, hasNoPlaintext] = await Promise.all([
     database.first<{ user_version: number }>('PRAGMA user_version'),
     database.script(schema),
     database.all<{ name: string }>('PRAGMA table_info(host_secrets)'),
+    getJSONValue(database, nonePlaintextKey, false),
   ]);
   const version = row?.user_version ?? 0;
   if (!columns.some(({ name }) => name === 'otpSecret')) {
@@ -28,5 +30,5 @@ export async function initializeDatabase(database: Database): Promise<void> {
       await handle.script('PRAGMA user_version = 5');
     });
   }
-  await sealPlaintextSecrets(database);
+  if (!hasNoPlaintext) await sealPlaintextSecrets(database);
 }

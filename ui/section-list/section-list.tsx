@@ -16,6 +16,9 @@ interface SectionListProps<Item> {
   children: (item: Item) => ReactNode;
 }
 
+/** As many as a phone shows. */
+const firstRows = 12;
+
 type Row<Item> =
   { section: Section<Item>; isFolded: boolean } | { item: Item; isFirst: boolean; isLast: boolean };
 
@@ -26,7 +29,8 @@ export function SectionList<Item>({ scroller, sections, folded, children }: Sect
   const offset = useOffset(top, scroller);
   return (
     <div ref={top}>
-      <Virtualizer scrollRef={scroller} startMargin={offset} data={rows} itemSize={65}>
+      {/* The first rows come with the first painting: what fits is known only after it. */}
+      <Virtualizer scrollRef={scroller} startMargin={offset} data={rows} itemSize={65} ssrCount={firstRows}>
         {/* Rows have no keys: what stands at a place is changed, which is faster than to build it anew. */}
         {(row) =>
           'section' in row ? (

@@ -9,11 +9,12 @@ import { sealPlaintextProxyPasswords } from '#core/network-proxies/network-proxy
 
 /** Stands in the file from the first sealed secret until the clear texts are out of it. */
 const leftoversKey = 'clear_texts_left_in_file';
+/** Stands in the file once there is none: every start would wait for the search. */
+export const nonePlaintextKey = 'no_clear_texts_in_file';
 
 /** A failure, such as a locked keyring, leaves them as they are: readable, and sealed at a later start. */
 export async function sealPlaintextSecrets(database: Database): Promise<void> {
   try {
-    // At once: every start waits for them.
     const hasLeftovers = await database.transaction(async (handle) => {
       const [left, ...sealed] = await Promise.all([
         getJSONValue(handle, leftoversKey, false),
@@ -24,8 +25,9 @@ export async function sealPlaintextSecrets(database: Database): Promise<void> {
         sealPlaintextSyncPassphrase(handle),
         sealPlaintextAccount(handle),
       ]);
-      if (sealed.includes(true)) await setJSONValue(handle, leftoversKey, true);
-      return left || sealed.includes(true);
+      const hasLeftovers = left || sealed.includes(true);
+      await setJSONValue(handle, hasLeftovers ? leftoversKey : nonePlaintextKey, true);
+      return hasLeftovers;
     });
     if (!hasLeftovers) return;
     // Otherwise the clear texts would stay in the unused parts of the file and in its log.

@@ -67,6 +67,11 @@ export function skipEmptySelections(terminal: Terminal): void {
   };
 }
 
+/** Those that begin with "OSC", ask for colours or change them, and take long. */
+const colorCommands = [4, 10, 11, 12, 104, 110, 111, 112];
+/** All 256 colours take less. The time that a longer one takes grows with its square. */
+const longestColorCommand = 8192;
+
 /** Sequences that xterm.js repeats as often as they say: for lines, for tabs and for the last character. */
 const repeated = ['L', 'M', 'S', 'T', 'I', 'Z', 'b'];
 
@@ -83,6 +88,9 @@ export function limitRepetitions(terminal: Terminal): void {
       return false;
     });
   }
+  for (const command of colorCommands) {
+    terminal.parser.registerOscHandler(command, (colors) => colors.length > longestColorCommand);
+  }
 }
 
 /** In milliseconds. */
@@ -92,8 +100,6 @@ const sequencesBetweenLooks = 8;
 
 /** "CSI m". */
 const colorSequence = 'm'.charCodeAt(0);
-/** Those that begin with "OSC", ask for colours or change them, and take long. */
-const colorCommands = [4, 10, 11, 12, 104, 110, 111, 112];
 
 /** Few bytes can keep a terminal busy for seconds. The page gets its turns between two sequences. Call the result before each write. */
 export function takeTurns(terminal: Terminal): () => void {

@@ -6,23 +6,26 @@ export interface FileContent {
   bytes: Uint8Array;
 }
 
-/** Calls that hand over whole files as text. Any other text stays in its message, and so keeps its place in the order. */
-const callsWithFileText = new Set([
+/** Calls that hand over whole files or long lists. Any other text stays in its message, and so keeps its place in the order. */
+const callsWithLongText = new Set([
   'files.readText',
   'files.writeText',
   'VelmoraSSH.readSFTPFile',
   'VelmoraSSH.writeSFTPFile',
+  'VelmoraSSH.listSFTPDirectory',
+  'VelmoraSSH.getDockerOverview',
+  'VelmoraSSH.getSystemdOverview',
 ]);
 
 let lastChannel = 0;
 
-/** Puts references in the place of bytes and long file texts among a call's arguments, or in that of its answer. */
+/** Puts references in the place of bytes and long texts among a call's arguments, or in that of its answer. */
 export function detachFiles(
   call: { service: string; name: string },
   values: unknown[],
 ): { values: unknown[]; files: FileContent[] } {
   const files: FileContent[] = [];
-  const withText = callsWithFileText.has(`${call.service}.${call.name}`);
+  const withText = callsWithLongText.has(`${call.service}.${call.name}`);
   const detach = (bytes: Uint8Array, as: BytesReference['as']): BytesReference => {
     lastChannel += 1;
     files.push({ channel: lastChannel, bytes });

@@ -1,4 +1,5 @@
 import type { DockerComposeProject, DockerContainer, DockerGroup } from '#contract/ssh/docker.ts';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 
 export type Labels = Record<string, string>;
 
@@ -8,7 +9,7 @@ export function composeProjects(containers: DockerContainer[], labelsOf: (id: st
     containers.filter(({ composeProject }) => composeProject),
     ({ composeProject }) => composeProject,
   );
-  return [...projects].sort(byName).map(([name, members]): DockerComposeProject => {
+  return mapInTurns([...projects].sort(byName), ([name, members]): DockerComposeProject => {
     const labels = labelsOf(members[0]?.id ?? '');
     const services = Map.groupBy(members, ({ composeService }) => composeService);
     return {

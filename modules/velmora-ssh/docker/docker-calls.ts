@@ -1,5 +1,6 @@
 import type { DockerCalls } from '#contract/ssh/docker.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { stringifyInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeComposeProject } from './change-compose-project.ts';
@@ -20,7 +21,7 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
         (isPoll && last?.exitCode === 0 && (await readContainersAgain(connection, last))) ||
         (await readDocker(connection));
       looks.set(connection, look);
-      return JSON.stringify(dockerOverview(look));
+      return stringifyInTurns(await dockerOverview(look));
     },
     async dockerContainerAction(sessionId, containerId, action) {
       await docker(

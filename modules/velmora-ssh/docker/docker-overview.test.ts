@@ -35,10 +35,10 @@ const recorded = [
 `,
 ];
 
-test("reads Docker's own answers", () => {
+test("reads Docker's own answers", async () => {
   // One container was removed between two questions, which Docker reports as an error.
   const answer = { stdout: recorded.join('\0'), stderr: 'Error response from daemon: ...', exitCode: 0 };
-  expect(dockerOverview(answer)).toMatchObject({
+  expect(await dockerOverview(answer)).toMatchObject({
     status: {
       available: true,
       dockerVersion: '27.3.1',

@@ -7,6 +7,7 @@ import type {
   DockerVolume,
 } from '#contract/ssh/docker.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { composeProjects, type Labels } from './compose-projects.ts';
@@ -25,8 +26,10 @@ export async function readContainersAgain(
   const { stdout: listed, exitCode } = await runScript(connection, listing);
   if (exitCode !== 0) return null;
   const sections = before.stdout.split('\0');
-  const kinds = new Map(readRows<ListedContainer>(sections[2]).map(({ id, status }) => [id, kindOf(status)]));
-  const containers = readRows<ListedContainer>(listed);
+  const kinds = new Map(
+    (await readRows<ListedContainer>(sections[2])).map(({ id, status }) => [id, kindOf(status)]),
+  );
+  const containers = await readRows<ListedContainer>(listed);
   if (containers.length !== kinds.size || containers.some(({ id }) => !kinds.has(id))) return null;
   const changed = containers.filter(({ id, status }) => kinds.get(id) !== kindOf(status)).map(({ id }) => id);
   sections[2] = listed;
@@ -41,26 +44,28 @@ export async function readContainersAgain(
 /** "Exited (1) 3 minutes ago" without its time. */
 const kindOf = (status: string) => status.match(/^\w+|\(.*?\)/g)?.join(' ');
 
-export function dockerOverview({ stdout, stderr, exitCode }: CommandResult): DockerOverview {
+export async function dockerOverview({ stdout, stderr, exitCode }: CommandResult): Promise<DockerOverview> {
   const [version = '', compose = '', listed, inspected, images, volumes, unusedVolumes = '', networks] =
     stdout.split('\0');
-  const details = new Map(readRows<ContainerDetail>(inspected).map((detail) => [detail.id, detail]));
+  const details = new Map((await readRows<ContainerDetail>(inspected)).map((detail) => [detail.id, detail]));
   const usedImages = new Set([...details.values()].map(({ imageId }) => imageId));
+  const unused = new Set(unusedVolumes.split('\n'));
   const labelsOf = (id: string) => details.get(id)?.labels ?? {};
-  const containers = readRows<ListedContainer>(listed)
-    .flatMap((container) => describeContainer(container, details.get(container.id)))
-    .sort(by(({ name }) => name));
+  const described = await mapInTurns(await readRows<ListedContainer>(listed), (container) =>
+    describeContainer(container, details.get(container.id)),
+  );
+  const containers = described.flat().sort(by(({ name }) => name));
   return {
-    status: statusOf(version, compose.trim(), stderr, exitCode),
-    composeProjects: composeProjects(containers, labelsOf),
+    status: await statusOf(version, compose.trim(), stderr, exitCode),
+    composeProjects: await composeProjects(containers, labelsOf),
     standaloneContainers: containers.filter(({ composeProject }) => !composeProject),
     containers,
-    images: describeImages(readRows(images), usedImages),
-    volumes: readRows<DockerVolume>(volumes)
+    images: describeImages(await readRows(images), usedImages),
+    volumes: (await readRows<DockerVolume>(volumes))
       // Docker would have to read all files for the size.
-      .map((volume) => ({ ...volume, size: '', inUse: !unusedVolumes.split('\n').includes(volume.name) }))
+      .map((volume) => ({ ...volume, size: '', inUse: !unused.has(volume.name) }))
       .sort(by(({ name }) => name)),
-    networks: readRows<DockerNetwork>(networks)
+    networks: (await readRows<DockerNetwork>(networks))
       .map((network) => ({ ...network, internal: String(network.internal) === 'true' }))
       .sort(by(({ name }) => name)),
     updatedAt: Date.now(),
@@ -131,11 +136,11 @@ docker volume ls ${volumeRows}; printf '\\0'
 docker volume ls --quiet --filter dangling=true; printf '\\0'
 docker network ls --no-trunc ${networkRows}`;
 
-const readRows = <Row>(section = ''): Row[] =>
-  section
-    .split('\n')
-    .filter((line) => line.startsWith('{'))
-    .map((line) => JSON.parse(line));
+const readRows = <Row>(section = ''): Promise<Row[]> =>
+  mapInTurns(
+    section.split('\n').filter((line) => line.startsWith('{')),
+    (line) => JSON.parse(line),
+  );
 
 /** Docker's own order changes with time. */
 const by =
@@ -143,13 +148,13 @@ const by =
   (a: Item, b: Item) =>
     key(a) < key(b) ? -1 : 1;
 
-function statusOf(
+async function statusOf(
   version: string,
   composeVersion: string,
   stderr: string,
   exitCode: number | null,
-): DockerStatus {
-  const [versions] = readRows<Record<'Client' | 'Server', Record<string, string> | null>>(version);
+): Promise<DockerStatus> {
+  const [versions] = await readRows<Record<'Client' | 'Server', Record<string, string> | null>>(version);
   const { Version = '', ApiVersion = '', Os = '', Arch = '' } = versions?.Server ?? versions?.Client ?? {};
   const status = {
     installed: exitCode !== notInstalled,

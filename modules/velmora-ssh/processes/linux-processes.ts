@@ -1,3 +1,4 @@
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { percent } from './measure-cpu.ts';
 import { duration, type Process, type ProcessList, processState } from './process.ts';
 
@@ -11,56 +12,61 @@ export const linuxScript = `
     "$(getent passwd $uids || cat /etc/passwd)" "$owners" "$(cat [0-9]*/stat)"
   cat "$1/cmdline"`;
 
-export function linuxProcesses(facts: string[], wantedPid: number): ProcessList {
+export async function linuxProcesses(facts: string[], wantedPid: number): Promise<ProcessList> {
   const [bootId, uptime = '', bootTime, ticks, memory, users = '', owners = '', stats = '', ...command] =
     facts;
   const clock = Number.parseFloat(uptime);
   const perSecond = Number(ticks);
   const names = new Map(users.split('\n').map((line) => [line.split(':')[2], line.split(':')[0]]));
-  const ownerIds = new Map(
-    [...owners.matchAll(/^(\d+)\/status:Uid:\s*\d+\s+(\d+)/gm)].map(([, pid, id]) => [pid, id]),
-  );
-  const kilobytes = new Map(
-    [...owners.matchAll(/^(\d+)\/status:VmRSS:\s*(\d+)/gm)].map(([, pid, size]) => [pid, Number(size)]),
-  );
-
-  const processes = [...stats.matchAll(statLine)].flatMap(([, pid = '', name = '', rest = '']): Process[] => {
-    const ownerId = ownerIds.get(pid);
-    if (!ownerId) return []; // started while we looked
-    const [state, parentPid, , , terminal, , , , , , , user, system, , , priority, nice, , , start, size] =
-      rest.split(' ', 21);
-    const sinceBoot = Number(start) / perSecond;
-    const cpuSeconds = (Number(user) + Number(system)) / perSecond;
-    const tty = terminalName(Number(terminal));
-    return [
-      {
-        identity: `${pid} ${start} ${bootId}`,
-        pid: Number(pid),
-        name,
-        user: names.get(ownerId) ?? ownerId,
-        state: processState(state),
-        times: () => ({
-          startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
-          elapsed: duration(clock - sinceBoot),
-          cpuTime: duration(cpuSeconds),
-        }),
-        // The first moments of a process say little.
-        cpuPercent: percent(cpuSeconds, Math.max(1, clock - sinceBoot)),
-        memoryPercent: percent(kilobytes.get(pid) ?? 0, Number(memory)),
-        memoryBytes: (kilobytes.get(pid) ?? 0) * 1024,
-        parentPid: Number(parentPid),
-        rawState: state ?? '',
-        ...(tty && { tty }),
-        priority: Number(priority),
-        nice: Number(nice),
-        virtualMemoryBytes: Number(size),
-        command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
-        cpuSeconds,
-      },
-    ];
+  const ownerIds = new Map<string | undefined, string | undefined>();
+  const kilobytes = new Map<string | undefined, number>();
+  await mapInTurns(owners.matchAll(ownerLine), ([, pid, ownerId, size]) => {
+    if (ownerId) ownerIds.set(pid, ownerId);
+    else kilobytes.set(pid, Number(size));
   });
-  return { clock, processes };
+
+  const processes = await mapInTurns(
+    stats.matchAll(statLine),
+    ([, pid = '', name = '', rest = '']): Process[] => {
+      const ownerId = ownerIds.get(pid);
+      if (!ownerId) return []; // started while we looked
+      const [state, parentPid, , , terminal, , , , , , , user, system, , , priority, nice, , , start, size] =
+        rest.split(' ', 21);
+      const sinceBoot = Number(start) / perSecond;
+      const cpuSeconds = (Number(user) + Number(system)) / perSecond;
+      const tty = terminalName(Number(terminal));
+      return [
+        {
+          identity: `${pid} ${start} ${bootId}`,
+          pid: Number(pid),
+          name,
+          user: names.get(ownerId) ?? ownerId,
+          state: processState(state),
+          times: () => ({
+            startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
+            elapsed: duration(clock - sinceBoot),
+            cpuTime: duration(cpuSeconds),
+          }),
+          // The first moments of a process say little.
+          cpuPercent: percent(cpuSeconds, Math.max(1, clock - sinceBoot)),
+          memoryPercent: percent(kilobytes.get(pid) ?? 0, Number(memory)),
+          memoryBytes: (kilobytes.get(pid) ?? 0) * 1024,
+          parentPid: Number(parentPid),
+          rawState: state ?? '',
+          ...(tty && { tty }),
+          priority: Number(priority),
+          nice: Number(nice),
+          virtualMemoryBytes: Number(size),
+          command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
+          cpuSeconds,
+        },
+      ];
+    },
+  );
+  return { clock, processes: processes.flat() };
 }
+
+const ownerLine = /^(\d+)\/status:(?:Uid:\s*\d+\s+(\d+)|VmRSS:\s*(\d+))/gm;
 
 /** A program names itself, also ") S 1" or with a line feed; the long row of numbers it can't imitate. */
 const statLine = /^(\d+) \(([\s\S]{0,64}?)\) (\S(?: -?\d+){30,})$/gm;

@@ -94,24 +94,26 @@ describe.skipIf(!labWorksHere)('processes', () => {
   });
 });
 
-test('what a process takes now counts, not what it once took', () => {
+test('what a process takes now counts, not what it once took', async () => {
   const measure = measureCPU();
   const connection = {} as Connection;
-  const at = (clock: number, cpuSeconds: number) => {
+  const at = async (clock: number, cpuSeconds: number) => {
     const process = { identity: '1', cpuPercent: 7, cpuSeconds } as Process;
-    return measure(connection, { clock, processes: [process] }).processes[0]?.cpuPercent;
+    return (await measure(connection, { clock, processes: [process] })).processes[0]?.cpuPercent;
   };
-  expect([at(100, 50), at(110, 55), at(110.5, 55.5), at(120, 55)]).toEqual([7, 50, 52.4, 0]);
+  expect([await at(100, 50), await at(110, 55), await at(110.5, 55.5), await at(120, 55)]).toEqual([
+    7, 50, 52.4, 0,
+  ]);
 });
 
-test('servers without /proc are read from the columns of their "ps"', () => {
+test('servers without /proc are read from the columns of their "ps"', async () => {
   const mac = [
     'Tue Jan 02 2024 15:04:05',
     `    1     0 root             Ss   ??        0  37   0.0  0.1  13504  410232400   1:02.03 Mon Jan  1 10:00:00 2024     /sbin/launchd
   501     1 kim              R+   ttys001   5  31  99.5  1.2 201504  410232400  12:02.03 Tue Jan  2 15:03:05 2024     /Applications/My App.app/My App`,
     '/Applications/My App.app/My App --flag\n',
   ];
-  const shown = psProcesses(mac, 501).processes.map((each) => ({ ...each, ...each.times() }));
+  const shown = (await psProcesses(mac, 501)).processes.map((each) => ({ ...each, ...each.times() }));
   expect(shown).toMatchObject([
     { pid: 1, name: 'launchd', elapsed: '1-05:04:05', state: 'sleeping' },
     {
@@ -129,12 +131,12 @@ test('servers without /proc are read from the columns of their "ps"', () => {
   ]);
 
   const started = performance.now();
-  expect(psProcesses(['', '1 '.repeat(20_000), ' '.repeat(20_000)], 1).processes).toEqual([]);
+  expect((await psProcesses(['', '1 '.repeat(20_000), ' '.repeat(20_000)], 1)).processes).toEqual([]);
   expect(performance.now() - started).toBeLessThan(1000);
 
   const env = { ...process.env, LC_ALL: 'C' };
   const own = execFileSync('/bin/sh', ['-c', psScript, 'sh', String(process.pid)], { env }).toString();
-  const { processes } = psProcesses(own.split('\0').slice(1), process.pid);
+  const { processes } = await psProcesses(own.split('\0').slice(1), process.pid);
   expect(processes.find(({ pid }) => pid === process.pid)).toMatchObject({
     parentPid: process.ppid,
     command: expect.stringContaining(process.execPath),

@@ -1,3 +1,4 @@
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { duration, type Process, type ProcessList, processState } from './process.ts';
 
 /** For macOS and the BSDs. Only columns that all of them have; the last two may hold spaces. */
@@ -6,9 +7,12 @@ export const psScript = `
     -o nice= -o pri= -o pcpu= -o pmem= -o rss= -o vsz= -o time= -o lstart= -o comm=)"
   [ "$1" = 0 ] || ps -ww -o args= -p "$1"`;
 
-export function psProcesses([date = '', table = '', ...command]: string[], wantedPid: number): ProcessList {
+export async function psProcesses(
+  [date = '', table = '', ...command]: string[],
+  wantedPid: number,
+): Promise<ProcessList> {
   const clock = seconds(date);
-  const processes = table.split('\n').flatMap((line): Process[] => {
+  const processes = await mapInTurns(table.split('\n'), (line): Process[] => {
     const [, columns = '', start = '', path = ''] = row.exec(line) ?? [];
     if (!columns) return [];
     const [pid, parentPid, user, state, tty, nice, priority, cpu, memory, resident, size, cpuTime] = columns
@@ -40,7 +44,7 @@ export function psProcesses([date = '', table = '', ...command]: string[], wante
       },
     ];
   });
-  return { clock, processes };
+  return { clock, processes: processes.flat() };
 }
 
 // Each blank can be matched in one way only: a line that doesn't fit would else take hours.

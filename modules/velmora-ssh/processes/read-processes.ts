@@ -11,7 +11,7 @@ export async function readProcesses(connection: Connection, pid = 0): Promise<Pr
   const [ownPid, kind, ...facts] = stdout.split('\0');
   const read = { linux: linuxProcesses, ps: psProcesses }[kind ?? ''];
   if (!read) throw commandFailure(stderr);
-  const { clock, processes } = read(facts, pid);
+  const { clock, processes } = await read(facts, pid);
   const isOwn = (each: Process) => [each.pid, each.parentPid].includes(Number(ownPid));
   return { clock, processes: processes.filter((each) => !isOwn(each)) };
 }

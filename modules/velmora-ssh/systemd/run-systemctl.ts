@@ -1,4 +1,5 @@
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 
@@ -32,15 +33,11 @@ export function checkedUnit(unit: string): string {
 }
 
 /** The blocks that "systemctl show" prints, one for each unit. */
-export function readProperties(output: string): Record<string, string>[] {
-  return output
-    .split(/\n{2,}/)
-    .filter((block) => block.trim())
-    .map((block) =>
-      Object.fromEntries(
-        block
-          .split('\n')
-          .map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]),
-      ),
-    );
+export async function readProperties(output: string): Promise<Record<string, string>[]> {
+  const blocks = output.split(/\n{2,}/).filter((block) => block.trim());
+  return mapInTurns(blocks, (block) =>
+    Object.fromEntries(
+      block.split('\n').map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]),
+    ),
+  );
 }

@@ -10,7 +10,7 @@ export async function readServiceDetail(
 ): Promise<SystemdServiceDetail> {
   const script = 'manage show -- "$1"';
   const { stdout, stderr } = await runSystemctl(connection, userScope, script, [checkedUnit(unit)]);
-  const [facts] = readProperties(stdout);
+  const [facts] = await readProperties(stdout);
   if (!facts?.Id) throw commandFailure(stderr);
   const execMainStatus = numberOf(facts.ExecMainStatus);
   const memoryCurrent = numberOf(facts.MemoryCurrent);

@@ -1,6 +1,7 @@
 import { failureWords } from '#contract/failure.ts';
 import type { SystemdLogEntry } from '#contract/ssh/systemd.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, runSystemctl } from './run-systemctl.ts';
@@ -14,7 +15,7 @@ export async function readServiceLogs(
   const script = 'journalctl --no-pager --all --reverse --output=json --lines="$1" "$2=$3"';
   const args = [String(count), unitOption(userScope), checkedUnit(unit)];
   const { stdout, stderr, exitCode } = await runSystemctl(connection, userScope, script, args);
-  const entries = stdout.split('\n').filter(Boolean).map(readEntry);
+  const entries = await mapInTurns(stdout.split('\n').filter(Boolean), readEntry);
   if (entries.length) return entries;
   const obstacle = await findObstacle(connection, userScope);
   if (obstacle) throw obstacle;

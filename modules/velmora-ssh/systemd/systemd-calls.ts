@@ -1,4 +1,5 @@
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
+import { stringifyInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeService } from './change-service.ts';
 import { createServiceLooks } from './poll-services.ts';
@@ -9,7 +10,7 @@ export function createSystemdCalls(sessions: Sessions): SystemdCalls {
   const look = createServiceLooks();
   return {
     async getSystemdOverview(sessionId, isPoll = false) {
-      return JSON.stringify(await look(sessions.findConnection(sessionId), isPoll));
+      return stringifyInTurns(await look(sessions.findConnection(sessionId), isPoll));
     },
     async getSystemdServiceDetail(sessionId, unit, userScope) {
       const connection = sessions.findConnection(sessionId);

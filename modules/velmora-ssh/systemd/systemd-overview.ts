@@ -11,7 +11,7 @@ export async function readSystemdOverview(connection: Connection): Promise<Syste
     systemState: state.replace('SystemState=', ''),
     stderr,
   });
-  const services = [...readServices(system, 'system'), ...readServices(user, 'user')];
+  const services = [...(await readServices(system, 'system')), ...(await readServices(user, 'user'))];
   return { status, services: status.available ? services : [], updatedAt: Date.now() };
 }
 
@@ -66,8 +66,8 @@ printf '%s\\0' "$(systemctl --version 2>/dev/null)" "$(ls -d /run/systemd/system
 scope=--user
 services 2>/dev/null`;
 
-function readServices(output: string, scope: SystemdService['scope']): SystemdService[] {
-  const services = readProperties(output)
+async function readServices(output: string, scope: SystemdService['scope']): Promise<SystemdService[]> {
+  const services = (await readProperties(output))
     .filter(({ Id, LoadState }) => Id && LoadState !== 'not-found')
     .map(
       (unit): SystemdService => ({

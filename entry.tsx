@@ -72,6 +72,8 @@ async function start() {
     </StrictMode>,
   );
 
+  addEventListener('online', sshSessionManager.reconnectNow);
+  platform().appState.listen((state) => state === 'active' && sshSessionManager.reconnectNow());
   platform().deepLinks.listen(({ route, ...parameters }) => navigation.push(`/${route}`, parameters));
   void reportStartup();
   // The first screen comes before the others, on a slow phone too.

@@ -5,6 +5,7 @@ import { noConnection } from './session-connector.ts';
 import { SessionStore } from './session-store.ts';
 
 let sessions: SessionStore;
+let reconnect: ReturnType<typeof startAutoReconnect>;
 /** When it was tried, in seconds after the loss. */
 let attempts: number[];
 let isWanted: () => Promise<boolean>;
@@ -16,7 +17,7 @@ beforeEach(() => {
   attempts = [];
   isWanted = async () => true;
   sessions = new SessionStore();
-  startAutoReconnect({
+  reconnect = startAutoReconnect({
     sessions,
     async connect() {
       attempts.push(Date.now() / 1000);
@@ -65,6 +66,23 @@ test.each<[string, () => unknown, attempts: number]>([
   expect(attempts).toHaveLength(count);
   expect(sessions.get('s')?.willReconnect).not.toBe(true);
   expect(gaveUp).toHaveBeenCalledTimes(sessions.get('s')?.status === 'connected' ? 0 : 1);
+});
+
+test('tries at once when the network or the user is back, also after it has given up', async () => {
+  lose();
+  await seconds(4);
+  reconnect.hurry();
+  await seconds(100);
+  expect(attempts).toEqual([3, 4, 7, 15, 30, 55, 80]);
+  reconnect.hurry();
+  await seconds(1);
+  expect(attempts.at(-1)).toBe(104);
+
+  update({ status: 'connected' });
+  update({ status: 'disconnected', closeReason: 'user-disconnect' });
+  reconnect.hurry();
+  await seconds(100);
+  expect(attempts).toHaveLength(8);
 });
 
 test('a user who tries in vain still hears that another attempt follows', async () => {

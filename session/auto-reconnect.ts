@@ -22,9 +22,13 @@ interface Series {
 /** Brings connections back that broke off. Whatever the user does with the session meanwhile comes first. */
 export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays }: AutoReconnectOptions): {
   resume(sessionId: string): void;
+  /** The network or the user is back: tries at once, also what it had given up. */
+  hurry(): void;
 } {
   /** By session, from the loss until there is a connection again or no more attempt. */
   const running = new Map<string, Series>();
+  /** Sessions whose last attempt was in vain. */
+  const exhausted = new Set<string>();
 
   sessions.follow(({ now, before }) => {
     if (now?.status === 'connected') {
@@ -39,13 +43,24 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
   });
 
   return {
-    /** For a connection that broke before this page came: the first attempt is due. */
-    resume(id) {
-      const series: Series = { attempts: 0 };
-      running.set(id, series);
-      void attempt(id, series);
+    resume,
+    hurry() {
+      for (const [id, { timer }] of running) if (timer) resume(id);
+      for (const id of exhausted) {
+        const session = sessions.get(id);
+        if (session && (isLost(session) || hasPlainlyFailed(session))) resume(id);
+      }
+      exhausted.clear();
     },
   };
+
+  /** For a connection that broke before this page came, too: the first attempt is due. */
+  function resume(id: string): void {
+    clearTimeout(running.get(id)?.timer);
+    const series: Series = { attempts: 0 };
+    running.set(id, series);
+    void attempt(id, series);
+  }
 
   async function begin(id: string): Promise<void> {
     const series: Series = { attempts: 0 };
@@ -59,6 +74,7 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
     if (!series.timer) {
       const delay = delays[series.attempts++];
       if (delay === undefined) {
+        exhausted.add(id);
         giveUp(id);
         return;
       }

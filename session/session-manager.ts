@@ -335,7 +335,7 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
   const manager = new SSHSessionManager(parts);
   const { abandonPortForwards, takeOverPortForwards, ...portForwards } = createPortForwards(store, manager);
   const { takeOverSFTPTransfers, ...transfers } = createSFTPTransfers(store, (id) => manager.destroy(id));
-  const { resume: reconnect } = startAutoReconnect({
+  const { resume: reconnect, hurry: reconnectNow } = startAutoReconnect({
     sessions: store,
     connect: (id) => manager.retry(id),
     isWanted: async () => (await getTerminalPreferences()).autoReconnect,
@@ -353,6 +353,8 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
       const known = takeOverSessions({ ...parts, notes, reconnect });
       await Promise.all([known, takeOverPortForwards(known), takeOverSFTPTransfers(known)]);
     },
+    /** For lost connections, once there is new hope. */
+    reconnectNow,
     ...createServerTools(store),
     ...createTmuxWorkspaces(store),
     ...transfers,

@@ -1,10 +1,12 @@
 import { failureWords } from '#contract/failure.ts';
 import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
+import { classifyError } from '#core/errors/classify-error.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
+import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
 
@@ -50,6 +52,8 @@ const keptTransfers = 50;
 const timeBetweenDrawings = 200;
 /** In milliseconds. A file browser that the new page shows again says so much earlier. */
 const timeToRetain = 30_000;
+/** So many connections in a row may break before a transfer has got further than ever before. */
+const mostVainTries = 5;
 
 /** Uploads and downloads, and the end of file browser sessions once nobody needs them. */
 export function createSFTPTransfers(
@@ -66,6 +70,8 @@ export function createSFTPTransfers(
   const left = new Set<string>();
   /** Transfers that the page before has begun. */
   const takenOver = new Set<string>();
+  /** Those whose connection is lost. To be cancelled. */
+  const interrupted = new Map<string, AbortController>();
   const notes = new NotesOfKind<SFTPTransfer>('transfers');
   const transfersChanged = createSignal();
   let snapshot: readonly SFTPTransfer[] = [];
@@ -109,17 +115,20 @@ export function createSFTPTransfers(
     const { transferId, transferred, total } = progress;
     const transfer = transfers.get(transferId);
     if (!transfer || !isActiveSFTPTransfer(transfer)) return;
-    if (progress.status !== 'running' && takenOver.has(transferId)) {
-      const error = progress.status === 'failed' ? translateError(progress) : null;
-      if (progress.status === 'completed') complete(transferId).catch((failure) => fail(transferId, failure));
-      else {
-        update(transferId, { transferred, total, status: progress.status, error });
+    if (progress.status !== 'running' && takenOver.delete(transferId)) {
+      update(transferId, { transferred, total });
+      follow(transferId, endOf(progress, transfer)).catch(() => {
         if (transfer.isForUser) discardDownload(transfer.localPath);
-      }
+      });
       return;
     }
     const status = transfer.status === 'queued' ? 'running' : transfer.status;
     update(transferId, { transferred, total, status });
+  }
+
+  async function endOf(progress: SFTPTransferProgress, transfer: SFTPTransfer): Promise<void> {
+    if (progress.status === 'cancelled') throw new SFTPTransferCancelledError();
+    if (progress.status === 'failed') await move(transfer, null, progress);
   }
 
   async function complete(id: string): Promise<void> {
@@ -130,8 +139,60 @@ export function createSFTPTransfers(
     update(id, { ...changes, status: 'completed', transferred: total || transferred });
   }
 
-  const fail = (id: string, error: unknown): void =>
-    update(id, { status: 'failed', error: translateError(error) });
+  /** Gives what a transfer comes to. Its record hears of it first. */
+  const follow = (id: string, end: Promise<void>): Promise<void> =>
+    end
+      .then(() => complete(id))
+      .catch((error) => {
+        const isCancelled = transfers.get(id)?.status === 'cancelling' || isCancelledError(error);
+        if (isCancelled) update(id, { status: 'cancelled' });
+        else update(id, { status: 'failed', error: translateError(error) });
+        throw isCancelled ? new SFTPTransferCancelledError() : error;
+      });
+
+  /**
+   * Moves the file. A lost connection only interrupts that: it goes on with the session's next one. Without a connection
+   * to begin with, `reason` tells how the last one failed.
+   */
+  async function move(transfer: SFTPTransfer, nativeId: string | null, reason?: unknown): Promise<void> {
+    const { id, direction, localPath, remotePath } = transfer;
+    let farthest = 0;
+    let vainTries = 0;
+    for (let connection = nativeId, failure = reason; ; ) {
+      try {
+        if (!connection) throw failure;
+        if (direction === 'download')
+          await sshTools.downloadSFTPFileWithProgress(connection, id, remotePath, localPath);
+        else await sshTools.uploadSFTPFileWithProgress(connection, id, localPath, remotePath);
+        return;
+      } catch (error) {
+        failure = error;
+      }
+      const { transferred = 0 } = transfers.get(id) ?? {};
+      vainTries = transferred > farthest ? 0 : vainTries + 1;
+      farthest = Math.max(farthest, transferred);
+      const isLost = classifyError(failure)?.startsWith('errors:connection.');
+      connection = isLost && vainTries < mostVainTries ? await connectedAgain(transfer, connection) : null;
+      if (connection) continue;
+      // What is there of it is of no use any more.
+      if (isLost) await sshTools.cancelSFTPTransfer(id).catch(() => {});
+      throw failure;
+    }
+  }
+
+  /** Null when the user has cancelled it meanwhile, or there is nothing to wait for. */
+  async function connectedAgain(
+    { id, sessionId }: SFTPTransfer,
+    lost: string | null,
+  ): Promise<string | null> {
+    if (transfers.get(id)?.status === 'cancelling') return null;
+    const interruption = new AbortController();
+    interrupted.set(id, interruption);
+    update(id, { status: 'queued' });
+    const next = await nextConnection(sessions, sessionId, lost, interruption.signal);
+    interrupted.delete(id);
+    return interruption.signal.aborted ? null : next;
+  }
 
   function listen(): void {
     if (!isListening) subscribeSFTPTransfers(handleProgress);
@@ -143,7 +204,6 @@ export function createSFTPTransfers(
       SFTPTransfer,
       'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath' | 'isForUser'
     >,
-    move: (nativeId: string, transferId: string) => Promise<void>,
   ): StartedTransfer {
     const nativeId = sessions.requireConnectedSSHSession(description.sessionId);
     listen();
@@ -154,14 +214,7 @@ export function createSFTPTransfers(
     transfers.set(id, transfer);
     notes.write(id, transfer);
     publish();
-    const completion = move(nativeId, id)
-      .then(() => complete(id))
-      .catch((error) => {
-        const isCancelled = transfers.get(id)?.status === 'cancelling' || isCancelledError(error);
-        if (isCancelled) update(id, { status: 'cancelled' });
-        else fail(id, error);
-        throw isCancelled ? new SFTPTransferCancelledError() : error;
-      });
+    const completion = follow(id, move(transfer, nativeId));
     // Whoever only looks at the list need not catch it.
     completion.catch(() => {});
     return { id, completion };
@@ -231,10 +284,7 @@ export function createSFTPTransfers(
       localPath: string,
       name: string,
       { isForUser = false } = {},
-    ): StartedTransfer =>
-      start({ sessionId, direction: 'download', name, localPath, remotePath, isForUser }, (nativeId, id) =>
-        sshTools.downloadSFTPFileWithProgress(nativeId, id, remotePath, localPath),
-      ),
+    ): StartedTransfer => start({ sessionId, direction: 'download', name, localPath, remotePath, isForUser }),
 
     startSFTPUpload: (
       sessionId: string,
@@ -242,10 +292,7 @@ export function createSFTPTransfers(
       remotePath: string,
       name: string,
     ): StartedTransfer =>
-      start(
-        { sessionId, direction: 'upload', name, localPath, remotePath, isForUser: false },
-        (nativeId, id) => sshTools.uploadSFTPFileWithProgress(nativeId, id, localPath, remotePath),
-      ),
+      start({ sessionId, direction: 'upload', name, localPath, remotePath, isForUser: false }),
 
     /** False when there was nothing left to cancel. */
     async cancelSFTPTransfer(id: string): Promise<boolean> {
@@ -254,7 +301,9 @@ export function createSFTPTransfers(
       update(id, { status: 'cancelling' });
       let isCancelled = false;
       try {
-        isCancelled = await sshTools.cancelSFTPTransfer(id);
+        const interruption = interrupted.get(id);
+        isCancelled = (await sshTools.cancelSFTPTransfer(id)) || interruption !== undefined;
+        interruption?.abort();
         return isCancelled;
       } finally {
         if (!isCancelled && transfers.get(id)?.status === 'cancelling') update(id, { status });

@@ -1,7 +1,9 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { truncate, writeFile } from 'node:fs/promises';
+import { readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
@@ -113,6 +115,32 @@ describe.runIf(labWorksHere)('a page that takes over', () => {
     await sessions.reload();
     expect(sessions.manager.getTransfersSnapshot()).toEqual([]);
     expect(sessions.manager.getPortForwardsSnapshot()).toEqual([]);
+  });
+
+  test.each(['download', 'upload'] as const)('brings a lost %s to its end', async (direction) => {
+    const content = randomBytes(20_000_000);
+    const remote = join(sessions.lab.folder, 'home/film');
+    const local = fileURLToPath(`${platform().files.cacheDirectory}/film`);
+    const [from, to] = direction === 'download' ? [remote, local] : [local, remote];
+    await Promise.all([rm(to, { force: true }), writeFile(from, content)]);
+    const port = Number(await sessions.lab.start('delay'));
+    const id = await sessions.connect({ port }, { purpose: 'sftp' });
+    const uri = pathToFileURL(local).href;
+    const transfer =
+      direction === 'download'
+        ? sessions.manager.startSFTPDownload(id, '~/film', uri, 'film')
+        : sessions.manager.startSFTPUpload(id, uri, '~/film', 'film');
+    const now = () => sessions.manager.getSFTPTransfer(transfer.id);
+
+    for (const isWatched of [true, false]) {
+      await vi.waitFor(() => expect(now()).toMatchObject({ status: 'running' }), 10_000);
+      await sessions.lab.stop('delay');
+      if (isWatched) await vi.waitFor(() => expect(now()).toMatchObject({ status: 'queued' }), 10_000);
+      else await sessions.reload();
+      await sessions.lab.start('delay', { port });
+    }
+    await vi.waitFor(() => expect(now()).toMatchObject({ status: 'completed' }), 20_000);
+    expect((await readFile(to)).equals(content)).toBe(true);
   });
 
   test('keeps nothing of a session that the user has ended', async () => {

@@ -14,6 +14,7 @@ interface ConnectionViewProps {
 export function ConnectionView({ session, isExpected }: ConnectionViewProps) {
   const { t } = useTranslation('sftp');
   const { t: common } = useTranslation('common');
+  const { t: page } = useTranslation('page');
   if (isExpected || session?.status === 'connecting') {
     const name = session?.host?.name;
     return <PageLoadingState label={name ? t('screen.connecting', { name }) : t('screen.preparing')} />;
@@ -28,7 +29,7 @@ export function ConnectionView({ session, isExpected }: ConnectionViewProps) {
       />
     );
   }
-  const { id, error, pendingHostKey, pendingAuthentication } = session;
+  const { id, error, willReconnect, pendingHostKey, pendingAuthentication } = session;
   const title = pendingHostKey
     ? 'screen.hostKeyRequired'
     : pendingAuthentication
@@ -37,7 +38,11 @@ export function ConnectionView({ session, isExpected }: ConnectionViewProps) {
   return (
     <EmptyState
       title={t(title)}
-      description={error ?? t('screen.disconnectedDescription')}
+      description={
+        willReconnect
+          ? [error, page('reconnecting')].filter(Boolean).join('\n')
+          : (error ?? t('screen.disconnectedDescription'))
+      }
       actionLabel={pendingHostKey ? common('actions.back') : t('screen.reconnect')}
       onAction={
         pendingHostKey

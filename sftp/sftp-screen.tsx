@@ -12,6 +12,7 @@ import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useBackCloses, useParameters } from '#ui/navigation/screen.tsx';
 import { DirectoryView } from './browser/directory-view.tsx';
@@ -30,6 +31,7 @@ import { SFTPFavoritePaths } from './favorites/sftp-favorite-paths.tsx';
 import { createFileActions } from './file-actions.ts';
 import styles from './sftp-screen.module.css';
 import { SFTPDownloadManager } from './transfers/sftp-download-manager.tsx';
+import { SFTPTransferActivityBar } from './transfers/sftp-transfer-activity-bar.tsx';
 import { SFTPTransferCenter } from './transfers/sftp-transfer-center.tsx';
 import { useManagedSFTPTransfers } from './transfers/use-managed-sftp-transfers.ts';
 import { useSFTPSession } from './use-sftp-session.ts';
@@ -38,9 +40,9 @@ import { SFTPImageViewerModal } from './viewer/sftp-image-viewer-modal.tsx';
 /** The files of a server, over a session that the parameters name. */
 export function SFTPScreen() {
   const { t } = useTranslation('sftp');
-  const { sessionId = '', textFile: wantedText } = useParameters<'/sftp'>();
+  const { sessionId = '', textFile: wantedText, directory: left } = useParameters<'/sftp'>();
   const { session, isExpected } = useSFTPSession(sessionId || null);
-  const directory = useRemoteDirectory(session);
+  const directory = useRemoteDirectory(session, left);
   const transfers = useManagedSFTPTransfers(sessionId);
 
   const latest = useRef({ directory, isShown: true });
@@ -83,7 +85,12 @@ export function SFTPScreen() {
     void directory.load(wantedText).then((file) => file && setTextEntry(file));
   }, [directory, wantedText]);
 
+  const { horizontalPadding } = useAdaptiveLayout();
   const listing = directory?.now.listing ?? null;
+  const shownPath = listing?.path;
+  useEffect(() => {
+    if (shownPath) navigation.setParameters({ directory: shownPath });
+  }, [shownPath]);
   const isBusy = Boolean(directory?.now.busy);
   // Half done, a change must not be left alone.
   useBackCloses(isBusy, () => {});
@@ -163,7 +170,12 @@ export function SFTPScreen() {
       {directory ? (
         <DirectoryView state={directory.now} reading={reading} transfers={transfers} {...handlers} />
       ) : (
-        <ConnectionView session={session} isExpected={isExpected} />
+        <>
+          <div className={styles.transfers} style={{ paddingInline: horizontalPadding }}>
+            <SFTPTransferActivityBar transfers={transfers} onPress={handlers.onShowTransfers} />
+          </div>
+          <ConnectionView session={session} isExpected={isExpected} />
+        </>
       )}
 
       <SFTPActionSheet

@@ -29,11 +29,14 @@ export async function moveWhole(from: string, to: string): Promise<void> {
   }
 }
 
+/** A free name in a folder for something unfinished. */
+export const draftIn = (folder: string): string => join(folder, `.${randomUUID()}${draftEnding}`);
+
 /** `make` writes the new content, a file or a folder, to the path that it gets. */
 export async function replaceWhole(path: string, make: (draft: string) => Promise<void>): Promise<void> {
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
-  const draft = join(folder, `.${randomUUID()}${draftEnding}`);
+  const draft = draftIn(folder);
   try {
     await make(draft);
     await rename(draft, path);

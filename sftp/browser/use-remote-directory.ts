@@ -1,14 +1,19 @@
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { createRemoteDirectory, type DirectoryState, type RemoteDirectory } from './remote-directory.ts';
 
-/** The folder that a session shows. Each connection begins anew at the host's start folder; null while there is none. */
+/**
+ * The folder that a session shows; null without a connection. Each begins anew at the host's start folder, but one that
+ * is there already at `left`, where the page before has shown it.
+ */
 export function useRemoteDirectory(
   session: ManagedSSHSession | null,
+  left: string | undefined,
 ): (RemoteDirectory & { now: DirectoryState }) | null {
   const sessionId = session?.id;
   const connection = session?.status === 'connected' ? session.nativeSessionId : null;
+  const [first] = useState({ connection, path: left });
   const startPath = session?.host?.sftpDefaultDirectory?.trim() || '~';
   const showsHidden = session?.host?.sftpShowHiddenFilesMode === 'enabled';
 
@@ -24,8 +29,8 @@ export function useRemoteDirectory(
     [sessionId, connection, startPath, showsHidden],
   );
   useEffect(() => {
-    void directory?.load(startPath);
-  }, [directory, startPath]);
+    void directory?.load((connection === first.connection && first.path) || startPath);
+  }, [directory, connection, first, startPath]);
 
   const now = useSyncExternalStore(directory?.state.listen ?? neverChanges, directory?.state.get ?? nothing);
   return useMemo(() => directory && now && { ...directory, now }, [directory, now]);

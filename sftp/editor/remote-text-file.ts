@@ -38,7 +38,9 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
 
   /** Null when the file is gone. A broken connection is waited for. */
   async function readNow(): Promise<string | null> {
-    for (const end = Date.now() + patience; ; ) {
+    // From the loss on: it may take a while until a silent line counts as dead.
+    let end = Number.POSITIVE_INFINITY;
+    for (;;) {
       let isConnected = false;
       try {
         await connectedAgain(sessionId);
@@ -47,7 +49,8 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       } catch (error) {
         const reason = isConnected ? classifyError(error) : 'errors:connection.disconnected';
         if (reason === 'errors:files.notFound') return null;
-        if (Date.now() > end || !sshSessionManager.getSession(sessionId) || !isPassing(reason)) throw error;
+        end = Math.min(end, Date.now() + patience);
+        if (Date.now() >= end || !sshSessionManager.getSession(sessionId) || !isPassing(reason)) throw error;
         await new Promise((resolve) => setTimeout(resolve, timeBetweenTries));
       }
     }

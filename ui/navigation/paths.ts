@@ -25,7 +25,7 @@ export const screenParameters = {
   '/port-forward-rule': ['ruleId', 'source'],
   '/port-forwarding': [],
   '/settings': [],
-  '/sftp': ['sessionId', 'textFile'],
+  '/sftp': ['sessionId', 'textFile', 'directory'],
   '/snippet-form': ['snippetId'],
   '/snippet-group-form': ['groupId'],
   '/snippet-groups': [],

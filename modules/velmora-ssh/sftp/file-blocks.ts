@@ -5,6 +5,8 @@ import type { OpenFile } from './sftp-client.ts';
 export interface BlockOptions {
   pace: Pace;
   signal: AbortSignal;
+  /** The first byte to move; those before it are there. */
+  from?: number;
 }
 
 /**
@@ -13,14 +15,14 @@ export interface BlockOptions {
  */
 export async function moveBlocks(
   size: number,
-  { pace, signal }: BlockOptions,
+  { pace, signal, from = 0 }: BlockOptions,
   move: (position: number, length: number) => Promise<void>,
 ): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  let left = size;
+  let left = size - from;
   let failed = false;
   const moveAll = async () => {
-    for (let position = 0; position < size; ) {
+    for (let position = from; position < size; ) {
       const length = Math.min(pace.blockSize(), size - position);
       const leave = await pace.enter(length);
       if (signal.aborted || failed) return leave();
@@ -39,7 +41,7 @@ export async function moveBlocks(
       position += length;
     }
   };
-  if (size === 0) resolve();
+  if (left === 0) resolve();
   moveAll();
   await unlessAborted(signal, promise);
 }
@@ -48,17 +50,17 @@ export async function moveBlocks(
 export async function readBlocks(
   file: OpenFile,
   size: number,
-  { pace, signal }: BlockOptions,
+  options: BlockOptions,
   take: (position: number, pieces: Buffer[]) => Promise<void>,
 ): Promise<void> {
   // The system's own files, as in /proc, have content but no size.
   for (let position = 0; size === 0; ) {
-    const pieces = await unlessAborted(signal, file.read(position, 32 * 1024));
+    const pieces = await unlessAborted(options.signal, file.read(position, 32 * 1024));
     if (!pieces.length) return;
     await take(position, pieces);
     position += sizeOf(pieces);
   }
-  await moveBlocks(size, { pace, signal }, async (position, length) => {
+  await moveBlocks(size, options, async (position, length) => {
     const pieces = await file.read(position, length);
     if (sizeOf(pieces) < length) throw new Error('The file became shorter while it was read.');
     await take(position, pieces);

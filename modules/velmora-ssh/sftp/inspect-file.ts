@@ -2,12 +2,18 @@ import { isDirectory, isFile } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
+/** Two that are the same leave no doubt that the file is, too, where the server tells the time. */
+export interface FileVersion {
+  size: number;
+  modTime: number | undefined;
+}
+
 /** Looks at a file before it is read. Anything but a regular file could be endless, or never answer. */
-export async function inspectFile(sftp: SFTPClient, path: string): Promise<{ size: number }> {
+export async function inspectFile(sftp: SFTPClient, path: string): Promise<FileVersion> {
   const attributes = await explained(sftp, path, sftp.stat(path));
   if (isDirectory(attributes)) throw fileFailure('EISDIR', path);
   if (!isFile(attributes)) {
     throw Object.assign(new Error('Only regular files can be read.'), { details: { message: path } });
   }
-  return { size: attributes.size ?? 0 };
+  return { size: attributes.size ?? 0, modTime: attributes.modTime };
 }

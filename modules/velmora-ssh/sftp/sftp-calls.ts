@@ -1,6 +1,7 @@
 import type { SFTPCalls, SFTPEvents } from '#contract/ssh/sftp.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
+import { createDownloadedParts } from './downloaded-parts.ts';
 import { newContent, readContent } from './file-content.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { Leftovers } from './leftovers.ts';
@@ -19,6 +20,7 @@ export function createSFTPCalls(
 ): SFTPCalls {
   const files = new WeakMap<Session, ServerFiles>();
   const leftovers = new Map<string, Leftovers>();
+  const parts = createDownloadedParts();
   const transfers = createTransfers((progress) => events.emit('onSFTPTransferProgress', progress));
 
   function filesOf(sessionId: string): ServerFiles {
@@ -36,7 +38,7 @@ export function createSFTPCalls(
     const { transfer } = filesOf(sessionId);
     await transfers.run(sessions.find(sessionId), transferId, async (watch) => {
       const pair = { remotePath: fromHome(path), localPath: await locate(uri) };
-      await downloadFile(await transfer(), pair, watch);
+      await downloadFile(await transfer(), pair, watch, transferId ? parts.of(transferId) : undefined);
     });
   }
 
@@ -87,7 +89,10 @@ export function createSFTPCalls(
     uploadSFTPFile: (sessionId, uri, path) => upload(sessionId, null, uri, path),
     downloadSFTPFileWithProgress: download,
     uploadSFTPFileWithProgress: upload,
-    cancelSFTPTransfer: async (transferId) => transfers.cancel(transferId),
+    async cancelSFTPTransfer(transferId) {
+      await parts.drop(transferId);
+      return transfers.cancel(transferId);
+    },
     listSFTPTransfers: async () => transfers.reports(),
   };
 }

@@ -1,5 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
+import { failureWords } from '#contract/failure.ts';
 import { replaceWhole } from '#modules/velmora-files/whole-file.ts';
+import type { DownloadedPart } from './downloaded-parts.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained, localFailure } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';
@@ -13,26 +15,51 @@ export interface FilePair {
   localPath: string;
 }
 
-/** The local file appears when it is complete. */
+/**
+ * The local file appears when it is complete. With `part`, what a lost connection leaves is kept, and the next call goes
+ * on behind it.
+ */
 export async function downloadFile(
   sftp: SFTPClient,
   { remotePath, localPath }: FilePair,
   { signal, report }: TransferWatch,
+  part?: DownloadedPart,
 ): Promise<void> {
-  const { size } = await inspectFile(sftp, remotePath);
-  report(0, size);
+  const version = await inspectFile(sftp, remotePath);
+  const { size } = version;
   const remote = await explained(sftp, remotePath, sftp.open(remotePath, 'read'));
-  const receive = async (file: FileHandle) => {
-    let transferred = 0;
-    const reading = readBlocks(remote, size, { pace: sftp.pace, signal }, async (position, pieces) => {
-      await file.writev(pieces, position);
-      transferred += sizeOf(pieces);
-      report(transferred, Math.max(size, transferred));
-    });
-    await explained(sftp, remotePath, reading);
+  const download = async (draft: string) => {
+    let received = (await part?.takeUp(version, draft)) ?? 0;
+    let transferred = received;
+    report(transferred, size);
+    /** Lengths of blocks that came before their turn, by position. */
+    const early = new Map<number, number>();
+    const receive = async (file: FileHandle) => {
+      const options = { pace: sftp.pace, signal, from: received };
+      const reading = readBlocks(remote, size, options, async (position, pieces) => {
+        await file.writev(pieces, position);
+        early.set(position, sizeOf(pieces));
+        transferred += sizeOf(pieces);
+        for (let length = early.get(received); length; length = early.get(received)) {
+          early.delete(received);
+          received += length;
+        }
+        report(transferred, Math.max(size, transferred));
+      });
+      await explained(sftp, remotePath, reading);
+    };
+    try {
+      await withLocalFile(draft, received > 0 ? 'r+' : 'w', receive);
+    } catch (error) {
+      const isCutOff = signal.aborted
+        ? signal.reason.message === failureWords.connectionClosed
+        : !sftp.isOpen();
+      if (isCutOff) await part?.keep(version, draft, received);
+      throw error;
+    }
   };
   try {
-    await replaceWhole(localPath, (draft) => withLocalFile(draft, 'w', receive));
+    await replaceWhole(localPath, download);
   } catch (error) {
     throw localFailure(error);
   } finally {

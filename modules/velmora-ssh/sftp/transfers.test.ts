@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { chownSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chownSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -10,6 +10,7 @@ import { createLabEngine, type HostConfig } from '#modules/velmora-ssh/lab-sessi
 const { engine, open } = createLabEngine();
 const forFiles: Partial<HostConfig> = { notificationPurpose: 'sftp', hostId: 'files' };
 const large = randomBytes(30_000_000);
+const other = randomBytes(large.length);
 
 describe.skipIf(!labWorksHere)('a transfer', () => {
   let lab: Lab;
@@ -107,11 +108,37 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     await failure;
     expect(readFileSync(join(to(), 'old'), 'utf8')).toBe('old');
     if (name !== 'write') expect(progress.at(-1)).toMatchObject({ status: 'failed' });
+    await engine.cancelSFTPTransfer('transfer');
 
     const next = await open(port, forFiles);
     const { entries } = JSON.parse(await engine.listSFTPDirectory(next, '~/remote'));
     expect(entries).toHaveLength(2);
     expect(readdirSync(to()).sort()).toEqual(['large', 'old']);
+    await engine.disconnect(next);
+  });
+
+  const replaceLarge = () => {
+    writeFileSync(join(remote, 'large'), other);
+    utimesSync(join(remote, 'large'), 1, 1);
+  };
+  test.each([
+    ['goes on where it was', () => {}, true],
+    ['begins anew when the file has changed', replaceLarge, false],
+  ])('that is cut off %s', async (_, change, goesOn) => {
+    const id = await open(await lab.start('delay'), forFiles);
+    const begun = hasBegun();
+    const failure = expect(download(id, 'large', 'old')).rejects.toThrow('connection closed');
+    await begun;
+    await lab.stop('delay');
+    await failure;
+
+    change();
+    const next = await open(port, forFiles);
+    progress = [];
+    await download(next, 'large', 'old');
+    expect(progress[0]?.transferred).toEqual(goesOn ? expect.toSatisfy((amount) => amount > 0) : 0);
+    expect(readFileSync(join(local, 'old')).equals(readFileSync(join(remote, 'large')))).toBe(true);
+    expect(readdirSync(local).sort()).toEqual(['large', 'old']);
     await engine.disconnect(next);
   });
 

@@ -1,0 +1,33 @@
+import type { SessionStore } from './session-store.ts';
+
+/** How long after a failed call the session may still hear that its connection is gone. Milliseconds. */
+const lossPatience = 2000;
+
+/**
+ * Waits until a session that has lost a connection has another one, however long the network or the user takes. Null
+ * when there will be none, or when `lost` isn't lost at all.
+ */
+export async function nextConnection(
+  sessions: SessionStore,
+  sessionId: string,
+  lost: string | null,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const { promise, resolve } = Promise.withResolvers<string | null>();
+  const check = () => {
+    const session = sessions.get(sessionId);
+    if (!session || (session.closeReason && session.closeReason !== 'transport-error')) resolve(null);
+    else if (session.nativeSessionId && session.nativeSessionId !== lost) resolve(session.nativeSessionId);
+  };
+  const giveUp = () => resolve(null);
+  const timer = setTimeout(() => {
+    if (lost && sessions.get(sessionId)?.nativeSessionId === lost) giveUp();
+  }, lossPatience);
+  const unlisten = sessions.subscribe(check);
+  signal.addEventListener('abort', giveUp);
+  check();
+  return promise.finally(() => {
+    clearTimeout(timer);
+    unlisten();
+  });
+}

@@ -38,11 +38,7 @@ export function ConnectionView({ session, isExpected }: ConnectionViewProps) {
   return (
     <EmptyState
       title={t(title)}
-      description={
-        willReconnect
-          ? [error, page('reconnecting')].filter(Boolean).join('\n')
-          : (error ?? t('screen.disconnectedDescription'))
-      }
+      description={willReconnect ? page('reconnecting') : (error ?? t('screen.disconnectedDescription'))}
       actionLabel={pendingHostKey ? common('actions.back') : t('screen.reconnect')}
       onAction={
         pendingHostKey

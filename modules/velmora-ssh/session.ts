@@ -17,6 +17,8 @@ export interface Session {
   /** Of the terminal's text and of file names. */
   readonly encoding: TerminalEncoding;
   readonly terminal: Terminal;
+  /** The next connection on the same screen, whenever it comes. */
+  readonly next: Promise<Session>;
   /** What the user types, and the size of his view. */
   write(text: string): void | Promise<void>;
   resize(size: TerminalSize): void | Promise<void>;
@@ -44,6 +46,7 @@ export interface SessionOptions extends Omit<TerminalOptions, 'output'> {
 
 export function createSessions(events: EventChannels<SessionEvents>, screens: Screens): Sessions {
   const sessions = new Map<string, Session>();
+  const successions = new WeakMap<Session, (next: Session) => void>();
 
   function find(sessionId: string): Session {
     const session = sessions.get(sessionId);
@@ -65,6 +68,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
       const screen = screens.open(screenId, options.size, scrollback);
       const former = screen.session;
       const tidyUps = new Set<() => void | Promise<void>>();
+      const next = Promise.withResolvers<Session>();
       let isOver = false;
       let ending: Promise<void> | undefined;
       const terminal = createTerminal({
@@ -105,6 +109,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
         connection,
         encoding: options.encoding,
         terminal,
+        next: next.promise,
         write: terminal.write,
         resize: terminal.resize,
         onEnd(tidyUp) {
@@ -117,6 +122,8 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
         },
       };
       sessions.set(id, session);
+      successions.set(session, next.resolve);
+      if (former) successions.get(former)?.(session);
       screen.session = session;
       screen.closed = null;
       if (former) terminal.followOn();

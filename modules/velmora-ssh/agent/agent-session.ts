@@ -8,7 +8,7 @@ import type {
   Prompt,
 } from '#contract/ssh/agent.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
-import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
+import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { createTools } from './agent-tools.ts';
 import { attemptId, createApprovals } from './approval/approvals.ts';
 import { compactByUser } from './compact-by-user.ts';
@@ -55,10 +55,8 @@ export function createAgentSession(
   const terminal = request.scopeKind === 'terminal' ? sessions.find(request.terminalSessionId) : null;
   const globalHosts = request.scopeKind === 'global' ? byId(request.globalHosts) : null;
   const ended = new AbortController();
-  const hosts =
-    request.scopeKind === 'terminal'
-      ? createTerminalHosts(terminal as Session, request.scopeTargetId)
-      : createGlobalHosts(globalHosts ?? new Map());
+  const terminalHosts = terminal && createTerminalHosts(terminal, request.scopeTargetId ?? '');
+  const hosts = terminalHosts ?? createGlobalHosts(globalHosts ?? new Map());
   const isRestricted = terminal?.connection?.isRestricted ?? false;
   const access = terminal && !terminal.connection ? 'none' : isRestricted ? 'shell' : 'all';
   const tools = createTools({ settings, globalHosts, access, network, ended: ended.signal });
@@ -135,7 +133,7 @@ export function createAgentSession(
       aiSessionId: id,
       scopeKind: request.scopeKind,
       ...(request.scopeTargetId && { scopeTargetId: request.scopeTargetId }),
-      ...(request.scopeKind === 'terminal' && { terminalSessionId: request.terminalSessionId }),
+      ...(terminalHosts && { terminalSessionId: terminalHosts.sessionId() }),
       ...(isAnnounced && { conversationId: conversation.record.id }),
       busy: work !== null,
     };

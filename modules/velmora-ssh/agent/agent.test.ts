@@ -189,6 +189,30 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     await expect.poll(() => isRunning('sleep 4714'), patient).toBe(false);
   });
 
+  test("goes on with the terminal's next connection, and does nothing twice", async () => {
+    const agent = await startWith([
+      runs('sleep 30; echo late >> ~/rode'),
+      runs('echo once >> ~/rode'),
+      { text: 'There.' },
+    ]);
+    const open = () => agent.openTerminal(port, { screenId: 'terminal' });
+    const first = await open();
+    const chat = await agent.start({ terminal: first });
+    await chat.prompt('Write it down');
+    await expect.poll(() => Object.values(chat.runs())[0]).toBe('awaiting_approval running');
+    await agent.disconnect(first);
+    // The model has heard of it, and its next step waits.
+    await expect.poll(() => agent.service.requests.length).toBe(2);
+    const next = await open();
+    await chat.idle();
+    expect(Object.values(chat.runs())).toEqual([
+      'awaiting_approval running failed',
+      'awaiting_approval running succeeded',
+    ]);
+    expect(await readFile(`${lab.folder}/home/rode`, 'utf8')).toBe('once\n');
+    expect(JSON.parse(await agent.engine.listAI())).toMatchObject([{ terminalSessionId: next }]);
+  });
+
   test('has only the shell on restricted devices', async () => {
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),

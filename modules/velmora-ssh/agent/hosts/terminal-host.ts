@@ -5,37 +5,89 @@ import type { Session } from '#modules/velmora-ssh/session.ts';
 import { createServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
 import type { AgentHost, AgentHosts, HostAccess } from './agent-host.ts';
 
-/** The one host of a chat beside a terminal. Its work runs on the session's own connection, never in its shell. */
-export function createTerminalHosts(session: Session, hostId: string): AgentHosts {
-  const { connection } = session;
-  const lost = new AbortController();
-  const forget = session.onEnd(() => lost.abort(new ToolFailure(failureWords.connectionClosed)));
-  const access: HostAccess | null = connection && {
-    connection,
-    files: createServerFiles(connection, session.encoding, new Map()),
-    encoding: session.encoding,
-    backspaceMode: 'default',
-  };
+/** How long a step that has not begun waits for a lost connection to come back. */
+const patienceMs = 600_000;
+
+interface TerminalHosts extends AgentHosts {
+  /** Of the terminal's newest connection. */
+  sessionId(): string;
+}
+
+/**
+ * The one host of a chat beside a terminal. Its work runs on the session's own connection, never in its shell, and goes
+ * on with the terminal's next one.
+ */
+export function createTerminalHosts(first: Session, hostId: string): TerminalHosts {
+  const knownIds = new Set<string>();
+  let isClosed = false;
+  let line = take(first);
+
+  function take(session: Session): Line {
+    knownIds.add(session.id);
+    session.next.then((next) => {
+      if (!isClosed) line = take(next);
+    });
+    return openLine(session);
+  }
+
+  async function livingLine(signal: AbortSignal): Promise<Line> {
+    if (line.lost.aborted) {
+      const until = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)]);
+      await unlessAborted(until, line.session.next).catch(() => {});
+      signal.throwIfAborted();
+      line.lost.throwIfAborted();
+    }
+    return line;
+  }
+
   const host: AgentHost = {
     id: hostId,
-    name: connection?.label ?? hostId,
-    isRestricted: connection?.isRestricted ?? false,
+    name: first.connection?.label ?? hostId,
+    isRestricted: first.connection?.isRestricted ?? false,
     environment: {},
     policy: null,
     place: null,
     async use(signal, work) {
+      signal.throwIfAborted();
+      const { access, lost } = await livingLine(signal);
       if (!access) throw new ToolFailure('This terminal speaks Telnet. There are no tools for its host.');
-      const either = AbortSignal.any([signal, lost.signal]);
-      either.throwIfAborted();
+      const either = AbortSignal.any([signal, lost]);
       return unlessAborted(either, work(access, either));
     },
   };
   return {
+    sessionId: () => line.session.id,
     find({ sessionId }) {
-      if (sessionId && sessionId !== session.id)
+      if (sessionId && !knownIds.has(sessionId))
         throw new ToolFailure('This chat works on its own terminal only.');
       return host;
     },
-    close: forget,
+    close() {
+      isClosed = true;
+      line.forget();
+    },
+  };
+}
+
+interface Line {
+  session: Session;
+  access: HostAccess | null;
+  lost: AbortSignal;
+  forget: () => void;
+}
+
+function openLine(session: Session): Line {
+  const { connection, encoding } = session;
+  const lost = new AbortController();
+  return {
+    session,
+    access: connection && {
+      connection,
+      files: createServerFiles(connection, encoding, new Map()),
+      encoding,
+      backspaceMode: 'default',
+    },
+    lost: lost.signal,
+    forget: session.onEnd(() => lost.abort(new ToolFailure(failureWords.connectionClosed))),
   };
 }

@@ -31,6 +31,10 @@ export interface HostAccess {
   backspaceMode: BackspaceMode;
 }
 
+/** For a step that a lost connection has cut off: the model must not simply do it again. */
+export const cutOff = (reason: string): string =>
+  `${reason} Some of this may have been done: look before you try again.`;
+
 /** The hosts of one agent session. */
 export interface AgentHosts {
   /** The host that a call is about. Throws with a word for the model. */

@@ -1,7 +1,7 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import type { AgentHost, AgentHosts, HostAccess } from './agent-host.ts';
+import { type AgentHost, type AgentHosts, cutOff, type HostAccess } from './agent-host.ts';
 import { connectHost } from './connect-host.ts';
 
 /** A connection that nothing uses stays for what comes next. */
@@ -53,7 +53,7 @@ function createGlobalHost(config: AIGlobalHost): AgentHost & { close(): void } {
     const lost = new AbortController();
     const fresh: Line = { lost, users: 0, opening: connectHost(config.connection, lost.signal) };
     fresh.opening.then(
-      ({ connection }) => connection.onLost(({ message }) => hangUp(fresh, message)),
+      ({ connection }) => connection.onLost(({ message }) => hangUp(fresh, cutOff(message))),
       () => hangUp(fresh, 'No connection.'),
     );
     return fresh;

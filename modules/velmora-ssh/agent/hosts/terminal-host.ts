@@ -1,9 +1,8 @@
-import { failureWords } from '#contract/failure.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
 import { createServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
-import type { AgentHost, AgentHosts, HostAccess } from './agent-host.ts';
+import { type AgentHost, type AgentHosts, cutOff, type HostAccess } from './agent-host.ts';
 
 /** How long a step that has not begun waits for a lost connection to come back. */
 const patienceMs = 600_000;
@@ -33,9 +32,10 @@ export function createTerminalHosts(first: Session, hostId: string): TerminalHos
   async function livingLine(signal: AbortSignal): Promise<Line> {
     if (line.lost.aborted) {
       const until = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)]);
-      await unlessAborted(until, line.session.next).catch(() => {});
-      signal.throwIfAborted();
-      line.lost.throwIfAborted();
+      await unlessAborted(until, line.session.next).catch(() => {
+        signal.throwIfAborted();
+        throw new ToolFailure('There is no connection to the server.');
+      });
     }
     return line;
   }
@@ -88,6 +88,6 @@ function openLine(session: Session): Line {
       backspaceMode: 'default',
     },
     lost: lost.signal,
-    forget: session.onEnd(() => lost.abort(new ToolFailure(failureWords.connectionClosed))),
+    forget: session.onEnd(() => lost.abort(new ToolFailure(cutOff('The connection was lost.')))),
   };
 }

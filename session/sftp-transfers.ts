@@ -10,6 +10,13 @@ import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
 
+export interface Upload {
+  readonly localPath: string;
+  readonly remotePath: string;
+  /** For display. */
+  readonly name: string;
+}
+
 /** A file on its way, or one that has ended lately. Every change makes a new record. */
 export interface SFTPTransfer {
   readonly id: string;
@@ -21,6 +28,8 @@ export interface SFTPTransfer {
   readonly remotePath: string;
   /** The complete file goes on to the user's folder for downloads, and may get another name there. */
   readonly isForUser: boolean;
+  /** Uploads whose turn comes after it. The page that has begun it sees to them; if that is gone, the next one does. */
+  readonly followedBy: readonly Upload[];
   /** Bytes. */
   readonly transferred: number;
   /** Bytes; 0 while unknown. */
@@ -38,6 +47,11 @@ export interface StartedTransfer {
   completion: Promise<void>;
 }
 
+type TransferDescription = Pick<
+  SFTPTransfer,
+  'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath' | 'isForUser' | 'followedBy'
+>;
+
 export class SFTPTransferCancelledError extends Error {
   override name = 'SFTPTransferCancelledError';
 
@@ -46,6 +60,7 @@ export class SFTPTransferCancelledError extends Error {
   }
 }
 
+const connectionLost = { status: 'failed', message: failureWords.connectionClosed } as const;
 /** More are kept only while they run. */
 const keptTransfers = 50;
 /** In milliseconds, while nothing but the amount changes. */
@@ -117,9 +132,7 @@ export function createSFTPTransfers(
     if (!transfer || !isActiveSFTPTransfer(transfer)) return;
     if (progress.status !== 'running' && takenOver.delete(transferId)) {
       update(transferId, { transferred, total });
-      follow(transferId, endOf(progress, transfer)).catch(() => {
-        if (transfer.isForUser) discardDownload(transfer.localPath);
-      });
+      void finishTakenOver(transfer, follow(transferId, endOf(progress, transfer)));
       return;
     }
     const status = transfer.status === 'queued' ? 'running' : transfer.status;
@@ -129,6 +142,30 @@ export function createSFTPTransfers(
   async function endOf(progress: SFTPTransferProgress, transfer: SFTPTransfer): Promise<void> {
     if (progress.status === 'cancelled') throw new SFTPTransferCancelledError();
     if (progress.status === 'failed') await move(transfer, null, progress);
+  }
+
+  async function finishTakenOver(transfer: SFTPTransfer, end: Promise<void>): Promise<void> {
+    const { sessionId, isForUser, localPath, followedBy } = transfer;
+    const release = acquireWorkLease(sessionId);
+    try {
+      await end;
+    } catch (error) {
+      if (isForUser) discardDownload(localPath);
+      if (error instanceof SFTPTransferCancelledError) return release();
+    }
+    const [next, ...rest] = followedBy;
+    if (next) {
+      const nativeId = sessions.get(sessionId)?.nativeSessionId ?? null;
+      const upload = register({
+        sessionId,
+        direction: 'upload',
+        ...next,
+        isForUser: false,
+        followedBy: rest,
+      });
+      void finishTakenOver(upload, follow(upload.id, move(upload, nativeId, connectionLost)));
+    }
+    release();
   }
 
   async function complete(id: string): Promise<void> {
@@ -199,14 +236,21 @@ export function createSFTPTransfers(
     isListening = true;
   }
 
-  function start(
-    description: Pick<
-      SFTPTransfer,
-      'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath' | 'isForUser'
-    >,
-  ): StartedTransfer {
-    const nativeId = sessions.requireConnectedSSHSession(description.sessionId);
+  function start(description: TransferDescription): StartedTransfer {
+    const { sessionId } = description;
+    const { willReconnect, closeReason } = sessions.get(sessionId) ?? {};
+    // One of several may have its turn just when the connection is lost.
+    const isLost = willReconnect || closeReason === 'transport-error';
+    const nativeId = isLost ? null : sessions.requireConnectedSSHSession(sessionId);
     listen();
+    const transfer = register(description);
+    const completion = follow(transfer.id, move(transfer, nativeId, connectionLost));
+    // Whoever only looks at the list need not catch it.
+    completion.catch(() => {});
+    return { id: transfer.id, completion };
+  }
+
+  function register(description: TransferDescription): SFTPTransfer {
     const id = createVelmoraId();
     const now = Date.now();
     const progress = { transferred: 0, total: 0, status: 'queued', error: null } as const;
@@ -214,10 +258,7 @@ export function createSFTPTransfers(
     transfers.set(id, transfer);
     notes.write(id, transfer);
     publish();
-    const completion = follow(id, move(transfer, nativeId));
-    // Whoever only looks at the list need not catch it.
-    completion.catch(() => {});
-    return { id, completion };
+    return transfer;
   }
 
   function clear(matches: (transfer: SFTPTransfer) => boolean): void {
@@ -231,6 +272,20 @@ export function createSFTPTransfers(
     for (const id of left) leaving.add(id);
     left.clear();
     releaseIdleSessions();
+  }
+
+  /** Holds the session over a piece of work. Call what it returns at the end. */
+  function acquireWorkLease(sessionId: string): () => void {
+    leases.set(sessionId, (leases.get(sessionId) ?? 0) + 1);
+    let isHeld = true;
+    return () => {
+      if (!isHeld) return;
+      isHeld = false;
+      const others = (leases.get(sessionId) ?? 1) - 1;
+      if (others) leases.set(sessionId, others);
+      else leases.delete(sessionId);
+      releaseIdleSessions();
+    };
   }
 
   function releaseIdleSessions(): void {
@@ -267,8 +322,7 @@ export function createSFTPTransfers(
             transferId: id,
             transferred: 0,
             total: 0,
-            status: 'failed',
-            message: failureWords.connectionClosed,
+            ...connectionLost,
           },
         );
       }
@@ -284,15 +338,25 @@ export function createSFTPTransfers(
       localPath: string,
       name: string,
       { isForUser = false } = {},
-    ): StartedTransfer => start({ sessionId, direction: 'download', name, localPath, remotePath, isForUser }),
+    ): StartedTransfer =>
+      start({
+        sessionId,
+        direction: 'download',
+        name,
+        localPath,
+        remotePath,
+        isForUser,
+        followedBy: [],
+      }),
 
     startSFTPUpload: (
       sessionId: string,
       localPath: string,
       remotePath: string,
       name: string,
+      followedBy: readonly Upload[] = [],
     ): StartedTransfer =>
-      start({ sessionId, direction: 'upload', name, localPath, remotePath, isForUser: false }),
+      start({ sessionId, direction: 'upload', name, localPath, remotePath, isForUser: false, followedBy }),
 
     /** False when there was nothing left to cancel. */
     async cancelSFTPTransfer(id: string): Promise<boolean> {
@@ -320,19 +384,7 @@ export function createSFTPTransfers(
 
     clearFinishedSFTPTransfer: (id: string): void => clear((transfer) => transfer.id === id),
 
-    /** Holds the session over a piece of work. Call what it returns at the end. */
-    acquireSFTPWorkLease(sessionId: string): () => void {
-      leases.set(sessionId, (leases.get(sessionId) ?? 0) + 1);
-      let isHeld = true;
-      return () => {
-        if (!isHeld) return;
-        isHeld = false;
-        const others = (leases.get(sessionId) ?? 1) - 1;
-        if (others) leases.set(sessionId, others);
-        else leases.delete(sessionId);
-        releaseIdleSessions();
-      };
-    },
+    acquireSFTPWorkLease: acquireWorkLease,
 
     /** For a file browser that is left: its session ends after the last transfer. Terminals stay. */
     releaseSFTPSessionWhenIdle(sessionId: string): void {

@@ -9,6 +9,7 @@ import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { platform } from '#platform/platform.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
+import type { SFTPTransfer } from './sftp-transfers.ts';
 
 describe.runIf(labWorksHere)('a page that takes over', () => {
   let sessions: LabSessions;
@@ -129,7 +130,9 @@ describe.runIf(labWorksHere)('a page that takes over', () => {
     const transfer =
       direction === 'download'
         ? sessions.manager.startSFTPDownload(id, '~/film', uri, 'film')
-        : sessions.manager.startSFTPUpload(id, uri, '~/film', 'film');
+        : sessions.manager.startSFTPUpload(id, uri, '~/film', 'film', [
+            { localPath: uri, remotePath: '~/next', name: 'next' },
+          ]);
     const now = () => sessions.manager.getSFTPTransfer(transfer.id);
 
     for (const isWatched of [true, false]) {
@@ -141,6 +144,10 @@ describe.runIf(labWorksHere)('a page that takes over', () => {
     }
     await vi.waitFor(() => expect(now()).toMatchObject({ status: 'completed' }), 20_000);
     expect((await readFile(to)).equals(content)).toBe(true);
+    if (direction === 'download') return;
+    const isThere = ({ name, status }: SFTPTransfer) => name === 'next' && status === 'completed';
+    await vi.waitFor(() => expect(sessions.manager.getTransfersSnapshot().some(isThere)).toBe(true), 20_000);
+    expect((await readFile(join(sessions.lab.folder, 'home/next'))).equals(content)).toBe(true);
   });
 
   test('keeps nothing of a session that the user has ended', async () => {

@@ -4,7 +4,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
-import { type SFTPTransfer, SFTPTransferCancelledError } from '#session/sftp-transfers.ts';
+import { type SFTPTransfer, SFTPTransferCancelledError, type Upload } from '#session/sftp-transfers.ts';
 import { askBeforeLeaving } from '#sftp/ask-before-leaving.ts';
 import { freeName, joinRemotePath, shownName, validateRemoteName } from '#sftp/entries/remote-names.ts';
 import { toast } from '#ui/controls/toast.tsx';
@@ -21,16 +21,11 @@ interface UploadOptions {
   onReading: (part: number | null) => void;
 }
 
-interface Upload {
-  uri: string;
-  name: string;
-}
-
 /** Sends files that the user picks, one after the other, and says how it went. */
 export async function uploadFiles(options: UploadOptions): Promise<void> {
   const { sessionId, directory, isShown, refresh, onReading } = options;
   let waiting: PickedDocument[] = [];
-  // The host goes on with the file on its way, but only this page knows the next ones.
+  // Once they are on their way, the next page sees to them.
   const stopAsking = askBeforeLeaving();
   try {
     const picking = platform().pickers.pickDocuments({
@@ -40,7 +35,7 @@ export async function uploadFiles(options: UploadOptions): Promise<void> {
     });
     waiting = (await picking.finally(() => onReading(null))) ?? [];
     if (waiting.length === 0) return;
-    const uploads = nameUploads(waiting);
+    const uploads = nameUploads(waiting, directory);
     // The list on the screen may be old by now.
     const { entries } = await sshSessionManager.listSFTPDirectory(sessionId, directory);
     const taken = new Set(entries.map(({ name }) => name.toLocaleLowerCase()));
@@ -50,13 +45,15 @@ export async function uploadFiles(options: UploadOptions): Promise<void> {
     const release = sshSessionManager.acquireSFTPWorkLease(sessionId);
     let uploaded = 0;
     try {
-      for (const { uri, name } of uploads) {
+      for (const [index, { localPath: uri, remotePath, name }] of uploads.entries()) {
         const started = sshSessionManager.startSFTPUpload(
           sessionId,
           uri,
-          joinRemotePath(directory, name),
+          remotePath,
           name,
+          uploads.slice(index + 1),
         );
+        stopAsking();
         keepPickedCopy(uri);
         waiting = waiting.filter((each) => each.uri !== uri);
         await started.completion;
@@ -95,13 +92,13 @@ export async function retryUpload(
 }
 
 /** Two picked files may have the same name, from different folders. */
-function nameUploads(picked: readonly PickedDocument[]): Upload[] {
+function nameUploads(picked: readonly PickedDocument[], directory: string): Upload[] {
   const names = new Set<string>();
   return picked.map(({ uri, name }) => {
     const wanted = validateRemoteName(name.replace(/[/\\]/g, '_'));
     const free = freeName(wanted, (each) => names.has(each.toLocaleLowerCase()));
     names.add(free.toLocaleLowerCase());
-    return { uri, name: free };
+    return { localPath: uri, remotePath: joinRemotePath(directory, free), name: free };
   });
 }
 

@@ -27,13 +27,18 @@ test('the page waits for a lost host, and begins anew with a restarted one', asy
   await page.goto(host.address);
   await page.getByRole('button', { name: 'Add host', exact: true }).first().click();
   await field(page, 'Name').fill('kept');
+  await page.getByRole('button', { name: /^Connection/ }).click();
   await host.stop();
   await expect(page.getByText('Reconnecting…')).toBeVisible();
-  await expect(field(page, 'Name')).toHaveValue('kept');
 
   const restarted = await startApp(dataFolder, Number(new URL(host.address).port));
   // The page looks every five seconds.
-  await expect(page.getByRole('dialog')).toContainText('Velmora has restarted', { timeout: 20_000 });
+  const notice = page.getByRole('dialog', { name: 'Velmora has restarted' });
+  await expect(notice).toBeVisible({ timeout: 20_000 });
+  const typed = await page
+    .locator('input')
+    .evaluateAll((fields) => fields.map((each) => (each as HTMLInputElement).value));
+  expect(typed).toContain('kept');
   await page.getByRole('button', { name: 'Load again' }).click();
   await expect(field(page, 'Name')).toHaveValue('');
   await restarted.stop();

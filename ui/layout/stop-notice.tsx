@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef } from 'react';
+import { createPortal } from 'react-dom';
 import { Button } from '#ui/controls/button.tsx';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -11,7 +12,8 @@ export function StopNotice({ reason }: { reason: 'takenOver' | 'ended' | 'unreac
   const dialog = useRef<HTMLDialogElement>(null);
   const title = useId();
   useEffect(() => dialog.current?.showModal(), []);
-  return (
+  // Beside the app: an open layer hides that from screen readers.
+  return createPortal(
     <dialog ref={dialog} className={styles.notice} aria-labelledby={title} closedby="none">
       <Text as="h1" variant="subtitle" id={title} className={styles.title}>
         {t(`${reason}.title`)}
@@ -24,6 +26,7 @@ export function StopNotice({ reason }: { reason: 'takenOver' | 'ended' | 'unreac
       ) : (
         <Button label={t(`${reason}.action`)} onClick={() => location.reload()} />
       )}
-    </dialog>
+    </dialog>,
+    document.body,
   );
 }

@@ -58,6 +58,14 @@ describe.runIf(labWorksHere)('a page that takes over', () => {
     await sessions.until(id, ({ status }) => status !== 'connected');
     await sessions.lab.start('sshd.b', { port });
     await sessions.until(id, isConnected);
+
+    await sessions.lab.stop('sshd.b');
+    // All attempts of this page are in vain.
+    await new Promise((resolve) => setTimeout(resolve, 5000));
+    expect(sessions.manager.getSession(id)).toMatchObject({ status: 'failed', willReconnect: false });
+    await sessions.lab.start('sshd.b', { port });
+    await sessions.reload();
+    await sessions.until(id, isConnected);
     await sessions.manager.write(id, 'echo af""ter\r');
     await shows(id, /^before[\s\S]*^after/m);
   });

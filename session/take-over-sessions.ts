@@ -67,10 +67,10 @@ function recordOf({ id, note, state }: LeftSession): ManagedSSHSession {
   return { ...record, status: 'disconnected', error: null, connectedAt: null, closeReason };
 }
 
-/** Also while the page was bringing it back. */
+/** Also when the page before has tried in vain: a new one means that the user is back. */
 const isLost = ({ note, state }: Pick<LeftSession, 'note' | 'state'>): boolean =>
   state?.closed?.closeReason === 'transport-error' &&
-  (note.status === 'connected' || note.status === 'connecting' || note.willReconnect);
+  (note.status !== 'disconnected' || note.closeReason === 'transport-error');
 
 async function goOn(session: LeftSession, { client, connector, reconnect }: TakeOverOptions): Promise<void> {
   const { id, note, state } = session;

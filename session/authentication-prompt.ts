@@ -11,7 +11,9 @@ export function promptForRefusedLogin(
   server: LoginServer,
 ): AuthenticationPrompt | null {
   if (code === 'ssh_auth_failed' && server.authMethod !== 'password') return null;
-  const question = questions[code];
+  // The empty password of a host without one is nobody's mistake.
+  const hadPassword = code !== 'ssh_auth_failed' || server.password !== '';
+  const question = questions[hadPassword ? code : 'ssh_password_required'];
   if (!question) return null;
   const { hostId, host, port, username } = server;
   return {

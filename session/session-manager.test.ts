@@ -50,6 +50,13 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     await sessions.until(id, isConnected);
   });
 
+  test('blames nobody when a host without a password wants one', async () => {
+    const host = await sessions.addHost({ authMode: 'passwordless' });
+    const id = manager.openHostSession(host.id);
+    const { pendingAuthentication } = await sessions.until(id, (each) => each.pendingAuthentication);
+    expect(pendingAuthentication).toMatchObject({ type: 'password', retry: false });
+  });
+
   test('asks for the passphrase of a key', async () => {
     const privateKey = await readFile(join(sessions.lab.folder, 'keys', 'locked'), 'utf8');
     const credential = await saveCredential({

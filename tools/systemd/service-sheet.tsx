@@ -12,6 +12,7 @@ import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
 import { useServerAction } from '#tools/sheet/use-server-action.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useManagedSSHSession } from '#ui/sessions/use-managed-sessions.ts';
 import { confirmServiceAction } from './confirm-service-action.ts';
 import { ServiceActionsMenu } from './service-actions-menu.tsx';
 import { serviceFacts } from './service-facts.ts';
@@ -53,6 +54,8 @@ export function ServiceSheet({
     refresh,
   } = usePolledAnswer({
     subject: `${scope} ${name}`,
+    // A lost connection leaves open what has become of an action.
+    variant: useManagedSSHSession(sessionId)?.nativeSessionId ?? '',
     read: () => sshSessionManager.getSystemdServiceDetail(sessionId, name, isUsers),
     pause: () => null,
   });

@@ -94,6 +94,7 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
         return start();
       });
     } catch (error) {
+      if (loss) throw new Error(failureWords.connectionClosed);
       throw isRefusedChannel(error) ? refusedChannel(error) : error;
     }
   }

@@ -9,8 +9,10 @@ import zhCN from './texts/zh-CN.ts';
 beforeAll(() => i18n.changeLanguage('en-US'));
 
 test('both languages have the same texts with the same placeholders', () => {
-  const english = placeholdersByKey(enUS);
+  const { one, other: english } = formsOf(placeholdersByKey(enUS));
   expect(placeholdersByKey(zhCN)).toEqual(english);
+  for (const [key, names] of Object.entries(one))
+    expect(english[key], key).toEqual(expect.arrayContaining(names));
   expect(Object.keys(english).length).toBeGreaterThan(2286);
 });
 
@@ -64,6 +66,15 @@ test.each([
 ])('%d bytes are shown as %s', (bytes, size) => {
   expect(localeFormat.formatFileSize(bytes)).toBe(size);
 });
+
+/** Chinese needs no form for one. */
+function formsOf(table: Record<string, string[]>) {
+  const forms: Record<'one' | 'other', typeof table> = { one: {}, other: {} };
+  for (const [key, names] of Object.entries(table)) {
+    forms[key.endsWith('_one') ? 'one' : 'other'][key.replace(/_(one|other)$/, '')] = names;
+  }
+  return forms;
+}
 
 function placeholdersByKey(table: object, prefix = ''): Record<TextKey | string, string[]> {
   return Object.assign(

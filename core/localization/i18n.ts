@@ -2,7 +2,7 @@ import type { Unlisten } from '#contract/listen.ts';
 import type { AppLocale } from './locales.ts';
 import type { TextKey } from './text-key.ts';
 
-/** Fill the text's placeholders. `count` also chooses between singular and plural. */
+/** Fill the text's placeholders. `count` also chooses the form of a text that has several: `host_one`, `host_other`. */
 export type TextValues = Readonly<Record<string, string | number>>;
 
 type TextGroup = { [name: string]: string | TextGroup };
@@ -15,6 +15,7 @@ const tables: Record<AppLocale, () => Promise<{ default: TextGroup }>> = {
 
 let language: AppLocale = 'en-US';
 let texts: TextGroup = {};
+let pluralForms = new Intl.PluralRules(language);
 let lastChange = 0;
 const listeners = new Set<() => void>();
 
@@ -40,6 +41,7 @@ export const i18n = {
     if (change !== lastChange || texts === table.default) return;
     language = next;
     texts = table.default;
+    pluralForms = new Intl.PluralRules(language);
     for (const listener of listeners) listener();
   },
 
@@ -53,8 +55,7 @@ export const i18n = {
 function findText(key: string, values: TextValues = {}): string | null {
   const [namespace = '', path = ''] = key.split(':', 2);
   const steps = [namespace, ...path.split('.')];
-  const plural = language === 'en-US' && values.count === 1 ? '_one' : '_other';
-  const text = textAt(steps, '') ?? textAt(steps, plural);
+  const text = textAt(steps, '') ?? textAt(steps, `_${pluralForms.select(Number(values.count ?? 0))}`);
   return text?.replace(/{{(\w+)}}/g, (placeholder, name) => String(values[name] ?? placeholder)) ?? null;
 }
 

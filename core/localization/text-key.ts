@@ -4,7 +4,7 @@ type Texts = typeof texts;
 
 export type Namespace = keyof Texts;
 
-/** The texts of one namespace: `form.modes.direct`, and `counts.host` for a text with a singular and a plural. */
+/** The texts of one namespace: `form.modes.direct`, and `counts.host` for a text with a form for one and one for others. */
 export type TextPath<Name extends Namespace> = {
   [Each in Name]: WithoutPlural<LeafPath<Texts[Each]>>;
 }[Name];

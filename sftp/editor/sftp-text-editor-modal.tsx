@@ -209,7 +209,7 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
         </Text>
         <Text>
           {state && isReady
-            ? t('editor.stats', { lines: state.lines, characters: state.characters })
+            ? t('editor.stats', { count: state.lines, lines: state.lines, characters: state.characters })
             : t('editor.loading')}
         </Text>
       </div>

@@ -6,12 +6,13 @@ import {
 import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
-import { useTranslation } from '#ui/language/use-translation.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 
-/** What the open terminals show, to be edited. `library` tells whether it has been read. */
-export function useTerminalSettings() {
-  const { t } = useTranslation('settings');
+/**
+ * What the open terminals show, to be edited. `library` tells whether it has been read; `failureTitle` stands above
+ * the reason when a change can't be saved.
+ */
+export function useTerminalSettings(failureTitle: string) {
   const library = useLibraryData(terminalThemeSettings.load);
   const { preferences: stored, ...lists } = useTerminalThemeSettings();
   const [preferences, show] = useOptimistic(stored, merge);
@@ -23,7 +24,7 @@ export function useTerminalSettings() {
       try {
         await saveTerminalPreferences(change);
       } catch (error) {
-        void showFailure(t('alerts.saveFailed'), error);
+        void showFailure(failureTitle, error);
       }
     });
 

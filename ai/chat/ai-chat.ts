@@ -198,6 +198,7 @@ export class AIChat {
     if (!this.state.busy) this.set({ model });
   }
 
+  /** Rejects when it can't begin. */
   async compact(): Promise<void> {
     const { busy, followLatestRequest } = this.state;
     if (busy) return;
@@ -215,6 +216,7 @@ export class AIChat {
       );
     } catch (error) {
       this.set({ busy: false, activity: null, error: translateError(error) });
+      throw error;
     }
   }
 

@@ -1,10 +1,12 @@
 import { ChartNoAxesColumn, Ellipsis, History, Plus, Settings, Sparkles } from 'lucide-react';
+import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { confirm } from '#ui/alerts/confirm.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { NativeActionMenu, type NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import type { AIChat } from './ai-chat.ts';
@@ -56,7 +58,10 @@ export function ChatNavigation({
       title: t('chat.compactConversation'),
       icon: Sparkles,
       disabled: !hasQuestion,
-      onPress: () => void chat.compact(),
+      onPress: () =>
+        void chat
+          .compact()
+          .catch((error) => toast.error(t('chat.compactFailed'), { description: translateError(error) })),
     },
     { id: 'settings', title: t('chat.settings'), icon: Settings, onPress: onOpenSettings },
     {

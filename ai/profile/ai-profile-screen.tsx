@@ -76,7 +76,7 @@ function ProfileForm({ stored, isNew }: { stored: BuiltinProfile; isNew: boolean
   const { t } = useTranslation('ai');
   const [profile, setProfile] = useState(stored);
   const [isChoosingModel, setIsChoosingModel] = useState(false);
-  const { saving, message, save } = useSaving();
+  const { saving, message, save } = useSaving(t('profile.saveFailed'));
   const change = (fields: Partial<BuiltinProfile>) => setProfile((current) => ({ ...current, ...fields }));
   const isOfficial = isOfficialBuiltinProfile(profile);
   const isAnthropic = profile.apiType === 'anthropic';

@@ -119,10 +119,12 @@ function ToolDetails({ execution, onToggle }: { execution: ToolExecution; onTogg
 /** What a second model thought of the step. */
 function Review({ review: { status, rationale, usage } }: { review: ApprovalReview }) {
   const { t } = useTranslation('ai');
+  // Each review that fails by itself says why.
+  const reason = rationale ?? (status === 'failed' ? t('chat.interrupted') : null);
   return (
     <div>
       <Text className={styles.review}>{t(`tools.approvalReview.status.${status}`)}</Text>
-      {rationale && <Text className={styles.note}>{rationale}</Text>}
+      {reason && <Text className={styles.note}>{reason}</Text>}
       {usage && (
         <Text className={styles.note}>
           {t('tools.approvalReview.usage', {

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
 import { listCredentials } from '#core/credentials/credential-store.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryContent } from '#ui/library/library-content.tsx';
@@ -94,9 +95,8 @@ export function CredentialPickerSheet({
         {(credentials) => {
           const found = findCredentials(credentials.filter(isFitting), query);
           if (found.length > 0) return <RowGroup>{found.map(option)}</RowGroup>;
-          return query ? (
-            <EmptyState compact title={t('empty.searchTitle')} description={t('empty.searchDescription')} />
-          ) : null;
+          const [title, description] = emptyTexts();
+          return <EmptyState compact title={title} description={description} />;
         }}
       </LibraryContent>
       <RowGroup>
@@ -108,6 +108,13 @@ export function CredentialPickerSheet({
       </RowGroup>
     </PickerSheet>
   );
+
+  function emptyTexts(): [title: string, description: string] {
+    if (query) return [t('empty.searchTitle'), t('empty.searchDescription')];
+    return onlyKeys
+      ? [i18n.t('sync:zorvane.noPrivateKeysTitle'), i18n.t('sync:zorvane.noPrivateKeysDescription')]
+      : [t('empty.availableTitle'), t('empty.availableDescription')];
+  }
 
   function option(credential: Credential) {
     return (

@@ -72,6 +72,7 @@ const HostRow = memo(function HostRow({
           appearance="plain"
           className={styles.more}
           accessibilityLabel={t('accessibility.moreActions', { name: host.name })}
+          aria-description={t('accessibility.moreActionsHint')}
           onClick={() => onMore(item.target)}
         />
       }

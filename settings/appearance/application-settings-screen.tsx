@@ -9,7 +9,7 @@ import { LibraryContent } from '#ui/library/library-content.tsx';
 export function ApplicationSettingsScreen() {
   const { t } = useTranslation('settings');
   const { t: hostText } = useTranslation('hosts');
-  const { library, preferences, update } = useTerminalSettings();
+  const { library, preferences, update } = useTerminalSettings(t('application.saveFailed'));
   return (
     <SettingsPage title={t('rows.application')}>
       <LibraryContent library={library} failureTitle={t('alerts.readFailed')}>

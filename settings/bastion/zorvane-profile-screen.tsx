@@ -133,7 +133,7 @@ function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
               label={t('zorvane.fields.authentication')}
               value={login}
               options={[
-                { value: 'ticket', label: t('zorvane.authModes.ticket') },
+                { value: 'ticket', label: t('zorvane.authModes.ticketRecommended') },
                 { value: 'privateKey', label: t('zorvane.authModes.privateKey') },
               ]}
               onChange={setLogin}

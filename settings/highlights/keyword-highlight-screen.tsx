@@ -28,7 +28,7 @@ const addRule = () => navigation.push('/keyword-highlight-rule');
 
 export function KeywordHighlightScreen() {
   const { t } = useTranslation('settings');
-  const { library, preferences, update } = useTerminalSettings();
+  const { library, preferences, update } = useTerminalSettings(t('alerts.saveFailed'));
   const { keywordHighlight } = preferences;
   const { enabled, rules } = keywordHighlight;
   const compiled = useMemo(() => compileTerminalKeywordHighlightRules(keywordHighlight), [keywordHighlight]);

@@ -20,7 +20,7 @@ type Sheet = 'theme' | 'font' | 'fontSize';
 
 export function TerminalSettingsScreen() {
   const { t } = useTranslation('settings');
-  const settings = useTerminalSettings();
+  const settings = useTerminalSettings(t('alerts.saveFailed'));
   const { library, preferences, presets, customFonts, update } = settings;
   const { fontFamily, fontSize, darkThemeId } = preferences;
   const familyOf = useFontPreviews(customFonts);

@@ -1,8 +1,8 @@
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 
 /** Bytes. */
-const textPreviewLimit = 1_048_576;
-const imagePreviewLimit = 8_388_608;
+export const textPreviewLimit = 1_048_576;
+export const imagePreviewLimit = 8_388_608;
 
 const textExtensions = new Set(
   (
@@ -17,10 +17,15 @@ const imageExtensions = new Set('avif bmp gif heic heif ico jpeg jpg png svg web
 export const extensionOf = (name: string): string =>
   name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
 
-export const isTextPreviewable = ({ name, size, isDir }: SFTPEntry): boolean =>
-  !isDir &&
-  size <= textPreviewLimit &&
-  (textExtensions.has(extensionOf(name)) || name.startsWith('.') || !name.includes('.'));
+/** By its name, however large it is. */
+export const isTextFile = ({ name, isDir }: SFTPEntry): boolean =>
+  !isDir && (textExtensions.has(extensionOf(name)) || name.startsWith('.') || !name.includes('.'));
 
-export const isImagePreviewable = ({ name, size, isDir }: SFTPEntry): boolean =>
-  !isDir && size <= imagePreviewLimit && imageExtensions.has(extensionOf(name));
+export const isImageFile = ({ name, isDir }: SFTPEntry): boolean =>
+  !isDir && imageExtensions.has(extensionOf(name));
+
+export const isTextPreviewable = (entry: SFTPEntry): boolean =>
+  isTextFile(entry) && entry.size <= textPreviewLimit;
+
+export const isImagePreviewable = (entry: SFTPEntry): boolean =>
+  isImageFile(entry) && entry.size <= imagePreviewLimit;

@@ -3,7 +3,15 @@ import { useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { ActionSheet, type ActionSheetAction } from '#ui/controls/action-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { isImagePreviewable, isTextPreviewable } from './previews.ts';
+import { formatFileSize } from './format-file-size.ts';
+import {
+  imagePreviewLimit,
+  isImageFile,
+  isImagePreviewable,
+  isTextFile,
+  isTextPreviewable,
+  textPreviewLimit,
+} from './previews.ts';
 import { shownName } from './remote-names.ts';
 
 type EntryAction = (entry: SFTPEntry) => void;
@@ -51,18 +59,26 @@ export function SFTPActionSheet({ entry, busy, onClose, ...run }: SFTPActionShee
     const text = {
       key: 'preview',
       label: t('actions.previewText'),
+      ...(!isTextPreviewable(to) && {
+        disabled: true,
+        detail: t('screen.previewLimit', { size: formatFileSize(textPreviewLimit) }),
+      }),
       icon: FileText,
       onPress: () => run.onPreview(to),
     };
     const image = {
       key: 'preview-image',
       label: t('actions.previewImage'),
+      ...(!isImagePreviewable(to) && {
+        disabled: true,
+        detail: t('screen.imagePreviewLimit', { size: formatFileSize(imagePreviewLimit) }),
+      }),
       icon: Image,
       onPress: () => run.onPreviewImage(to),
     };
     const forFile: ActionSheetAction[] = [
-      ...(isTextPreviewable(to) ? [text] : []),
-      ...(isImagePreviewable(to) ? [image] : []),
+      ...(isTextFile(to) ? [text] : []),
+      ...(isImageFile(to) ? [image] : []),
       { key: 'download', label: t('actions.download'), icon: Download, onPress: () => run.onDownload(to) },
     ];
     return [

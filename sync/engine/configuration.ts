@@ -53,8 +53,8 @@ export const prepareCloudSyncSetup = (
     return { remote, localHasData: !isSyncDataEmpty(local) };
   });
 
-/** Also ends one that can't be read. Resolves to what there was. */
-export const removeCloudSyncConfiguration = (): Promise<CloudSyncConfig | null> =>
+/** Also ends one that can't be read. Resolves to why this device could not forget all about it, or null. */
+export const removeCloudSyncConfiguration = (): Promise<unknown> =>
   enqueueSyncOperation('saving', false, async () => {
     const removed = await getCloudSyncConfig().catch((error) => {
       if (error instanceof AppError && error.translationKey === 'errors:sync.configInvalid') return null;
@@ -63,13 +63,10 @@ export const removeCloudSyncConfiguration = (): Promise<CloudSyncConfig | null> 
     clearCloudSyncSessionPassphrase();
     await clearCloudSyncConfig();
     resetCloudSyncStatus();
-    await clearSyncKeyCache();
-    if (removed?.provider === 'sftp') {
-      // Set up anew, the server may show another key.
-      const { host, port } = removed.sftp;
-      await platform().modules.find('VelmoraSSH')?.forgetSyncServerKey(host.trim(), port);
-    }
-    return removed;
+    return forgetPlace(removed).then(
+      () => null,
+      (error) => error,
+    );
   });
 
 export const setCloudSyncAutomatic = (autoSyncEnabled: boolean): Promise<CloudSyncConfig> =>
@@ -106,4 +103,12 @@ export const confirmOfficialSyncRegion = (selection: SyncRegionSelection): Promi
 async function test(config: CloudSyncConfig): Promise<void> {
   await requireSyncAccess(config);
   await getSyncProvider(config).test(config);
+}
+
+async function forgetPlace(removed: CloudSyncConfig | null): Promise<void> {
+  await clearSyncKeyCache();
+  if (removed?.provider !== 'sftp') return;
+  // Set up anew, the server may show another key.
+  const { host, port } = removed.sftp;
+  await platform().modules.find('VelmoraSSH')?.forgetSyncServerKey(host.trim(), port);
 }

@@ -1,8 +1,10 @@
 import { Trash2 } from 'lucide-react';
+import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { removeCloudSyncConfiguration } from '#sync/engine/configuration.ts';
 import { confirm } from '#ui/alerts/confirm.ts';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
+import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { SyncAction } from './use-sync-action.ts';
 
@@ -15,7 +17,11 @@ export function RemoveRow({ action, disabled = false }: { action: SyncAction; di
       message: t('settings.removeDescription'),
       confirmLabel: i18n.t('common:actions.remove'),
     });
-    if (isSure) await action.run('remove', removeCloudSyncConfiguration);
+    if (!isSure) return;
+    await action.run('remove', async () => {
+      const failure = await removeCloudSyncConfiguration();
+      if (failure) toast.error(t('settings.cleanupWarning'), { description: translateError(failure) });
+    });
   };
   return (
     <SettingsRow

@@ -59,7 +59,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
   const change = (changes: Partial<RuleDraft>) => setDraft((last) => ({ ...last, ...changes }));
   const [layer, setLayer] = useState<'hosts' | 'help' | null>(null);
   const hosts = useRuleHosts();
-  const { saving, message, save } = useSaving();
+  const { saving, message, save } = useSaving(t('portForwarding.saveFailed'));
 
   const { mode } = draft;
   const isRemote = mode === 'remote';

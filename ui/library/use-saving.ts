@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { useBackCloses } from '#ui/navigation/screen.tsx';
 
-/** What a form shows of its saving: whether it runs, and why the last one has failed. */
-export function useSaving() {
+/** What a form shows of its saving: whether it runs, and why the last one has failed, below `failureTitle`. */
+export function useSaving(failureTitle?: string) {
   const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   // A form that left while it saves would take the screen below along when it has finished.
@@ -22,7 +22,7 @@ export function useSaving() {
       try {
         await work();
       } catch (error) {
-        setMessage(translateError(error));
+        setMessage([failureTitle, translateError(error)].filter(Boolean).join('\n'));
       } finally {
         setSaving(false);
       }

@@ -32,6 +32,7 @@ import { StopNotice } from './ui/layout/stop-notice.tsx';
 import { startBrowserHistory } from './ui/navigation/browser-history.ts';
 import { navigation } from './ui/navigation/navigation.ts';
 import { installRoutes, loadRemainingScreens } from './ui/navigation/routes.ts';
+import { steadyTaps } from './ui/navigation/steady-taps.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement, {
   onCaughtError(error) {
@@ -64,6 +65,7 @@ async function start() {
   );
   await Promise.all([readHostsAhead(), sshSessionManager.takeOver().catch(reportError)]);
   startErrorCapture();
+  steadyTaps();
   addEventListener('error', ({ error, message }) => recordUncaughtError(error ?? message, false));
   addEventListener('unhandledrejection', ({ reason }) => recordUncaughtError(reason, false));
   root.render(

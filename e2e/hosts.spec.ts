@@ -51,6 +51,8 @@ test('a host is added, found, changed without losing its password, and deleted a
 
   await chooseAction(page, '127.0.0.1', 'Edit host');
   await field(page, 'Port').fill('70000');
+  await expect(page.getByText('Enter a port from 1 to 65535.')).toBeHidden();
+  await field(page, 'Port').blur();
   await expect(page.getByText('Enter a port from 1 to 65535.')).toBeVisible();
   await expect(button(page, 'Save')).toBeDisabled();
   await field(page, 'Port').fill('2222');
@@ -102,8 +104,10 @@ test('what cannot be saved says why and keeps what was entered', async ({ page }
   await field(page, 'Custom ID').fill('');
   await choice(page, 'Connection').click();
   await page.getByRole('radio', { name: 'Jump host' }).check();
-  await expect(page.getByRole('alert').filter({ hasText: 'Select at least one jump host' })).toBeVisible();
-  await expect(button(page, 'Done')).toBeDisabled();
+  const problem = page.getByRole('alert').filter({ hasText: 'Select at least one jump host' });
+  await expect(problem).toBeHidden();
+  await button(page, 'Done').click();
+  await expect(problem).toBeVisible();
   await button(page, 'first root')
     .or(page.getByRole('button', { name: /^first/ }))
     .click();
@@ -112,6 +116,7 @@ test('what cannot be saved says why and keeps what was entered', async ({ page }
   await chooseAction(page, 'first', 'Edit host');
   await choice(page, 'Connection').click();
   await page.getByRole('radio', { name: 'Jump host' }).check();
+  await button(page, 'Done').click();
   await expect(page.getByText('No jump hosts are available. Choose direct or proxy.')).toBeVisible();
   await expect(page.getByRole('button', { name: /^second.*circular/ })).toBeDisabled();
 });
@@ -191,7 +196,7 @@ test.describe('on a real server', () => {
     await expect(shownRows(page)).toContainText('42-done');
 
     await button(page, 'Back').click();
-    await expect(page.getByRole('img', { name: '1 active sessions' })).toBeVisible();
+    await expect(page.getByRole('img', { name: '1 active session' })).toBeVisible();
     await chooseAction(page, 'Shop', 'Edit host');
     await field(page, 'Name').fill('Shop 2');
     await save(page);

@@ -160,3 +160,22 @@ test('an instance is added in the browser, and its servers open like any other',
   await expect(page.getByLabel('Edit remote path')).toHaveValue('/home/tester', { timeout: 15_000 });
   instance.close();
 });
+
+test('a switch that slips away under the finger turns all the same', async ({ page }) => {
+  await openSettings(page, 'App settings');
+  const detection = page.getByRole('switch');
+  await expect(detection).toBeChecked();
+  const moveScreen = (aside: number) =>
+    detection.evaluate((node, by) => {
+      const screen = node.closest<HTMLElement>('[data-place]');
+      for (const slide of screen?.getAnimations() ?? []) slide.finish();
+      if (screen) screen.style.transform = `translateX(${by}px)`;
+    }, aside);
+  await moveScreen(-60);
+  const { x, y, width, height } = (await detection.boundingBox()) as DOMRect;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await moveScreen(0);
+  await page.mouse.up();
+  await expect(detection).not.toBeChecked();
+});

@@ -35,8 +35,8 @@ test('the assistant gets every SSH host ready to connect, and a text for those t
   const { targets, globalHosts, warnings } = await loadGlobalAIContext({ includeHostRemark: true });
   expect(warnings).toEqual([]);
   expect(Object.fromEntries(targets.map(({ key, detail }) => [key, detail]))).toEqual({
-    [`local:group:${region.id}`]: 'Europe · 1 hosts',
-    [`local:group:${rack.id}`]: 'Europe/Rack · 1 hosts',
+    [`local:group:${region.id}`]: 'Europe · 1 host',
+    [`local:group:${rack.id}`]: 'Europe/Rack · 1 host',
     [`local:host:${web.id}`]: 'root@127.0.0.1:22 · Ana knows',
     [`local:host:${lost.id}`]: 'root@127.0.0.1:22',
   });

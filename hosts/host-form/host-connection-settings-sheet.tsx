@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
@@ -40,8 +40,13 @@ export function HostConnectionSettingsSheet({
   const { t: proxyText } = useTranslation('networkProxies');
   const scroller = useRef<HTMLDivElement>(null);
   const { connectMode, proxyId, jumpHostIds } = value;
-  const change = (changes: Partial<HostConnectionDraft>) => onChange({ ...value, ...changes });
   const problem = findProblem();
+  const isUnchosen = connectMode === 'proxy' ? proxyId === '' : jumpHostIds.length === 0;
+  const [wasTried, setWasTried] = useState(false);
+  const change = (changes: Partial<HostConnectionDraft>) => {
+    setWasTried(false);
+    onChange({ ...value, ...changes });
+  };
 
   return (
     <FormSheet
@@ -49,8 +54,8 @@ export function HostConnectionSettingsSheet({
       title={t('form.picker.connection')}
       saveLabel={common('actions.done')}
       saveActionVariant="done"
-      canSave={!problem && (connectMode !== 'jump' || jumpHosts.hosts !== null)}
-      onSave={onSave}
+      canSave={connectMode !== 'jump' || jumpHosts.hosts !== null}
+      onSave={problem ? () => setWasTried(true) : onSave}
       onClose={onClose}
       scrollable={false}
     >
@@ -70,7 +75,8 @@ export function HostConnectionSettingsSheet({
               { value: 'proxy', label: t('form.modes.proxy') },
             ]}
           />
-          <FormMessage message={problem} />
+          {/* Nobody has to have chosen yet who has only looked at the choices. */}
+          <FormMessage message={isUnchosen && !wasTried && !jumpHosts.error ? null : problem} />
         </HostFormOptionGroup>
         {connectMode === 'direct' && <NoteBox>{t('form.directDescription')}</NoteBox>}
         {connectMode === 'proxy' && (

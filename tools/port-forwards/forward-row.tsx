@@ -1,4 +1,4 @@
-import { Network } from 'lucide-react';
+import { ArrowRightLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -58,7 +58,7 @@ export function ForwardRow({
         <HostLogo name={host.name} logo={host.logo} />
       ) : (
         <span className={styles.noHost}>
-          <Network size={20} />
+          <ArrowRightLeft size={20} />
         </span>
       )}
       <div className={styles.middle}>

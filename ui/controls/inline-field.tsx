@@ -7,6 +7,7 @@ import { Input } from './form-input.tsx';
 import formRow from './form-row.module.css';
 import styles from './inline-field.module.css';
 import { Text } from './text.tsx';
+import { useLateError } from './use-late-error.ts';
 
 type InputProps = ComponentPropsWithRef<'input'>;
 
@@ -14,7 +15,7 @@ export interface InlineFieldProps {
   label: string;
   required?: boolean;
   hint?: string | undefined;
-  /** Shown in place of the hint. */
+  /** Shown in place of the hint once the field was left. */
   error?: string | undefined;
   value: string;
   onChangeText: (text: string) => void;
@@ -40,7 +41,7 @@ export function InlineField({
   label,
   required = false,
   hint,
-  error,
+  error: currentError,
   value,
   onChangeText,
   onFocus,
@@ -62,6 +63,8 @@ export function InlineField({
   const [shown, setShown] = useState(false);
   // Hidden again when the caller turns it on anew.
   if (shown && !secureTextEntry) setShown(false);
+  const late = useLateError(currentError, value);
+  const { error } = late;
   const message = error || hint;
 
   return (
@@ -101,8 +104,14 @@ export function InlineField({
           aria-required={required || undefined}
           aria-invalid={Boolean(error) || undefined}
           onChange={(event) => onChangeText(event.target.value)}
-          onFocus={onFocus}
-          onBlur={onBlur}
+          onFocus={() => {
+            late.onFocus();
+            onFocus?.();
+          }}
+          onBlur={() => {
+            late.onBlur();
+            onBlur?.();
+          }}
           onKeyDown={(event) => {
             // Return also ends a composed word, which submits nothing.
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) onSubmitEditing?.();

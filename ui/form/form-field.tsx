@@ -2,6 +2,7 @@ import { type CSSProperties, useId } from 'react';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Input } from '#ui/controls/form-input.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useLateError } from '#ui/controls/use-late-error.ts';
 import { CodeArea } from '#ui/library/code-area.tsx';
 import { FieldLabel } from './field-label.tsx';
 import styles from './labelled-column.module.css';
@@ -10,7 +11,7 @@ interface FormFieldProps {
   label: string;
   required?: boolean;
   hint?: string | undefined;
-  /** Shown in place of the hint. */
+  /** Shown in place of the hint once the field was left. */
   error?: string | undefined;
   value: string;
   onChangeText: (text: string) => void;
@@ -24,13 +25,14 @@ export function FormField({
   label,
   required = false,
   hint,
-  error,
+  error: currentError,
   value,
   onChangeText,
   placeholder,
   codeHeight,
 }: FormFieldProps) {
   const id = useId();
+  const { error, onFocus, onBlur } = useLateError(currentError, value);
   const message = error || hint;
   const field = {
     'aria-labelledby': `${id}label`,
@@ -39,6 +41,8 @@ export function FormField({
     'aria-required': required || undefined,
     value,
     placeholder,
+    onFocus,
+    onBlur,
     onChange: (event: { target: { value: string } }) => onChangeText(event.target.value),
   };
   return (

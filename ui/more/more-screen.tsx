@@ -1,4 +1,4 @@
-import { Braces, Cloud, KeyRound, Network, Settings2 } from 'lucide-react';
+import { ArrowRightLeft, Braces, Cloud, KeyRound, Network, Settings2 } from 'lucide-react';
 import { Fragment } from 'react';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -28,7 +28,7 @@ const sections: MoreRow[][] = [
     { path: '/snippets', title: 'settings:rows.snippets', icon: Braces, color: '#6366f1' },
     { path: '/network-proxies', title: 'networkProxies:title', icon: Network, color: '#0ea5e9' },
   ],
-  [{ path: '/port-forwarding', title: 'tools:portForwarding.title', icon: Network, color: '#0ea5e9' }],
+  [{ path: '/port-forwarding', title: 'tools:portForwarding.title', icon: ArrowRightLeft, color: '#0ea5e9' }],
   [
     { path: '/sync', title: 'settings:rows.sync', icon: Cloud, color: '#0284c7' },
     { path: '/settings', title: 'settings:title', icon: Settings2, color: '#64748b' },

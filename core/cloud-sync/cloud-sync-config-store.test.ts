@@ -162,6 +162,16 @@ test('without a configuration nothing is synced', async () => {
   expect(heard).toEqual([]);
 });
 
+test('whoever hears of a configuration finds its sync password', async () => {
+  const found: Promise<string | null>[] = [];
+  const unlisten = subscribeCloudSyncConfigChanges(() => found.push(getRememberedSyncPassphrase()));
+  await saveCloudSyncConfig(config, 'secret');
+  await saveCloudSyncConfig(config);
+  await saveCloudSyncConfig(config, null);
+  unlisten();
+  expect(await Promise.all(found)).toEqual(['secret', 'secret', null]);
+});
+
 test('the sync password is remembered, sealed, until it is forgotten', async () => {
   expect(await getRememberedSyncPassphrase()).toBeNull();
   await rememberSyncPassphrase(' secret ');

@@ -33,8 +33,16 @@ export const getCloudSyncConfig = (): Promise<CloudSyncConfig | null> => inTrans
 /** Also while its secrets are out of reach. */
 export const isCloudSyncConfigured = (): Promise<boolean> => inTransaction(hasStoredConfig);
 
-export async function saveCloudSyncConfig(config: CloudSyncConfig): Promise<void> {
-  await inTransaction((handle) => persistCloudSyncConfig(handle, config));
+/** A password is remembered with it, and null forgets the one that was. */
+export async function saveCloudSyncConfig(
+  config: CloudSyncConfig,
+  passphrase?: string | null,
+): Promise<void> {
+  await inTransaction(async (handle) => {
+    await persistCloudSyncConfig(handle, config);
+    if (passphrase) await writeSyncPassphrase(handle, passphrase);
+    else if (passphrase === null) await deleteSyncPassphrase(handle);
+  });
   configChanged.emit();
   scheduleChanged.emit();
 }

@@ -29,7 +29,6 @@ import {
   getCloudSyncSessionPassphrase,
   setCloudSyncSessionPassphrase,
 } from './session-passphrase.ts';
-import { keepPassphrase } from './transfers.ts';
 import { uploadCloudSyncInternal } from './upload-library.ts';
 
 export interface SyncConfigurationRequest {
@@ -56,7 +55,7 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
       remembered: await getRememberedSyncPassphrase(),
       session: getCloudSyncSessionPassphrase(),
     };
-    const previousConfig = await store(wanted.config);
+    const previousConfig = await store(wanted);
     updateCloudSyncStatus({
       config: wanted.config,
       remote: undefined,
@@ -65,7 +64,6 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
     });
     try {
       setCloudSyncSessionPassphrase(wanted.passphrase);
-      await keepPassphrase(wanted.passphrase, wanted.remember);
       return { ...(await syncFirst(wanted)), previousConfig };
     } catch (error) {
       // The account has moved, so there is no way back.
@@ -110,11 +108,19 @@ async function syncFirst(request: SyncConfigurationRequest): Promise<SyncReconci
   return { action: result.data ? 'download' : 'upload', ...result };
 }
 
-/** Resolves to the configuration before. Of the same place, what is known about the last sync stays. */
-const store = (wanted: CloudSyncConfig): Promise<CloudSyncConfig | null> =>
+/**
+ * Resolves to the configuration before. Of the same place, what is known about the last sync stays. The password is kept
+ * in the same step: a page that is loaded again at once would otherwise ask for it.
+ */
+const store = ({
+  config: wanted,
+  passphrase,
+  remember,
+}: SyncConfigurationRequest): Promise<CloudSyncConfig | null> =>
   withLocalDataAccess(async () => {
     const stored = await getCloudSyncConfig();
-    await saveCloudSyncConfig(retainOnlyActiveProvider({ ...wanted, ...lastSyncOf(stored, wanted) }));
+    const config = retainOnlyActiveProvider({ ...wanted, ...lastSyncOf(stored, wanted) });
+    await saveCloudSyncConfig(config, remember ? passphrase : null);
     return stored;
   });
 

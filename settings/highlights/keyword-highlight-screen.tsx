@@ -1,4 +1,4 @@
-import { Plus, Share, Upload } from 'lucide-react';
+import { ClipboardPaste, Plus, Share } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { platform } from '#platform/platform.ts';
 import { compileTerminalKeywordHighlightRules } from '#session/keyword-highlight/keyword-highlight-matches.ts';
@@ -77,7 +77,7 @@ export function KeywordHighlightScreen() {
                 onPress={exportRules}
               />
               <SettingsRow
-                icon={Upload}
+                icon={ClipboardPaste}
                 title={t('highlights.import')}
                 subtitle={t('highlights.importDescription')}
                 showChevron={false}

@@ -45,7 +45,7 @@ export function SelectionFieldRow({
       </Text>
       <span className={styles.choice}>
         {accessory}
-        <Text lines={1} {...valueTextProps} className={classNames(styles.value, valueTextProps?.className)}>
+        <Text lines={2} {...valueTextProps} className={classNames(styles.value, valueTextProps?.className)}>
           {value}
         </Text>
         <ChevronRight size={17} className={styles.chevron} />

@@ -106,15 +106,17 @@ export function SyncConfiguredScreen({
   return (
     <SyncPage action={edit}>
       <SyncErrorBanner message={region.error} />
-      <SyncStatusCard
-        status={status}
-        config={config}
-        remote={remote}
-        locked={isLocked}
-        busy={action.busy !== null}
-        onSync={() => void syncNow(action)}
-        onCheck={() => void action.run('check', () => inspectCloudSync(true))}
-      />
+      <SyncSection title={t('settings.sections.status')}>
+        <SyncStatusCard
+          status={status}
+          config={config}
+          remote={remote}
+          locked={isLocked}
+          busy={action.busy !== null}
+          onSync={() => void syncNow(action)}
+          onCheck={() => void action.run('check', () => inspectCloudSync(true))}
+        />
+      </SyncSection>
       {!isLocked && mergeToken && mergeConflicts.length > 0 && (
         <SyncMergeConflicts
           key={mergeToken}

@@ -63,6 +63,7 @@ export function UnlockedSections({
       </SyncSection>
       <SyncSection title={t('settings.sections.security')}>
         <RowGroup>
+          <SyncInfoRow label={t('settings.syncPassword')} value={t('settings.passwordUnlocked')} />
           <SettingsRow
             icon={KeyRound}
             iconColor="var(--accent-text)"

@@ -72,7 +72,6 @@ export function SyncEditScreen({
   return (
     <FormPage
       title={t('settings.editTitle')}
-      saveLabel={t('settings.saveAndSync')}
       saving={busy === 'save'}
       canSave={busy === null}
       onSave={() => void save()}

@@ -213,7 +213,7 @@ test('files go both ways, also behind other screens, and what is in the way is a
     file('b.txt', Buffer.from('one')),
     file('b.txt', Buffer.from('two')),
   ]);
-  await expect(page.getByText('1 items with the same name already exist')).toBeVisible();
+  await expect(page.getByText('1 item with the same name already exists')).toBeVisible();
   await button(page, 'Continue').click();
   await expect(page.getByText('Uploaded 3 files.')).toBeVisible();
   expect(readdirSync(folder).sort()).toEqual(['A.txt', 'a.txt', 'b (1).txt', 'b.txt', 'endless.iso']);

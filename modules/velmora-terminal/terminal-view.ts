@@ -20,8 +20,10 @@ import { TerminalPainting } from './terminal-painting.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
 import {
+  keepLinksSimply,
   limitRepetitions,
   onUserInput,
+  setCharacterWidths,
   skipEmptySelections,
   takeTurns,
   writeAtOnce,
@@ -80,10 +82,10 @@ export class TerminalView implements TerminalViewCommands {
     });
     this.painting = new TerminalPainting(this.terminal);
     limitRepetitions(this.terminal);
+    keepLinksSimply(this.terminal);
     this.beginTurn = takeTurns(this.terminal);
     this.terminal.loadAddon(new WebLinksAddon(openLink));
-    this.terminal.loadAddon(new Unicode11Addon());
-    this.terminal.unicode.activeVersion = '11';
+    setCharacterWidths(this.terminal, new Unicode11Addon());
     this.reportInput();
     followCornerText(this.terminal, (hasText) => this.events.onCornerText?.({ hasText }));
     void this.open();

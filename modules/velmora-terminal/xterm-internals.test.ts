@@ -1,7 +1,14 @@
+import unicode from '@xterm/addon-unicode11';
 import headless from '@xterm/headless';
 import type { Terminal } from '@xterm/xterm';
 import { beforeEach, expect, test } from 'vitest';
-import { limitRepetitions, takeTurns, writeAtOnce } from './xterm-internals.ts';
+import {
+  keepLinksSimply,
+  limitRepetitions,
+  setCharacterWidths,
+  takeTurns,
+  writeAtOnce,
+} from './xterm-internals.ts';
 
 let terminal: Terminal;
 beforeEach(() => {
@@ -52,4 +59,20 @@ test('a flood of costly sequences leaves the page its turns and arrives whole', 
   await write(`\x1b]4${';1;?'.repeat(50_000)}\x07\x1b[2J\x1b[Hafter`);
   expect(performance.now() - began).toBeLessThan(1000);
   expect(rows()[0]).toBe('after');
+});
+
+test('neither links nor accents without end take long', async () => {
+  limitRepetitions(terminal);
+  keepLinksSimply(terminal);
+  setCharacterWidths(terminal, new unicode.Unicode11Addon());
+  const link = '\x1b]8;;http://server/\x07';
+  const accents = '\u0301'.repeat(100_000);
+  const began = performance.now();
+  await write(`${link.repeat(20_000)}${'x'.repeat(200_000)}${'\x1b[L\x1b[M'.repeat(5000)}\x1b]8;;\x07`);
+  await write(`e${accents}\x1b[99999b\x1b[2J\x1b[H`);
+  expect(performance.now() - began).toBeLessThan(3000);
+
+  await write(`\x1bce\u0301\u0323 👨\u200d👩 e${accents.slice(0, 31)}`);
+  expect(rows()[0]).toBe(`e\u0301\u0323 👨\u200d👩 e${accents.slice(0, 31)}`);
+  expect(terminal.buffer.active.cursorX).toBe(9);
 });

@@ -1,4 +1,4 @@
-import type { IDisposable, Terminal } from '@xterm/xterm';
+import type { IDisposable, ITerminalAddon, IUnicodeVersionProvider, Terminal } from '@xterm/xterm';
 
 /** What xterm.js 6.0 knows but doesn't offer. The version is pinned, and the tests of the view fail without these. */
 interface Internals {
@@ -10,9 +10,20 @@ interface Internals {
   ): IDisposable;
   _inputHandler: { _parser: { _csiHandlers: SequenceHandlers; _escHandlers: SequenceHandlers } };
   _writeBuffer: { handleUserInput(): void };
+  _oscLinkService: {
+    registerLink(link: Link): number;
+    addLineToLink(): void;
+    getLinkData(key: number): Link | undefined;
+  };
   _selectionService: { refresh(isMouseSelection?: boolean): void };
   _syncTextArea(): void;
   _renderService: { _handleIntersectionChange(entry: { isIntersecting: boolean }): void };
+}
+
+interface Link {
+  /** Of the program: parts with the same one belong together. */
+  id?: string;
+  uri: string;
 }
 
 /** The last of a list is asked first, and may answer later. False: the others are to deal with it. */
@@ -91,6 +102,65 @@ export function limitRepetitions(terminal: Terminal): void {
   for (const command of colorCommands) {
     terminal.parser.registerOscHandler(command, (colors) => colors.length > longestColorCommand);
   }
+}
+
+/** No browser's address is longer. */
+const longestAddress = 2048;
+/** In characters, those for keeping a link included. The oldest ones stop to work. */
+const mostLinks = 16_777_216;
+const lengthOfEntry = 128;
+
+/** xterm.js follows each line of each link through the scrollback, and looks them through with each character. */
+export function keepLinksSimply(terminal: Terminal): void {
+  const links = new Map<number, Link>();
+  const keys = new Map<string, number>();
+  let length = 0;
+  let last = 0;
+  const nameOf = ({ id = '', uri }: Link) => `${id};${uri}`;
+  Object.assign(internals(terminal)._oscLinkService, {
+    registerLink(link: Link) {
+      const name = nameOf(link);
+      const known = keys.get(name);
+      // Zero stands for no link.
+      if (known || name.length > longestAddress) return known ?? 0;
+      links.set(++last, link);
+      keys.set(name, last);
+      length += name.length + lengthOfEntry;
+      for (const [key, oldest] of links) {
+        if (length <= mostLinks) break;
+        const oldName = nameOf(oldest);
+        links.delete(key);
+        keys.delete(oldName);
+        length -= oldName.length + lengthOfEntry;
+      }
+      return last;
+    },
+    addLineToLink() {},
+    getLinkData: (key: number) => links.get(key),
+  } satisfies Internals['_oscLinkService']);
+}
+
+/** As many as Unicode allows in texts that are read piece by piece. */
+const mostMarks = 30;
+
+/**
+ * Today's widths of characters, from the addon. A million accents on one letter would be drawn with each frame, and
+ * repeated by a sequence of some bytes: the ones too many stand by themselves.
+ */
+export function setCharacterWidths(terminal: Terminal, addon: ITerminalAddon): void {
+  const register = (provider: IUnicodeVersionProvider) => {
+    const charProperties = provider.charProperties.bind(provider);
+    // Lowest bit: belongs to the character before. Two bits: width. The others are free, and come back with the next one.
+    provider.charProperties = (character, before) => {
+      const properties = charProperties(character, before);
+      if (!(properties & 1)) return properties;
+      const marks = (before >> 3) + 1;
+      return marks > mostMarks ? 1 << 1 : properties | (marks << 3);
+    };
+    terminal.unicode.register(provider);
+    terminal.unicode.activeVersion = provider.version;
+  };
+  addon.activate({ unicode: { register } } as Terminal);
 }
 
 /** In milliseconds. */

@@ -9,6 +9,21 @@ test('plain text is what is left on the screen', () => {
     ['hello\r\x1b[K\n\n', ''],
     ['10 %\r95 %\r\x1b[2Kdone \r\n\x1b]0;title\x07\x1b(B\x1b[m$ ls\x1b[3', 'done\n$ ls'],
     ['secret\x1b[1K\r\x1b[31mok', 'ok'],
+    ['secret\x1b[1K\b\bX\x1b[1KY\x1b[2KZ', '      Z'],
   ];
   for (const [output, text] of cases) expect.soft(terminalOutputToPlainText(output)).toBe(text);
+});
+
+test('no output takes long', () => {
+  const length = 300_000;
+  const began = performance.now();
+  for (const [beginning, repeated] of [
+    ['a'.repeat(length), '\x1b[1K'],
+    ['a'.repeat(length), '\x1b[2Ka'],
+    ['a', ' '],
+    ['a', '\n'],
+  ] as const) {
+    expect(terminalOutputToPlainText(`${beginning}${repeated.repeat(length / 4)}b`)).toMatch(/b$/);
+  }
+  expect(performance.now() - began).toBeLessThan(3000);
 });

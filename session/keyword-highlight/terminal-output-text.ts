@@ -7,10 +7,19 @@ export function terminalOutputToPlainText(output: string): string {
   const lines: string[] = [];
   let line: string[] = [];
   let column = 0;
+  /** The line is blank up to here: it would take long to erase that again and again. */
+  let blank = 0;
 
   function write(character: string): void {
-    while (line.length < column) line.push(' ');
+    blank = Math.min(blank, column);
     line[column++] = character;
+  }
+
+  function endLine(): void {
+    // Where nothing was written, the line has gaps.
+    lines.push(Array.from(line, (character) => character ?? ' ').join(''));
+    line = [];
+    column = 0;
   }
 
   for (const { kind, raw, csiFinal, csiParameters } of tokenizeAnsi(output).tokens) {
@@ -21,9 +30,7 @@ export function terminalOutputToPlainText(output: string): string {
     }
     for (const character of raw) {
       if (character === '\n') {
-        lines.push(line.join(''));
-        line = [];
-        column = 0;
+        endLine();
       } else if (character === '\r') {
         column = 0;
       } else if (character === '\t') {
@@ -34,14 +41,18 @@ export function terminalOutputToPlainText(output: string): string {
       }
     }
   }
-  lines.push(line.join(''));
+  endLine();
+  // A pattern for it would look at each blank of a long row again.
   return lines
-    .map((text) => text.replace(/[ \t]+$/, ''))
+    .map((text) => text.trimEnd())
     .join('\n')
-    .replace(/\n+$/, '');
+    .trimEnd();
 
   function eraseInLine(part: number): void {
-    if (part === 1) line.fill(' ', 0, column + 1);
-    else line.length = part === 2 ? 0 : Math.min(line.length, column);
+    if (part === 1) {
+      line.fill(' ', blank, column + 1);
+      blank = column + 1;
+    } else if (part === 2) line = [];
+    else line.length = Math.min(line.length, column);
   }
 }

@@ -1,7 +1,11 @@
 import unicode from '@xterm/addon-unicode11';
 import headless from '@xterm/headless';
 import type { TerminalSize } from '#contract/terminal-size.ts';
-import { limitRepetitions } from '#modules/velmora-terminal/xterm-internals.ts';
+import {
+  keepLinksSimply,
+  limitRepetitions,
+  setCharacterWidths,
+} from '#modules/velmora-terminal/xterm-internals.ts';
 import { isWithinSequence, writeScreen } from './write-screen.ts';
 
 /** Output that was made for a terminal of this size. */
@@ -16,9 +20,9 @@ const longestBeginning = 4096;
 export async function drawScreen(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
   const { cols, rows, text: lastText } = texts.at(-1) as ScreenText;
   const terminal = new headless.Terminal({ cols, rows, scrollback, allowProposedApi: true });
-  terminal.loadAddon(new unicode.Unicode11Addon() as never);
-  terminal.unicode.activeVersion = '11';
+  setCharacterWidths(terminal as never, new unicode.Unicode11Addon());
   limitRepetitions(terminal as never);
+  keepLinksSimply(terminal as never);
   for (const { cols, rows, text } of texts) {
     terminal.resize(cols, rows);
     await new Promise<void>((resolve) => terminal.write(text, resolve));

@@ -20,6 +20,7 @@ import { TerminalPainting } from './terminal-painting.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
 import {
+  gatherColorChanges,
   keepLinksSimply,
   limitRepetitions,
   onUserInput,
@@ -200,6 +201,7 @@ export class TerminalView implements TerminalViewCommands {
     if (signal.aborted) return;
     this.terminal.open(this.element);
     skipEmptySelections(this.terminal);
+    gatherColorChanges(this.terminal);
     this.element.addEventListener('paste', (event) => this.handlePaste(event), { signal, capture: true });
     // Letters that were drawn before their font was there.
     document.fonts.addEventListener('loadingdone', () => this.terminal.clearTextureAtlas(), { signal });

@@ -72,7 +72,7 @@ test('neither links nor accents without end take long', async () => {
   await write(`e${accents}\x1b[99999b\x1b[2J\x1b[H`);
   expect(performance.now() - began).toBeLessThan(3000);
 
-  await write(`\x1bce\u0301\u0323 👨\u200d👩 e${accents.slice(0, 31)}`);
-  expect(rows()[0]).toBe(`e\u0301\u0323 👨\u200d👩 e${accents.slice(0, 31)}`);
+  await write(`\x1bce\u0301\u0323 👨\u200d👩 e${accents.slice(0, 9)}`);
+  expect(rows()[0]).toBe(`e\u0301\u0323 👨\u200d👩 e${accents.slice(0, 9)}`);
   expect(terminal.buffer.active.cursorX).toBe(9);
 });

@@ -16,6 +16,7 @@ interface Internals {
     getLinkData(key: number): Link | undefined;
   };
   _selectionService: { refresh(isMouseSelection?: boolean): void };
+  _themeService: { _onChangeColors: { fire(colors: unknown): void } };
   _syncTextArea(): void;
   _renderService: { _handleIntersectionChange(entry: { isIntersecting: boolean }): void };
 }
@@ -75,6 +76,21 @@ export function skipEmptySelections(terminal: Terminal): void {
     const isThere = terminal.hasSelection();
     if (isThere || isPainted) refresh(isMouseSelection);
     isPainted = isThere;
+  };
+}
+
+/** Each colour that a program changes costs a new style sheet. Some shells set all 256 as they start. */
+export function gatherColorChanges(terminal: Terminal): void {
+  const changes = internals(terminal)._themeService._onChangeColors;
+  const tell = changes.fire.bind(changes);
+  let isWaiting = false;
+  changes.fire = (colors) => {
+    if (isWaiting) return;
+    isWaiting = true;
+    queueMicrotask(() => {
+      isWaiting = false;
+      tell(colors);
+    });
   };
 }
 
@@ -140,8 +156,8 @@ export function keepLinksSimply(terminal: Terminal): void {
   } satisfies Internals['_oscLinkService']);
 }
 
-/** As many as Unicode allows in texts that are read piece by piece. */
-const mostMarks = 30;
+/** No language needs more on one letter, and no flag. */
+const mostMarks = 8;
 
 /**
  * Today's widths of characters, from the addon. A million accents on one letter would be drawn with each frame, and
@@ -179,8 +195,9 @@ export function takeTurns(terminal: Terminal): () => void {
   const begin = () => {
     began = performance.now();
   };
-  const pause = () => {
-    if (++sequences % sequencesBetweenLooks || performance.now() - began < longestTurn) return false;
+  const pause = (isCostly: boolean) => {
+    if (!isCostly && ++sequences % sequencesBetweenLooks) return false;
+    if (performance.now() - began < longestTurn) return false;
     return new Promise<boolean>((resolve) => {
       port1.onmessage = () => {
         begin();
@@ -190,10 +207,12 @@ export function takeTurns(terminal: Terminal): () => void {
     });
   };
   const { _csiHandlers, _escHandlers } = internals(terminal)._inputHandler._parser;
+  const costly = repeated.map((final) => _csiHandlers[final.charCodeAt(0)]);
   for (const handlers of [...Object.values(_csiHandlers), ...Object.values(_escHandlers)]) {
+    const isCostly = costly.includes(handlers);
     // Colours come with every word, and cost nothing.
-    if (handlers !== _csiHandlers[colorSequence]) handlers.push(pause);
+    if (handlers !== _csiHandlers[colorSequence]) handlers.push(() => pause(isCostly));
   }
-  for (const command of colorCommands) terminal.parser.registerOscHandler(command, pause);
+  for (const command of colorCommands) terminal.parser.registerOscHandler(command, () => pause(false));
   return begin;
 }

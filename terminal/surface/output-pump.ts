@@ -8,6 +8,9 @@ const turn = 8;
 const frameEvery = 32;
 /** UTF-16 units in one write: a small part of a turn, on a slow phone too. */
 const pieceLength = 32_768;
+/** Lines cost more than letters: a piece of nothing else would take several turns. */
+const mostLines = 2048;
+const lineEnd = /[\n\v\f\x84\x85]/g;
 
 /** Paints keywords. Sees all output, in its order. */
 interface Highlighter {
@@ -93,7 +96,7 @@ export class OutputPump {
     const [next] = this.waiting;
     if (!next) return;
     // For another size the view has to change its own twice.
-    const length = next.size ? next.text.length : pieceLength;
+    const length = next.size ? next.text.length : endOfPiece(next.text);
     const piece = this.highlighter.highlight(next.text.slice(0, length));
     next.text = next.text.slice(length);
     const drawn = next.replayed ? this.view.replay(piece, next.size) : this.view.write(piece);
@@ -101,4 +104,12 @@ export class OutputPump {
     this.waiting.shift();
     void drawn.then(next.settle, next.settle);
   }
+}
+
+function endOfPiece(text: string): number {
+  lineEnd.lastIndex = 0;
+  for (let line = 0; line < mostLines; line++) {
+    if (!lineEnd.test(text) || lineEnd.lastIndex >= pieceLength) return pieceLength;
+  }
+  return lineEnd.lastIndex;
 }

@@ -21,6 +21,7 @@ import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
 import {
   gatherColorChanges,
+  keepEmptyWidths,
   keepLinksSimply,
   limitRepetitions,
   onUserInput,
@@ -201,6 +202,7 @@ export class TerminalView implements TerminalViewCommands {
     if (signal.aborted) return;
     this.terminal.open(this.element);
     skipEmptySelections(this.terminal);
+    keepEmptyWidths(this.terminal);
     gatherColorChanges(this.terminal);
     this.element.addEventListener('paste', (event) => this.handlePaste(event), { signal, capture: true });
     // Letters that were drawn before their font was there.

@@ -18,7 +18,10 @@ interface Internals {
   _selectionService: { refresh(isMouseSelection?: boolean): void };
   _themeService: { _onChangeColors: { fire(colors: unknown): void } };
   _syncTextArea(): void;
-  _renderService: { _handleIntersectionChange(entry: { isIntersecting: boolean }): void };
+  _renderService: {
+    _handleIntersectionChange(entry: { isIntersecting: boolean }): void;
+    _renderer: { value?: { _widthCache?: { _measure(text: string, variant: number): number } } };
+  };
 }
 
 interface Link {
@@ -77,6 +80,14 @@ export function skipEmptySelections(terminal: Terminal): void {
     if (isThere || isPainted) refresh(isMouseSelection);
     isPainted = isThere;
   };
+}
+
+/** xterm.js keeps the width of all that it has measured, but for what has none: that is laid out with each painting. */
+export function keepEmptyWidths(terminal: Terminal): void {
+  const widths = internals(terminal)._renderService._renderer.value?._widthCache;
+  if (!widths) return;
+  const measure = widths._measure.bind(widths);
+  widths._measure = (text, variant) => measure(text, variant) || 0.001;
 }
 
 /** Each colour that a program changes costs a new style sheet. Some shells set all 256 as they start. */

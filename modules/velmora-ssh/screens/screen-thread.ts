@@ -4,40 +4,52 @@ import type { ScreenText } from './draw-screen.ts';
 
 /** In milliseconds. What takes longer was made to. */
 const longestDrawing = 5000;
-/** After so long without work the thread ends, and gives its memory back. */
+/** After so long without work a thread ends, and gives its memory back. */
 const longestRest = 10_000;
+/** One is enough, unless a server keeps it busy. */
+const mostThreads = 4;
 
-let worker: Worker | null = null;
-let rest: NodeJS.Timeout | undefined;
-let last: Promise<unknown> = Promise.resolve();
-
-/** Runs `drawScreen` in a thread of its own, one call after the other: no output of a server holds up the host. */
-export function drawInThread(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
-  const drawn = last.then(() => ask({ texts, scrollback }));
-  last = drawn.catch(() => {});
-  return drawn;
+interface Thread {
+  worker: Worker;
+  rest?: NodeJS.Timeout;
 }
 
-async function ask(work: { texts: ScreenText[]; scrollback: number }): Promise<ScreenText> {
-  clearTimeout(rest);
-  worker ??= new Worker(new URL('./screen-worker.ts', import.meta.url));
-  worker.unref();
-  worker.postMessage(work);
+const resting: Thread[] = [];
+const waiting: (() => void)[] = [];
+let busy = 0;
+
+/** Runs `drawScreen` in a thread of its own: no output of a server holds up the host, nor for long another screen. */
+export async function drawInThread(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
+  // Who waits takes over the place of the one that is done.
+  if (busy < mostThreads) busy++;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+  const thread = resting.pop() ?? start();
+  clearTimeout(thread.rest);
   try {
-    const [drawn] = await once(worker, 'message', { signal: AbortSignal.timeout(longestDrawing) });
+    thread.worker.postMessage({ texts, scrollback });
+    const [drawn] = await once(thread.worker, 'message', { signal: AbortSignal.timeout(longestDrawing) });
+    resting.push(thread);
+    thread.rest = setTimeout(() => stop(thread), longestRest).unref();
     return drawn;
   } catch (error) {
-    stop();
+    stop(thread);
     throw error;
   } finally {
-    rest = setTimeout(stop, longestRest).unref();
+    const next = waiting.shift();
+    if (next) next();
+    else busy--;
   }
 }
 
-function stop(): void {
-  worker?.removeAllListeners();
-  // It may still fail while it ends.
-  worker?.on('error', () => {});
-  void worker?.terminate();
-  worker = null;
+function start(): Thread {
+  const worker = new Worker(new URL('./screen-worker.ts', import.meta.url));
+  worker.unref();
+  // It may still fail while it rests or ends.
+  worker.on('error', () => {});
+  return { worker };
+}
+
+function stop(thread: Thread): void {
+  if (resting.includes(thread)) resting.splice(resting.indexOf(thread), 1);
+  void thread.worker.terminate();
 }

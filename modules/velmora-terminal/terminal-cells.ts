@@ -17,9 +17,15 @@ export function cellAt(terminal: Terminal, { clientX, clientY }: Point): CellInd
   return (terminal.buffer.active.viewportY + clamp(row, rows)) * cols + clamp(column, cols);
 }
 
+/** In cells, to both sides. A file without spaces is one word, and one line. */
+const longestWord = 16_384;
+
 /** Start and end of the word, path or address there; empty when there is none. It may go on in the next line. */
 export function wordAt(terminal: Terminal, cell: CellIndex): [start: CellIndex, end: CellIndex] {
   const { cols, buffer } = terminal;
+  // Behind the last line, a full buffer gives the first one again.
+  const last = Math.min(buffer.active.length * cols, cell + longestWord);
+  const first = Math.max(0, cell - longestWord);
   const isWord = (at: CellIndex) => {
     const there = buffer.active.getLine(Math.floor(at / cols))?.getCell(at % cols);
     // The second half of a wide character has no width.
@@ -29,17 +35,18 @@ export function wordAt(terminal: Terminal, cell: CellIndex): [start: CellIndex, 
     at % cols === 0 && !buffer.active.getLine(Math.floor(at / cols))?.isWrapped;
   if (!isWord(cell)) return [cell, cell];
   let start = cell;
-  while (start > 0 && !isLineStart(start) && isWord(start - 1)) start--;
+  while (start > first && !isLineStart(start) && isWord(start - 1)) start--;
   let end = cell + 1;
-  while (!isLineStart(end) && isWord(end)) end++;
+  while (end < last && !isLineStart(end) && isWord(end)) end++;
   return [start, end];
 }
 
-/** From the beginning of the line, which may lie some rows above. */
+/** From the beginning of the line, which may lie some rows above, or the last part of it. */
 export function textBeforeCursor({ buffer: { active } }: Terminal): string {
   let row = active.baseY + active.cursorY;
   let text = active.getLine(row)?.translateToString(false, 0, active.cursorX) ?? '';
-  while (active.getLine(row)?.isWrapped) text = (active.getLine(--row)?.translateToString() ?? '') + text;
+  while (row > 0 && text.length < longestWord && active.getLine(row)?.isWrapped)
+    text = (active.getLine(--row)?.translateToString() ?? '') + text;
   return text;
 }
 

@@ -20,6 +20,7 @@ import { TerminalPainting } from './terminal-painting.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
 import {
+  endBuffers,
   gatherColorChanges,
   keepEmptyWidths,
   keepLinksSimply,
@@ -85,6 +86,7 @@ export class TerminalView implements TerminalViewCommands {
     this.painting = new TerminalPainting(this.terminal);
     limitRepetitions(this.terminal);
     keepLinksSimply(this.terminal);
+    endBuffers(this.terminal);
     this.beginTurn = takeTurns(this.terminal);
     this.terminal.loadAddon(new WebLinksAddon(openLink));
     setCharacterWidths(this.terminal, new Unicode11Addon());

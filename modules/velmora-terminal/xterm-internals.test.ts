@@ -1,8 +1,10 @@
 import unicode from '@xterm/addon-unicode11';
+import links from '@xterm/addon-web-links';
 import headless from '@xterm/headless';
-import type { Terminal } from '@xterm/xterm';
+import type { ILinkProvider, Terminal } from '@xterm/xterm';
 import { beforeEach, expect, test } from 'vitest';
 import {
+  endBuffers,
   keepLinksSimply,
   limitRepetitions,
   setCharacterWidths,
@@ -75,4 +77,19 @@ test('neither links nor accents without end take long', async () => {
   await write(`\x1bce\u0301\u0323 👨\u200d👩 e${accents.slice(0, 9)}`);
   expect(rows()[0]).toBe(`e\u0301\u0323 👨\u200d👩 e${accents.slice(0, 9)}`);
   expect(terminal.buffer.active.cursorX).toBe(9);
+});
+
+test('links are looked for in wrapped rows without end', async () => {
+  endBuffers(terminal);
+  const empty = Array.from({ length: terminal.rows }, (_, row) => `\x1b[${row + 1}H\x1b[99X`).join('');
+  await write(`\x1b[?1049h${'x'.repeat(1000)}${empty}`);
+  expect(terminal.buffer.active.getLine(0)?.isWrapped).toBe(true);
+  let provider: ILinkProvider | undefined;
+  const registerLinkProvider = (each: ILinkProvider) => {
+    provider = each;
+    return { dispose: () => {} };
+  };
+  new links.WebLinksAddon().activate({ buffer: terminal.buffer, registerLinkProvider } as Terminal);
+  const found = await new Promise((report) => provider?.provideLinks(3, report));
+  expect(found).toEqual([]);
 });

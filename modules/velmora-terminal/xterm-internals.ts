@@ -90,6 +90,17 @@ export function keepEmptyWidths(terminal: Terminal): void {
   widths._measure = (text, variant) => measure(text, variant) || 0.001;
 }
 
+/**
+ * Behind the last line of a full buffer comes the first one again. Who looks for the end of a wrapped line, as the links
+ * do below the pointer, would never find it.
+ */
+export function endBuffers({ buffer }: Terminal): void {
+  for (const view of [buffer.normal, buffer.alternate]) {
+    const getLine = view.getLine.bind(view);
+    view.getLine = (line) => (line >= 0 && line < view.length ? getLine(line) : undefined);
+  }
+}
+
 /** Each colour that a program changes costs a new style sheet. Some shells set all 256 as they start. */
 export function gatherColorChanges(terminal: Terminal): void {
   const changes = internals(terminal)._themeService._onChangeColors;

@@ -60,7 +60,7 @@ export async function rows(): Promise<Row[]> {
   for (let round = 0; round < rounds; round++) {
     const before = process.threadCpuUsage();
     await say(long.id);
-    await engine.snapshotAI(long.id);
+    await engine.takeOverAI(long.id);
     costs.push(workSince(before));
   }
   await engine.close();
@@ -69,7 +69,7 @@ export async function rows(): Promise<Row[]> {
   return [
     { what: 'From the last token of a model to its event', ours: median(delays), yardstick: 5, ...limit },
     {
-      what: 'Work for a turn after 10,000 messages, with its snapshot',
+      what: 'Work for a turn after 10,000 messages, with its conversation for a new page',
       ours: median(costs),
       yardstick: 50,
       ...limit,

@@ -91,11 +91,11 @@ async function compareTransfers(lab: Lab, port: string) {
   await sftp.run('pwd');
   const local = `${lab.folder}/local`;
   const download = await compare(
-    () => engine.downloadSFTPFile(id, '~/file', `file://${local}`),
+    () => engine.downloadSFTPFileWithProgress(id, 'download', '~/file', `file://${local}`),
     () => sftp.run(`get file ${local}-sftp`),
   );
   const upload = await compare(
-    () => engine.uploadSFTPFile(id, `file://${local}`, '~/uploaded'),
+    () => engine.uploadSFTPFileWithProgress(id, 'upload', `file://${local}`, '~/uploaded'),
     () => sftp.run(`put ${local} uploaded-sftp`),
   );
   await sftp.stop();
@@ -150,7 +150,7 @@ async function compareKeystrokes(lab: Lab, port: string): Promise<Row> {
     const download = () =>
       Promise.all(
         Array.from({ length: 10 }, (_, index) =>
-          engine.downloadSFTPFile(id, '~/tenth', `file://${local}-${index}`),
+          engine.downloadSFTPFileWithProgress(id, `${index}`, '~/tenth', `file://${local}-${index}`),
         ),
       );
     times.ours.push(...(await typeDuring(download, typeHere)));

@@ -96,8 +96,6 @@ export interface TerminalViewCommands {
   /** Focus raises the on-screen keyboard, blur lowers it. */
   focus(): Promise<void>;
   blur(): Promise<void>;
-  /** Measures again, after the container has changed. */
-  refreshLayout(): Promise<void>;
   /** Reads the clipboard and hands its text to `onInput`. */
   paste(): Promise<void>;
   clearSelection(): Promise<void>;

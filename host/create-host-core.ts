@@ -109,7 +109,6 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     cacheDirectory: uriOf(cacheFolder),
     locales: [Intl.DateTimeFormat().resolvedOptions().locale],
     storedLogos: await listLogos(logoFolder),
-    ignoringBatteryOptimizations: engine.isIgnoringBatteryOptimizations(),
     device: { name: hostname().replace(/^localhost$|\.local$/, ''), model: '', apiLevel },
     build,
     operations: {

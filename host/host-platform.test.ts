@@ -96,7 +96,6 @@ test('modules offer what this host can do, and some answer at once', async () =>
     [...core.facts.get().operations.VelmoraSSH, 'listen'].sort(),
   );
   expect(files?.getPrivateDirectory()).toBe(core.facts.get().privateDirectory);
-  expect(engine?.isIgnoringBatteryOptimizations()).toBeTypeOf('boolean');
   expect(app.modules.find('VelmoraUpdater')).not.toHaveProperty('installApk');
   await expect(engine?.write('gone', 'x')).rejects.toThrow('session is not connected');
 });

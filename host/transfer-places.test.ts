@@ -25,11 +25,13 @@ test.skipIf(!labWorksHere)("a page's transfers stay in the app's folders", async
   const secret = uri(join(outside, 'secret'));
   await expect(ssh.uploadSFTPFileWithProgress(id, 't', secret, '~/got')).rejects.toThrow('permission denied');
   for (const path of [join(outside, 'new'), join(lab.folder, 'data/ssh/new')]) {
-    await expect(ssh.downloadSFTPFile(id, '~/.bashrc', uri(path))).rejects.toThrow('permission denied');
+    await expect(ssh.downloadSFTPFileWithProgress(id, 't', '~/.bashrc', uri(path))).rejects.toThrow(
+      'permission denied',
+    );
     expect(existsSync(path)).toBe(false);
   }
   const inside = `${core.facts.get().cacheDirectory}/new%20file`;
-  await ssh.downloadSFTPFile(id, '~/.bashrc', inside);
+  await ssh.downloadSFTPFileWithProgress(id, 't', '~/.bashrc', inside);
   expect(await core.services.files.readText(inside)).toContain('bash');
 
   await core.close();

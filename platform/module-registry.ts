@@ -36,24 +36,10 @@ export function createModuleRegistry(
 const fileName = (uri: string): string => decodeURIComponent(uri.slice(uri.lastIndexOf('/') + 1));
 
 /** The app doesn't await these, so nothing can wait for the host here. */
-function callsAnsweredAtOnce(connection: HostConnection) {
-  const tell = (
-    name: 'acknowledgeOutput' | 'cancelTerminalReconnect' | 'requestIgnoreBatteryOptimizations',
-  ) => {
-    return (...args: unknown[]) => {
-      // A session may have ended meanwhile.
-      connection.call('VelmoraSSH', name, args as never).catch(() => {});
-    };
-  };
-  const askForExemption = tell('requestIgnoreBatteryOptimizations');
-  return {
-    acknowledgeOutput: tell('acknowledgeOutput'),
-    cancelTerminalReconnect: tell('cancelTerminalReconnect'),
-    isIgnoringBatteryOptimizations: () => connection.facts.get().ignoringBatteryOptimizations,
-    requestIgnoreBatteryOptimizations: () => {
-      askForExemption();
-      return true;
-    },
-    getPrivateDirectory: () => connection.facts.get().privateDirectory,
-  };
-}
+const callsAnsweredAtOnce = (connection: HostConnection) => ({
+  acknowledgeOutput: (...args: [sessionId: string, characters: number]) => {
+    // A session may have ended meanwhile.
+    connection.call('VelmoraSSH', 'acknowledgeOutput', args).catch(() => {});
+  },
+  getPrivateDirectory: () => connection.facts.get().privateDirectory,
+});

@@ -11,7 +11,6 @@ import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import { terminalOutputToPlainText } from './keyword-highlight/terminal-output-text.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
-import { cancelTerminalReconnect } from './native-client/native-module.ts';
 import { type NativeSSHClient, sshClient } from './native-client/ssh-client.ts';
 import { createPortForwards } from './port-forwards.ts';
 import { rememberConnections } from './remember-connections.ts';
@@ -339,10 +338,7 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
     sessions: store,
     connect: (id) => manager.retry(id),
     isWanted: async () => (await getTerminalPreferences()).autoReconnect,
-    gaveUp(id) {
-      cancelTerminalReconnect();
-      abandonPortForwards(id);
-    },
+    gaveUp: abandonPortForwards,
     delays: reconnectDelays,
   });
   rememberConnections(store, client);

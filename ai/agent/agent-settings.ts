@@ -28,7 +28,6 @@ export async function agentSettings(settings: AISettings): Promise<AgentSettings
     }),
   );
   return {
-    enabled: true,
     builtin: { activeProfileId: active.id, profiles },
     maxIterations: settings.maxIterations,
     confirmMode: settings.confirmMode,
@@ -36,8 +35,6 @@ export async function agentSettings(settings: AISettings): Promise<AgentSettings
     approvalReviewModel: settings.approvalReviewModel,
     approvalReviewTimeoutSecs: settings.approvalReviewTimeoutSecs,
     commandTimeoutSecs: settings.commandTimeoutSecs,
-    includeCommandSnippets: false,
-    includeWebFetch: true,
     customSystemPrompt: settings.customSystemPrompt,
   };
 }
@@ -49,7 +46,6 @@ export async function testSettings(profile: BuiltinProfile, seconds: number): Pr
   const key = await keyOf(profile);
   if (!key && needsKey(profile)) throw new AppError('errors:ai.validationApiKey');
   return {
-    enabled: true,
     builtin: { activeProfileId: profile.id, profiles: [agentProfile(profile, key)] },
     maxIterations: 100,
     confirmMode: 'balanced',
@@ -57,8 +53,6 @@ export async function testSettings(profile: BuiltinProfile, seconds: number): Pr
     approvalReviewModel: '',
     approvalReviewTimeoutSecs: 60,
     commandTimeoutSecs: seconds,
-    includeCommandSnippets: false,
-    includeWebFetch: true,
     customSystemPrompt: '',
   };
 }

@@ -364,7 +364,6 @@ export class AIChat {
       text,
       clientMessageId,
       model: chatProfile(this.state)?.model ?? '',
-      commandExecution: 'background',
       commandPolicy: commandPolicy(this.state),
     };
     if (scope.kind === 'global') return prompt;

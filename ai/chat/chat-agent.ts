@@ -207,11 +207,7 @@ async function start(
 ): Promise<string> {
   const forAgent = await agentSettings(settings);
   const { scopeTargetId } = conversationsOf(scope);
-  const common = {
-    settings: forAgent,
-    commandExecution: 'background',
-    language: i18n.language,
-  } as const;
+  const common = { settings: forAgent, language: i18n.language };
   return aiClient.start(
     scope.kind === 'terminal'
       ? { ...common, scopeKind: 'terminal', terminalSessionId: scope.nativeSessionId, scopeTargetId }

@@ -98,11 +98,6 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
       challenges.cancel(challengeId);
     },
 
-    // A phone's system has notices and battery rules; this machine has neither.
-    cancelTerminalReconnect() {},
-    isIgnoringBatteryOptimizations: () => false,
-    requestIgnoreBatteryOptimizations: () => false,
-
     leaveSessions() {
       stopConnecting();
       for (const { terminal } of sessions.all()) terminal.leave();

@@ -153,10 +153,6 @@ export class TerminalView implements TerminalViewCommands {
     this.terminal.blur();
   }
 
-  async refreshLayout(): Promise<void> {
-    this.fit();
-  }
-
   async paste(): Promise<void> {
     this.pasteText(await navigator.clipboard.readText());
   }

@@ -40,9 +40,6 @@ export function createAgentCalls(
     async sendAI(aiSessionId, command) {
       find(aiSessionId).send(JSON.parse(command) as AgentCommand);
     },
-    async snapshotAI(aiSessionId) {
-      return JSON.stringify(find(aiSessionId).state().conversation);
-    },
     async closeAI(aiSessionId) {
       agents.get(aiSessionId)?.close();
       agents.delete(aiSessionId);

@@ -33,7 +33,7 @@ export function createTools({ settings, globalHosts, access, network, ended }: T
       : []),
     ...(access !== 'none' ? [createShellIO(isGlobal, ended)] : []),
     ...(globalHosts ? [createSearchHosts(globalHosts)] : []),
-    ...(settings.includeWebFetch ? [createWebFetch(network)] : []),
+    createWebFetch(network),
     updateTasks,
   ];
   return new Map(tools.map((tool) => [tool.name, tool]));

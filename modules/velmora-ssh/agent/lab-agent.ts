@@ -148,7 +148,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
     };
     const idle = async (start = 0): Promise<AIConversation> => {
       await seenSince(start, ({ type }) => type === 'idle');
-      return JSON.parse(await engine.snapshotAI(id));
+      return JSON.parse(await engine.takeOverAI(id)).conversation;
     };
     const executions = () => {
       const latest = new Map<string, ToolExecution>();
@@ -221,13 +221,11 @@ export function startRequest(url: string, scope: Scope, options: StartOptions): 
   };
   const shared = {
     language: 'en-US',
-    commandExecution: 'background',
     initialConversation: conversation,
   } as const;
   return {
     ...shared,
     settings: {
-      enabled: true,
       builtin: { activeProfileId: profile.id, profiles: [profile] },
       maxIterations: 100,
       confirmMode: policy,
@@ -235,8 +233,6 @@ export function startRequest(url: string, scope: Scope, options: StartOptions): 
       approvalReviewModel: 'reviewer',
       approvalReviewTimeoutSecs: 10,
       commandTimeoutSecs: 5,
-      includeCommandSnippets: false,
-      includeWebFetch: true,
       customSystemPrompt: '',
       ...settings,
     },

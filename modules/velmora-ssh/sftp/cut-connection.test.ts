@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   chmodSync,
   chownSync,
@@ -24,8 +25,16 @@ type Change = (id: string, remote: string, local: string) => Promise<unknown>;
 const changes: [string, Change][] = [
   ['save', (id, remote) => engine.writeSFTPFile(id, `${remote}/file`, btoa(newContent))],
   ['save for somebody else', (id, remote) => engine.writeSFTPFile(id, `${remote}/theirs`, btoa(newContent))],
-  ['upload', (id, remote, local) => engine.uploadSFTPFile(id, fileIn(local, 'new'), `${remote}/file`)],
-  ['download', (id, remote, local) => engine.downloadSFTPFile(id, `${remote}/new`, fileIn(local, 'file'))],
+  [
+    'upload',
+    (id, remote, local) =>
+      engine.uploadSFTPFileWithProgress(id, randomUUID(), fileIn(local, 'new'), `${remote}/file`),
+  ],
+  [
+    'download',
+    (id, remote, local) =>
+      engine.downloadSFTPFileWithProgress(id, randomUUID(), `${remote}/new`, fileIn(local, 'file')),
+  ],
   ['delete', (id, remote) => engine.removeSFTPPath(id, `${remote}/folder`)],
 ];
 const fileIn = (folder: string, name: string) => pathToFileURL(join(folder, name)).href;

@@ -34,15 +34,15 @@ export function createSFTPCalls(
   }
   const browse = async (sessionId: string) => filesOf(sessionId).browse();
 
-  async function download(sessionId: string, transferId: string | null, path: string, uri: string) {
+  async function download(sessionId: string, transferId: string, path: string, uri: string) {
     const { transfer } = filesOf(sessionId);
     await transfers.run(sessions.find(sessionId), transferId, async (watch) => {
       const pair = { remotePath: fromHome(path), localPath: await locate(uri) };
-      await downloadFile(await transfer(), pair, watch, transferId ? parts.of(transferId) : undefined);
+      await downloadFile(await transfer(), pair, watch, parts.of(transferId));
     });
   }
 
-  async function upload(sessionId: string, transferId: string | null, uri: string, path: string) {
+  async function upload(sessionId: string, transferId: string, uri: string, path: string) {
     const { transfer, leftovers } = filesOf(sessionId);
     await transfers.run(sessions.find(sessionId), transferId, async (watch) => {
       const pair = { remotePath: fromHome(path), localPath: await locate(uri) };
@@ -85,8 +85,6 @@ export function createSFTPCalls(
       await replaceFile(sftp, fromHome(path), leftovers, newContent(sftp, content));
     },
 
-    downloadSFTPFile: (sessionId, path, uri) => download(sessionId, null, path, uri),
-    uploadSFTPFile: (sessionId, uri, path) => upload(sessionId, null, uri, path),
     downloadSFTPFileWithProgress: download,
     uploadSFTPFileWithProgress: upload,
     async cancelSFTPTransfer(transferId) {

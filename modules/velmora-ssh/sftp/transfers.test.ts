@@ -155,7 +155,7 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
 
   test('fails with the reason, and reads files without a size', async () => {
     const id = await open(port, forFiles);
-    await engine.downloadSFTPFile(id, '/proc/version', uri('version'));
+    await engine.downloadSFTPFileWithProgress(id, 'transfer', '/proc/version', uri('version'));
     expect(readFileSync(join(local, 'version'), 'utf8')).toMatch(/^Linux/);
     await expect(download(id, 'cancelled.txt', 'new')).rejects.toThrow(/^no such file$/);
     await expect(upload(id, 'cancelled.txt', 'new')).rejects.toThrow(/^[^']*no such file[^']*$/);

@@ -10,12 +10,7 @@ export interface TransferWatch {
 }
 
 export interface Transfers {
-  /** Without an id nobody follows the transfer. */
-  run(
-    session: Session,
-    transferId: string | null,
-    transfer: (watch: TransferWatch) => Promise<void>,
-  ): Promise<void>;
+  run(session: Session, transferId: string, transfer: (watch: TransferWatch) => Promise<void>): Promise<void>;
   cancel(transferId: string): boolean;
   /** The last one of each that runs or has ended lately. */
   reports(): SFTPTransferProgress[];
@@ -45,7 +40,6 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
       const amount = { transferred: 0, total: 0 };
       let reportedAt = Number.NEGATIVE_INFINITY;
       const tell = (status: { status: 'running' | 'completed' | 'cancelled' } | FailedStatus) => {
-        if (!transferId) return;
         const report = { transferId, ...amount, ...status };
         keep(report);
         emit(report);
@@ -66,10 +60,8 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
         setTimeout(() => sessionEnd.reject(reason), timeToTidyUp).unref();
         await work.catch(() => {});
       });
-      if (transferId) {
-        running.set(transferId, stop);
-        keep({ transferId, ...amount, status: 'running' });
-      }
+      running.set(transferId, stop);
+      keep({ transferId, ...amount, status: 'running' });
       try {
         await work;
         stop.signal.throwIfAborted();
@@ -80,7 +72,7 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
         tell(message === failureWords.cancelled ? { status: 'cancelled' } : { status: 'failed', message });
         throw error;
       } finally {
-        if (transferId) running.delete(transferId);
+        running.delete(transferId);
         forgetSession();
       }
     },

@@ -10,8 +10,6 @@ interface ChoiceSettingProps<Value extends string> {
   label: string;
   value: Value;
   options: readonly { value: Value; label: string; detail?: string }[];
-  /** Shown for a value that is not among the options. */
-  otherLabel?: string;
   /** The choice asks for attention. */
   isWarning?: boolean;
   /** Above the options. */
@@ -24,7 +22,6 @@ export function ChoiceSetting<Value extends string>({
   label,
   value,
   options,
-  otherLabel = value,
   isWarning = false,
   note,
   onChange,
@@ -36,7 +33,7 @@ export function ChoiceSetting<Value extends string>({
     <>
       <SelectionFieldRow
         label={label}
-        value={chosen?.label ?? otherLabel}
+        value={chosen?.label ?? value}
         valueTextProps={{ className: isWarning ? styles.warning : undefined }}
         onPress={() => setIsOpen(true)}
       />

@@ -12,7 +12,7 @@ interface AssetSourceSwitcherProps {
 /** Saved hosts or the assets of the Zorvane instance: for the header of a list that can show both. */
 export function AssetSourceSwitcher({ source, remoteLabel, onSelect }: AssetSourceSwitcherProps) {
   const { t } = useTranslation('hosts');
-  const segment = { variant: 'headerLarge', selectedValue: source, onPress: onSelect } as const;
+  const segment = { selectedValue: source, onPress: onSelect };
   return (
     <div className={styles.track} role="radiogroup" aria-label={t('details.source')}>
       <SegmentedButton {...segment} value="local" label={t('source.local')} />

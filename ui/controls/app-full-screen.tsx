@@ -1,6 +1,4 @@
 import { AppModal, type AppModalProps } from './app-modal.tsx';
 
 /** Fills the window, above everything else: a viewer, an editor. */
-export const AppFullScreen = (props: Omit<AppModalProps, 'overlayColor'>) => (
-  <AppModal {...props} presentation="fullScreen" />
-);
+export const AppFullScreen = (props: AppModalProps) => <AppModal {...props} presentation="fullScreen" />;

@@ -13,7 +13,6 @@ export interface AppModalProps {
   dismissible?: boolean;
   /** Keeps the content above the on-screen keyboard. */
   keyboardAware?: boolean;
-  overlayColor?: string;
   frameStyle?: CSSProperties;
   /** The user wants to close it; the owner then sets `visible`. */
   onClose: () => void;
@@ -51,7 +50,6 @@ interface ModalFrameProps extends Omit<AppModalProps, 'visible' | 'dismissible' 
 function ModalFrame({
   accessibilityLabel,
   keyboardAware = true,
-  overlayColor,
   frameStyle,
   presentation,
   finalFocus,
@@ -62,7 +60,7 @@ function ModalFrame({
   const overlap = useKeyboardOverlap(viewport);
   return (
     <>
-      <Dialog.Backdrop className={styles.backdrop} style={{ background: overlayColor }} forceRender />
+      <Dialog.Backdrop className={styles.backdrop} forceRender />
       <Dialog.Viewport
         ref={viewport}
         className={classNames(styles.viewport, styles[presentation])}

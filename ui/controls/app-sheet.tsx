@@ -10,12 +10,8 @@ export interface AppSheetProps {
   accessibilityLabel: string;
   /** Whether a tap outside, a drag and the system's back close it. */
   dismissible?: boolean;
-  /** As `dismissible`, unless given. */
-  draggable?: boolean;
   /** Keeps the fields inside above the on-screen keyboard. */
   keyboardAware?: boolean;
-  overlayColor?: string;
-  handleColor?: string;
   frameStyle?: CSSProperties;
   /** The user wants to close it; the owner then sets `visible`. */
   onClose: () => void;
@@ -29,10 +25,7 @@ export function AppSheet({
   visible,
   accessibilityLabel,
   dismissible = true,
-  draggable = dismissible,
   keyboardAware = false,
-  overlayColor,
-  handleColor,
   frameStyle,
   onClose,
   onAnimationComplete,
@@ -42,17 +35,17 @@ export function AppSheet({
 
   const sheet = (
     <Drawer.Portal>
-      <Drawer.Backdrop className={styles.backdrop} style={{ background: overlayColor }} />
+      <Drawer.Backdrop className={styles.backdrop} />
       <Drawer.Viewport className={styles.viewport}>
         <Drawer.Popup
           aria-label={accessibilityLabel}
-          className={classNames(styles.frame, draggable && styles.draggable)}
+          className={classNames(styles.frame, dismissible && styles.draggable)}
           style={frameStyle}
           // Without this mark a drag would move the sheet.
-          data-base-ui-swipe-ignore={draggable ? undefined : ''}
+          data-base-ui-swipe-ignore={dismissible ? undefined : ''}
           finalFocus={finalFocus}
         >
-          {draggable && <div className={styles.handle} style={{ background: handleColor }} />}
+          {dismissible && <div className={styles.handle} />}
           <Drawer.Content className={styles.content}>{children}</Drawer.Content>
         </Drawer.Popup>
       </Drawer.Viewport>

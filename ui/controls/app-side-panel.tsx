@@ -8,41 +8,25 @@ interface AppSidePanelProps {
   visible: boolean;
   /** What a screen reader calls the panel. */
   accessibilityLabel: string;
-  /** Whether a drag from the left edge and the system's back close it. */
-  dismissible?: boolean;
-  /** The user wants to close it; the owner then sets `visible`. */
+  /** A drag from the left edge, Escape or the system's back wants to close it; the owner then sets `visible`. */
   onClose: () => void;
-  /** True: it has opened. False: it has gone. */
-  onAnimationComplete?: (open: boolean) => void;
   children: ReactNode;
 }
 
 /** Slides in from the right and covers its parent, which needs a position of its own. */
-export function AppSidePanel({
-  visible,
-  accessibilityLabel,
-  dismissible = true,
-  onClose,
-  onAnimationComplete,
-  children,
-}: AppSidePanelProps) {
+export function AppSidePanel({ visible, accessibilityLabel, onClose, children }: AppSidePanelProps) {
   const [isMounted, setIsMounted] = useState(visible);
   if (visible && !isMounted) setIsMounted(true);
   const panel = useRef<HTMLDivElement>(null);
-  const dismiss = () => {
-    if (dismissible) onClose();
-  };
-  useBackCloses(visible, dismiss);
+  useBackCloses(visible, onClose);
   const findOpener = useEffectEvent(useOpener(visible));
 
-  const arrived = useEffectEvent((open: boolean) => {
-    if (!open) setIsMounted(false);
-    onAnimationComplete?.(open);
-  });
   useLayoutEffect(() => {
     const node = panel.current;
     if (!node) return;
-    void slidePanel(node, visible).then((hasArrived) => hasArrived && arrived(visible));
+    void slidePanel(node, visible).then((hasArrived) => {
+      if (hasArrived && !visible) setIsMounted(false);
+    });
     if (!visible) return;
     const release = holdFocus(node);
     return () => {
@@ -64,13 +48,11 @@ export function AppSidePanel({
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
         event.stopPropagation();
-        dismiss();
+        onClose();
       }}
     >
       {children}
-      {dismissible && (
-        <div className={styles.edge} onPointerDown={(down) => followPanelDrag(down, dismiss)} />
-      )}
+      <div className={styles.edge} onPointerDown={(down) => followPanelDrag(down, onClose)} />
     </div>
   );
 }

@@ -21,8 +21,6 @@ interface FormPageProps {
   onBack: () => void;
   /** Another key builds the content anew, with its fields and the place it was scrolled to. */
   contentKey?: string;
-  initialScrollOffset?: number;
-  onScrollOffsetChange?: (offset: number) => void;
   children: ReactNode;
 }
 
@@ -37,8 +35,6 @@ export function FormPage({
   onSave,
   onBack,
   contentKey,
-  initialScrollOffset = 0,
-  onScrollOffsetChange,
   children,
 }: FormPageProps) {
   const { t } = useTranslation('common');
@@ -64,9 +60,7 @@ export function FormPage({
       <div className={styles.message} style={{ paddingInline: horizontalPadding }}>
         <FormMessage message={message} />
       </div>
-      <FormScroll key={contentKey} initialOffset={initialScrollOffset} onOffsetChange={onScrollOffsetChange}>
-        {children}
-      </FormScroll>
+      <FormScroll key={contentKey}>{children}</FormScroll>
     </Screen>
   );
 }

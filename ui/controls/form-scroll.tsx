@@ -1,29 +1,18 @@
-import { useLayoutEffect, useRef } from 'react';
 import { PageScroll, type PageScrollProps } from './page-scroll.tsx';
 import { useUnsavedInput } from './use-unsaved-input.ts';
 
-interface FormScrollProps extends Pick<PageScrollProps, 'contentContainerStyle' | 'children'> {
-  initialOffset: number;
-  onOffsetChange: ((offset: number) => void) | undefined;
-}
+type FormScrollProps = Pick<PageScrollProps, 'contentContainerStyle' | 'children'>;
 
 /** The fields of a form, on a page or in a sheet. */
-export function FormScroll({ initialOffset, onOffsetChange, ...rest }: FormScrollProps) {
-  const scroller = useRef<HTMLDivElement>(null);
-  const startOffset = useRef(initialOffset);
-  useLayoutEffect(() => {
-    scroller.current?.scrollTo({ top: startOffset.current, behavior: 'instant' });
-  }, []);
+export function FormScroll(props: FormScrollProps) {
   return (
     <PageScroll
-      ref={scroller}
       contentWidth="form"
-      onScroll={(event) => onOffsetChange?.(event.currentTarget.scrollTop)}
       onKeyDown={(event) => {
         if (event.key === 'Enter' && !event.nativeEvent.isComposing) focusNextField(event.currentTarget);
       }}
       {...useUnsavedInput()}
-      {...rest}
+      {...props}
     />
   );
 }

@@ -21,8 +21,6 @@ interface FormSheetProps {
   saveActionVariant?: 'text' | 'done';
   showSaveAction?: boolean;
   closeLabel?: string | undefined;
-  showCloseAction?: boolean;
-  closeDisabled?: boolean;
   /** The caller's save is running: nothing else may start, and the sheet stays. */
   saving?: boolean;
   canSave?: boolean;
@@ -31,11 +29,8 @@ interface FormSheetProps {
   onAnimationComplete?: (open: boolean) => void;
   /** False: for content that scrolls by itself. */
   scrollable?: boolean;
-  keyboardAware?: boolean;
   /** Another key builds the content anew, with its fields and the place it was scrolled to. */
   contentKey?: string;
-  initialScrollOffset?: number;
-  onScrollOffsetChange?: (offset: number) => void;
   children: ReactNode;
 }
 
@@ -49,18 +44,13 @@ export function FormSheet({
   saveActionVariant = 'text',
   showSaveAction = true,
   closeLabel,
-  showCloseAction = true,
-  closeDisabled = false,
   saving = false,
   canSave = false,
   onSave,
   onClose,
   onAnimationComplete,
   scrollable = true,
-  keyboardAware = true,
   contentKey,
-  initialScrollOffset = 0,
-  onScrollOffsetChange,
   children,
 }: FormSheetProps) {
   const { t } = useTranslation('common');
@@ -72,7 +62,6 @@ export function FormSheet({
       visible={visible}
       accessibilityLabel={title}
       dismissible={!saving}
-      keyboardAware={keyboardAware}
       onClose={onClose}
       onAnimationComplete={onAnimationComplete}
     >
@@ -80,9 +69,8 @@ export function FormSheet({
         variant="sheet"
         title={headerCenter ? '' : title}
         titleAccessory={headerCenter}
-        backHidden={!showCloseAction}
         backAccessibilityLabel={closeLabel ?? t('actions.cancel')}
-        backDisabled={closeDisabled || saving}
+        backDisabled={saving}
         onBack={onClose}
         action={showSaveAction && saveAction()}
       />
@@ -92,8 +80,6 @@ export function FormSheet({
       {scrollable ? (
         <FormScroll
           key={contentKey}
-          initialOffset={initialScrollOffset}
-          onOffsetChange={onScrollOffsetChange}
           contentContainerStyle={{
             gap: 20,
             maxWidth: isCompact ? undefined : 672,

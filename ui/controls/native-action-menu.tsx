@@ -9,8 +9,6 @@ export interface NativeMenuAction {
   icon?: Icon;
   destructive?: boolean;
   disabled?: boolean;
-  /** Makes the entry a group: its own title isn't shown, its state counts for all in it. */
-  subactions?: readonly NativeMenuAction[];
   onPress?: () => void;
 }
 
@@ -31,7 +29,6 @@ interface NativeActionMenuProps {
   disabled?: boolean;
   /** For a menu over a panel that is always dark. */
   themeVariant?: 'dark' | 'light';
-  onOpenChange?: (open: boolean) => void;
   /** A button. */
   children: ReactElement<TriggerProps>;
 }
@@ -42,47 +39,43 @@ export function NativeActionMenu({
   actions,
   disabled = false,
   themeVariant,
-  onOpenChange,
   children: trigger,
 }: NativeActionMenuProps) {
   const { t } = useTranslation('common');
   const [open, setOpen] = useState(false);
   if (disabled || actions.length === 0) return trigger;
 
-  const change = (next: boolean) => {
-    setOpen(next);
-    onOpenChange?.(next);
-  };
   const { accessibilityLabel, label, 'aria-label': ariaLabel } = trigger.props;
   return (
     <>
       {cloneElement(trigger, {
         'aria-haspopup': 'dialog',
         'aria-expanded': open,
-        onClick: () => change(true),
+        onClick: () => setOpen(true),
       })}
       <ActionSheet
         visible={open}
         title={title ?? accessibilityLabel ?? ariaLabel ?? label ?? t('actions.select')}
-        actions={menuRows(actions)}
+        actions={actions.map(menuRow)}
         themeVariant={themeVariant}
-        onClose={() => change(false)}
+        onClose={() => setOpen(false)}
       />
     </>
   );
 }
 
-function menuRows(actions: readonly NativeMenuAction[], isGroupDisabled = false): ActionSheetAction[] {
-  return actions.flatMap(({ id, title, icon, destructive, disabled, subactions, onPress }) => {
-    const isDisabled = isGroupDisabled || disabled === true;
-    if (subactions) return menuRows(subactions, isDisabled);
-    return {
-      key: id,
-      label: title,
-      ...(icon && { icon }),
-      tone: destructive ? 'danger' : 'default',
-      disabled: isDisabled,
-      onPress: () => onPress?.(),
-    };
-  });
-}
+const menuRow = ({
+  id,
+  title,
+  icon,
+  destructive,
+  disabled,
+  onPress,
+}: NativeMenuAction): ActionSheetAction => ({
+  key: id,
+  label: title,
+  ...(icon && { icon }),
+  tone: destructive ? 'danger' : 'default',
+  disabled: disabled === true,
+  onPress: () => onPress?.(),
+});

@@ -42,8 +42,6 @@ export function NavigationAction({
 interface NavigationSheetIconActionProps extends Omit<ComponentPropsWithRef<'button'>, 'className'> {
   accessibilityLabel: string;
   disabled?: boolean;
-  /** Whether the menu that it opens is open. */
-  expanded?: boolean;
   loading?: boolean;
   onPress?: (() => void) | undefined;
   /** The icon. */
@@ -54,7 +52,6 @@ interface NavigationSheetIconActionProps extends Omit<ComponentPropsWithRef<'but
 export function NavigationSheetIconAction({
   accessibilityLabel,
   disabled,
-  expanded,
   loading = false,
   onPress,
   children,
@@ -65,7 +62,6 @@ export function NavigationSheetIconAction({
       type="button"
       className={styles.round}
       aria-label={accessibilityLabel}
-      aria-expanded={expanded}
       aria-busy={loading || undefined}
       disabled={disabled || loading}
       onClick={onPress}

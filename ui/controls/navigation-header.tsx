@@ -12,8 +12,6 @@ export interface NavigationHeaderProps {
   subtitle?: string | undefined;
   /** Stands right after the title, or in its place when the title is empty. */
   titleAccessory?: ReactNode;
-  /** Takes the place of the back control. */
-  leadingAction?: ReactNode;
   /** At the right end. */
   action?: ReactNode;
   backHidden?: boolean;
@@ -30,7 +28,6 @@ export function NavigationHeader({
   title,
   subtitle,
   titleAccessory,
-  leadingAction,
   action,
   backHidden = false,
   backAccessibilityLabel,
@@ -68,7 +65,7 @@ export function NavigationHeader({
     >
       <div className={styles.row}>
         <div ref={left} className={styles.left} style={{ minWidth: slotWidth[variant] }}>
-          {leadingAction ?? (backHidden ? null : back)}
+          {!backHidden && back}
         </div>
         <div className={styles.titleArea} style={{ insetInline: titleInset }}>
           {title && (

@@ -1,6 +1,4 @@
 import type { KeyboardEvent } from 'react';
-import { classNames } from './class-names.ts';
-import type { Icon } from './icon.ts';
 import styles from './segmented-button.module.css';
 import { Text } from './text.tsx';
 
@@ -9,19 +7,14 @@ interface SegmentedButtonProps<Value> {
   /** The current value of the group. */
   selectedValue: Value;
   label: string;
-  icon?: Icon;
-  /** `header` and `headerLarge`: in the header of a page. `plain`: in a track. */
-  variant?: 'card' | 'header' | 'headerLarge' | 'plain';
   onPress: (value: Value) => void;
 }
 
-/** One of a row of choices. The row around them is a `radiogroup` with a name. */
+/** One of a row of choices in the header of a page. The row around them is a `radiogroup` with a name. */
 export function SegmentedButton<Value>({
   value,
   selectedValue,
   label,
-  icon: SegmentIcon,
-  variant = 'card',
   onPress,
 }: SegmentedButtonProps<Value>) {
   const isSelected = value === selectedValue;
@@ -31,11 +24,10 @@ export function SegmentedButton<Value>({
       type="button"
       role="radio"
       aria-checked={isSelected}
-      className={classNames(styles.segment, styles[variant])}
+      className={styles.segment}
       onClick={() => onPress(value)}
       onKeyDown={moveBetweenSegments}
     >
-      {SegmentIcon && <SegmentIcon size={variant === 'card' ? 17 : 14} className={styles.icon} />}
       <Text lines={1} className={styles.label}>
         {label}
       </Text>

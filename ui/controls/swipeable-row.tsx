@@ -13,7 +13,6 @@ export interface SwipeRowAction {
 interface SwipeableRowProps {
   actions: readonly SwipeRowAction[];
   containerStyle?: CSSProperties;
-  childrenContainerStyle?: CSSProperties;
   /** The row shows a button for more actions itself. */
   hasMenu?: boolean;
   /** The row. */
@@ -24,13 +23,7 @@ interface SwipeableRowProps {
  * A row that is pushed aside to uncover its actions. It scrolls sideways, so finger, trackpad and the browser's own
  * physics move it, and an action that gets the focus comes into sight by itself.
  */
-export function SwipeableRow({
-  actions,
-  containerStyle,
-  childrenContainerStyle,
-  hasMenu = false,
-  children,
-}: SwipeableRowProps) {
+export function SwipeableRow({ actions, containerStyle, hasMenu = false, children }: SwipeableRowProps) {
   const scroller = useRef<HTMLDivElement>(null);
   if (actions.length === 0) return children;
 
@@ -52,7 +45,6 @@ export function SwipeableRow({
     >
       <div
         className={styles.surface}
-        style={childrenContainerStyle}
         onClickCapture={(event) => {
           // A tap on a row that stands aside only brings it back.
           if (!scroller.current?.scrollLeft) return;

@@ -38,12 +38,7 @@ export function ActionLayers() {
         themeVariant="dark"
         actions={[
           { id: 'edit', title: edit, icon: Pencil, onPress: report },
-          {
-            id: 'group',
-            title: 'never shown',
-            disabled: true,
-            subactions: [{ id: 'delete', title: remove, icon: Trash2, destructive: true }],
-          },
+          { id: 'delete', title: remove, icon: Trash2, destructive: true, disabled: true },
         ]}
       >
         <IconButton icon={Ellipsis} accessibilityLabel="Action menu" />

@@ -1,4 +1,4 @@
-import { Cloud, Plus, Server, Trash2 } from 'lucide-react';
+import { Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import { Button, type ButtonProps } from '#ui/controls/button.tsx';
@@ -68,26 +68,20 @@ export function ButtonGallery() {
             <StatusPill key={tone} label={i18n.t(label)} tone={tone} />
           ))}
         </div>
-        {(['card', 'header', 'headerLarge', 'plain'] as const).map((variant) => (
-          <div key={variant} role="radiogroup" aria-label={variant} className={styles.segments}>
-            <SegmentedButton
-              variant={variant}
-              icon={Server}
-              value="local"
-              selectedValue={source}
-              label={i18n.t('hosts:title')}
-              onPress={setSource}
-            />
-            <SegmentedButton
-              variant={variant}
-              icon={Cloud}
-              value="remote"
-              selectedValue={source}
-              label={i18n.t('hosts:search.remote')}
-              onPress={setSource}
-            />
-          </div>
-        ))}
+        <div role="radiogroup" aria-label={i18n.t('hosts:details.source')} className={styles.segments}>
+          <SegmentedButton
+            value="local"
+            selectedValue={source}
+            label={i18n.t('hosts:title')}
+            onPress={setSource}
+          />
+          <SegmentedButton
+            value="remote"
+            selectedValue={source}
+            label={i18n.t('hosts:search.remote')}
+            onPress={setSource}
+          />
+        </div>
         <CompactSegmentedControl
           accessibilityLabel={i18n.t('hosts:form.protocol')}
           value={protocol}

@@ -57,7 +57,7 @@ export function ListGallery() {
           ),
         )}
         <GroupedSection>
-          <OfficialAccountRow account={null} busy density="compact" onPress={nothing} />
+          <OfficialAccountRow account={null} density="compact" onPress={nothing} />
         </GroupedSection>
       </PageScroll>
     </Screen>

@@ -55,8 +55,6 @@ export function PageGallery() {
         />
         <PageHeader
           title={i18n.t('hosts:title')}
-          subtitle={i18n.t('hosts:search.local')}
-          titleAccessory={<StatusPill label="12" />}
           center={<StatusPill label={i18n.t('hosts:groups.ungrouped')} tone="info" />}
           action={
             <IconButton icon={Plus} accessibilityLabel={i18n.t('hosts:actions.add')} appearance="plain" />

@@ -7,11 +7,9 @@ import { useAccountPicture } from './use-account-picture.ts';
 interface OfficialAccountRowProps {
   /** Null: signed out. */
   account: OfficialAccount | null;
-  busy?: boolean;
-  density?: 'default' | 'compact';
+  density?: 'compact';
   /** The second line while signed out. */
   signedOutDescription?: string;
-  showChevron?: boolean;
   showSubtitle?: boolean;
   showValue?: boolean;
   onPress?: () => void;

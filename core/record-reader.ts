@@ -35,3 +35,19 @@ export const oneOf =
   <Choice extends string>(choices: readonly [Choice, ...Choice[]]) =>
   (value: unknown): Choice =>
     choices.find((choice) => choice === value) ?? choices[0];
+
+interface Range {
+  min: number;
+  max: number;
+}
+
+/** Reads a number; one out of range is taken for the nearest, anything else for missing. */
+export const numberIn =
+  ({ min, max }: Range, standard: number) =>
+  (value: unknown): number =>
+    typeof value === 'number' && Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : standard;
+
+export function wholeNumberIn(range: Range, standard: number): (value: unknown) => number {
+  const read = numberIn(range, standard);
+  return (value) => Math.round(read(value));
+}

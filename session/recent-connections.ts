@@ -3,7 +3,7 @@ import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
+import { normalizeTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
 
 /** A saved host to which the user has opened a terminal. It stays on this device. */
 export interface SessionHistory {
@@ -15,10 +15,6 @@ export interface SessionHistory {
   title: string;
   hostId: string;
 }
-
-const defaultLimit = 200;
-const smallestLimit = 10;
-const largestLimit = 10_000;
 
 /** Puts the host in front, and forgets the oldest ones beyond the user's limit. */
 export async function recordRecentConnection({
@@ -70,8 +66,5 @@ export async function clearSessionHistories(): Promise<void> {
   await (await openVelmoraDatabase()).run('DELETE FROM session_histories');
 }
 
-async function readLimit(handle: DatabaseHandle): Promise<number> {
-  const { maxSessionHistories: limit } = asPlainRecord((await readSharedSettings(handle)).terminal);
-  if (typeof limit !== 'number') return defaultLimit;
-  return Math.trunc(Math.min(Math.max(limit, smallestLimit), largestLimit));
-}
+const readLimit = async (handle: DatabaseHandle): Promise<number> =>
+  normalizeTerminalPreferences((await readSharedSettings(handle)).terminal).maxSessionHistories;

@@ -1,14 +1,13 @@
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
-import { oneOf, readText, readTrimmedText } from '#core/record-reader.ts';
+import { oneOf, readText, readTrimmedText, wholeNumberIn } from '#core/record-reader.ts';
 import {
   type BuiltinProfile,
   hasOwnContent,
   isOfficialBuiltinProfile,
   normalizeBuiltinProfile,
 } from './builtin-profile.ts';
-import { numberSetting } from './number-setting.ts';
 import { AI_OFFICIAL_BUILTIN_PROFILE_ID, getBuiltinPreset } from './provider-presets.ts';
 
 export interface BuiltinAgentSettings {
@@ -56,12 +55,9 @@ export const aiSettingLimits = {
   commandTimeoutSecs: { min: 5, max: 300 },
 } as const;
 
-const limited = (name: keyof typeof aiSettingLimits, standard: number) =>
-  numberSetting(standard, aiSettingLimits[name].min, aiSettingLimits[name].max);
-
-const approvalReviewTimeoutSecs = limited('approvalReviewTimeoutSecs', 60);
-const recentOutputLines = limited('recentOutputLines', 50);
-const commandTimeoutSecs = limited('commandTimeoutSecs', 30);
+const approvalReviewTimeoutSecs = wholeNumberIn(aiSettingLimits.approvalReviewTimeoutSecs, 60);
+const recentOutputLines = wholeNumberIn(aiSettingLimits.recentOutputLines, 50);
+const commandTimeoutSecs = wholeNumberIn(aiSettingLimits.commandTimeoutSecs, 30);
 
 const readConfirmMode = oneOf<ApprovalPolicy>(['balanced', 'always', 'auto_review', 'auto']);
 const readDisplayLevel = oneOf(['standard', 'compact', 'detailed']);

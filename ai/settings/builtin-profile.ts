@@ -1,7 +1,6 @@
 import type { AgentProfile } from '#contract/ssh/agent.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
-import { readText, readTrimmedText } from '#core/record-reader.ts';
-import { numberSetting } from './number-setting.ts';
+import { readText, readTrimmedText, wholeNumberIn } from '#core/record-reader.ts';
 import { requestBodyFromOlderFields } from './older-reasoning-fields.ts';
 import {
   AI_OFFICIAL_BUILTIN_MODELS,
@@ -18,9 +17,9 @@ export const AI_DEFAULT_CONTEXT_WINDOW = 1_000_000;
 export const AI_MAX_OUTPUT_TOKENS = 131_072;
 export const AI_DEFAULT_USER_AGENT = 'Velmora';
 
-const contextWindow = numberSetting(AI_DEFAULT_CONTEXT_WINDOW, 0, AI_CONTEXT_WINDOW_MAX);
-const maxOutputTokens = numberSetting(4096, 1, AI_MAX_OUTPUT_TOKENS);
-const maxRetries = numberSetting(3, 0, 10);
+const contextWindow = wholeNumberIn({ min: 0, max: AI_CONTEXT_WINDOW_MAX }, AI_DEFAULT_CONTEXT_WINDOW);
+const maxOutputTokens = wholeNumberIn({ min: 1, max: AI_MAX_OUTPUT_TOKENS }, 4096);
+const maxRetries = wholeNumberIn({ min: 0, max: 10 }, 3);
 
 /** Whatever was stored or received, well formed. The position in its list gives a profile without an id one. */
 export function normalizeBuiltinProfile(raw: unknown, position = 0): BuiltinProfile {

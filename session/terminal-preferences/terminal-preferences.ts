@@ -4,7 +4,14 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
-import { oneOf, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
+import {
+  numberIn,
+  oneOf,
+  readText,
+  readTrimmedText,
+  recordReader,
+  wholeNumberIn,
+} from '#core/record-reader.ts';
 import { createSignal } from '#core/signal.ts';
 import {
   normalizeTerminalKeywordHighlightSettings,
@@ -96,9 +103,9 @@ const readPreferences = recordReader<TerminalPreferences>({
   darkThemeId: themeId('velmora-dark'),
   lightThemeId: themeId('velmora-light'),
   fontFamily: normalizeTerminalFontFamily,
-  fontSize: wholeNumber(13, terminalFontSize),
-  lineHeight: number(1.25, { min: 1, max: 2 }),
-  scrollback: wholeNumber(1000, { min: 500, max: 50_000 }),
+  fontSize: wholeNumberIn(terminalFontSize, 13),
+  lineHeight: numberIn({ min: 1, max: 2 }, 1.25),
+  scrollback: wholeNumberIn({ min: 500, max: 50_000 }, 1000),
   cursorStyle: oneOf(['block', 'underline', 'bar']),
   cursorBlink: flag(true),
   copyOnSelect: flag(false),
@@ -113,7 +120,7 @@ const readPreferences = recordReader<TerminalPreferences>({
   localTerminalPath: readText,
   localTerminalWorkDir: readTrimmedText,
   recording: flag(false),
-  maxSessionHistories: wholeNumber(200, { min: 10, max: 10_000 }),
+  maxSessionHistories: wholeNumberIn({ min: 10, max: 10_000 }, 200),
   keywordHighlight: normalizeTerminalKeywordHighlightSettings,
 });
 
@@ -133,14 +140,4 @@ function themeId(standard: string) {
 
 function flag(standard: boolean) {
   return (value: unknown) => (typeof value === 'boolean' ? value : standard);
-}
-
-function number(standard: number, { min, max }: { min: number; max: number }) {
-  return (value: unknown) =>
-    typeof value === 'number' && Number.isFinite(value) ? Math.min(Math.max(value, min), max) : standard;
-}
-
-function wholeNumber(standard: number, limits: { min: number; max: number }) {
-  const read = number(standard, limits);
-  return (value: unknown) => Math.round(read(value));
 }

@@ -1,4 +1,4 @@
-import { FolderInput, FolderPlus, Pencil, Plus, Trash2 } from 'lucide-react';
+import { FolderInput, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { deleteHostGroup, listHostGroups } from '#core/hosts/host-group-store.ts';
 import {
@@ -10,9 +10,9 @@ import {
 import { listHosts } from '#core/hosts/host-store.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AddButton } from '#ui/library/add-button.tsx';
 import { GroupRow } from '#ui/library/group-row.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
@@ -44,14 +44,7 @@ export function HostGroupsScreen() {
   return (
     <LibraryPage
       title={t('groupManagement.title')}
-      action={
-        <IconButton
-          icon={Plus}
-          appearance="plain"
-          accessibilityLabel={t('groupManagement.actions.add')}
-          onClick={addGroup}
-        />
-      }
+      action={<AddButton label={t('groupManagement.actions.add')} onPress={addGroup} />}
     >
       <LibraryContent
         library={library}

@@ -1,4 +1,4 @@
-import { Network, Plus } from 'lucide-react';
+import { Network } from 'lucide-react';
 import { i18n } from '#core/localization/i18n.ts';
 import {
   deleteNetworkProxy,
@@ -7,9 +7,9 @@ import {
 } from '#core/network-proxies/network-proxy-store.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AddButton } from '#ui/library/add-button.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
@@ -25,17 +25,7 @@ export function NetworkProxiesScreen() {
   const library = useLibraryData(listNetworkProxies);
   const form = useNetworkProxyForm();
   return (
-    <LibraryPage
-      title={t('title')}
-      action={
-        <IconButton
-          icon={Plus}
-          appearance="plain"
-          accessibilityLabel={t('add')}
-          onClick={() => form.open()}
-        />
-      }
-    >
+    <LibraryPage title={t('title')} action={<AddButton label={t('add')} onPress={() => form.open()} />}>
       <LibraryContent library={library} failureTitle={commonText('states.failed')}>
         {(proxies) =>
           proxies.length > 0 ? (

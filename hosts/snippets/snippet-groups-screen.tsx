@@ -1,12 +1,12 @@
-import { Pencil, Plus, Trash2 } from 'lucide-react';
+import { Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { deleteSnippetGroup, listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
 import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
 import { listSnippets } from '#core/snippets/snippet-store.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { IconButton } from '#ui/controls/icon-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AddButton } from '#ui/library/add-button.tsx';
 import { GroupRow } from '#ui/library/group-row.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
@@ -31,14 +31,7 @@ export function SnippetGroupsScreen() {
   return (
     <LibraryPage
       title={t('groupManagement.title')}
-      action={
-        <IconButton
-          icon={Plus}
-          appearance="plain"
-          accessibilityLabel={t('groupManagement.actions.add')}
-          onClick={addGroup}
-        />
-      }
+      action={<AddButton label={t('groupManagement.actions.add')} onPress={addGroup} />}
     >
       <LibraryContent
         library={library}

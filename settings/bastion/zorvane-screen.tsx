@@ -1,4 +1,3 @@
-import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import {
@@ -10,9 +9,9 @@ import { getZorvaneSettings, updateZorvaneSettings } from '#session/bastion/zorv
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AddButton } from '#ui/library/add-button.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
@@ -40,12 +39,7 @@ export function ZorvaneScreen() {
     }
   };
   return (
-    <LibraryPage
-      title={t('zorvane.title')}
-      action={
-        <IconButton icon={Plus} appearance="plain" accessibilityLabel={t('zorvane.add')} onClick={add} />
-      }
-    >
+    <LibraryPage title={t('zorvane.title')} action={<AddButton label={t('zorvane.add')} onPress={add} />}>
       <LibraryContent
         library={library}
         loadingLabel={t('zorvane.loading')}

@@ -1,4 +1,4 @@
-import { ClipboardPaste, Plus, Share } from 'lucide-react';
+import { ClipboardPaste, Share } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { platform } from '#platform/platform.ts';
 import { compileTerminalKeywordHighlightRules } from '#session/keyword-highlight/keyword-highlight-matches.ts';
@@ -11,11 +11,11 @@ import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AddButton } from '#ui/library/add-button.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
@@ -43,15 +43,7 @@ export function KeywordHighlightScreen() {
   return (
     <SettingsPage
       title={t('highlights.title')}
-      action={
-        <IconButton
-          icon={Plus}
-          appearance="plain"
-          tone="primary"
-          accessibilityLabel={t('highlights.add')}
-          onClick={addRule}
-        />
-      }
+      action={<AddButton label={t('highlights.add')} onPress={addRule} />}
     >
       <LibraryContent
         library={library}

@@ -1,4 +1,3 @@
-import { Plus } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { type HostSummary, listHostSummaries } from '#core/hosts/host-summaries.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
@@ -10,9 +9,9 @@ import { AssetSourceSwitcher } from '#hosts/host-list/asset-source-switcher.tsx'
 import { sshSessionManager } from '#session/session-manager.ts';
 import { TerminalQuestionSheet } from '#terminal/connection/terminal-question-sheet.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AddButton } from '#ui/library/add-button.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
@@ -83,14 +82,7 @@ export function PortForwardingScreen() {
   return (
     <LibraryPage
       title={t('portForwarding.title')}
-      action={
-        <IconButton
-          icon={Plus}
-          appearance="plain"
-          accessibilityLabel={t('portForwarding.add')}
-          onClick={add}
-        />
-      }
+      action={<AddButton label={t('portForwarding.add')} onPress={add} />}
     >
       <LibraryContent
         library={library}

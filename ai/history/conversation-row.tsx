@@ -2,6 +2,7 @@ import { MessageSquare } from 'lucide-react';
 import type { AIConversationSummary } from '#ai/conversations/conversation-store.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
 import { classNames } from '#ui/controls/class-names.ts';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -45,9 +46,7 @@ export function ConversationRow({ conversation, active, onPress, onRename, onDel
         aria-current={active || undefined}
         onClick={onPress}
       >
-        <span className={styles.tile}>
-          <MessageSquare size={20} />
-        </span>
+        <IconTile icon={MessageSquare} />
         <span className={styles.texts}>
           <span className={styles.line}>
             <Text lines={1} className={styles.title}>

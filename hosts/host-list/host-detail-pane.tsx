@@ -1,11 +1,9 @@
 import { Ellipsis, FolderOpen, Layers, Pencil, SquareTerminal } from 'lucide-react';
-import type { ReactNode } from 'react';
-import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { Button } from '#ui/controls/button.tsx';
-import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { DetailActions, DetailFact, DetailFacts, DetailPane } from './detail-pane.tsx';
 import { editHost } from './host-action-sheet.tsx';
 import styles from './host-detail-pane.module.css';
 import type { HostListItem } from './host-list-model.ts';
@@ -30,24 +28,13 @@ export function HostDetailPane({ item, sessions, onMore }: HostDetailPaneProps) 
   const isSSH = host.protocol === 'ssh';
 
   return (
-    <PageScroll contentWidth="reading" contentContainerStyle={{ paddingTop: 28 }}>
-      <header className={styles.head}>
-        <HostLogo name={host.name} logo={host.logo} size={64} />
-        <div className={styles.texts}>
-          <Text as="h2" lines={2} className={styles.name}>
-            {host.name}
-          </Text>
-          <Text variant="code" lines={2} className={styles.connection}>
-            {connectionLabel}
-          </Text>
-        </div>
-      </header>
+    <DetailPane name={host.name} logo={host.logo} connection={connectionLabel}>
       {host.remark && (
         <Text as="p" className={styles.remark}>
           {host.remark}
         </Text>
       )}
-      <div className={styles.actions}>
+      <DetailActions>
         {targetTerminalProtocol(target) && (
           <Button
             icon={SquareTerminal}
@@ -75,17 +62,17 @@ export function HostDetailPane({ item, sessions, onMore }: HostDetailPaneProps) 
             onClick={() => openTmux(target)}
           />
         )}
-      </div>
-      <dl className={styles.facts}>
-        <Fact label={t('details.source')}>
+      </DetailActions>
+      <DetailFacts>
+        <DetailFact label={t('details.source')}>
           {target.kind === 'local' ? t('source.local') : target.bastion.label}
-        </Fact>
-        <Fact label={t('details.protocol')}>{protocol}</Fact>
-        <Fact label={t('details.activeTerminals')} isLive={activeCount > 0}>
+        </DetailFact>
+        <DetailFact label={t('details.protocol')}>{protocol}</DetailFact>
+        <DetailFact label={t('details.activeTerminals')} isLive={activeCount > 0}>
           {common('counts.session', { count: activeCount })}
-        </Fact>
-        {host.detectedOS && <Fact label={t('details.os')}>{host.detectedOS}</Fact>}
-      </dl>
+        </DetailFact>
+        {host.detectedOS && <DetailFact label={t('details.os')}>{host.detectedOS}</DetailFact>}
+      </DetailFacts>
       <div className={styles.management}>
         {target.kind === 'local' && (
           <Button variant="ghost" icon={Pencil} label={t('actions.edit')} onClick={() => editHost(host)} />
@@ -98,19 +85,6 @@ export function HostDetailPane({ item, sessions, onMore }: HostDetailPaneProps) 
           onClick={() => onMore(target)}
         />
       </div>
-    </PageScroll>
+    </DetailPane>
   );
 }
-
-interface FactProps {
-  label: string;
-  isLive?: boolean;
-  children: ReactNode;
-}
-
-const Fact = ({ label, isLive = false, children }: FactProps) => (
-  <div className={styles.fact}>
-    <dt>{label}</dt>
-    <dd className={isLive ? styles.live : undefined}>{children}</dd>
-  </div>
-);

@@ -19,7 +19,7 @@ export const ProcessRow = ({ process, sort, onPress }: ProcessRowProps) => {
     <PanelRow className={styles.row} aria-label={`${name}, PID ${pid}`} onClick={onPress}>
       <StatusDot tone={processTone(state)} />
       <span className={styles.name}>{name}</span>
-      <span className={styles.pid}>PID {pid}</span>
+      <span>PID {pid}</span>
       <span className={styles.origin}>{`${user} · ${startedAt || elapsed || '—'}`}</span>
       <span className={classNames(styles.memory, sort === 'memory' && styles.sorted)}>
         {`${localeFormat.formatFileSize(memoryBytes)} · ${formatPercent(memoryPercent)}`}

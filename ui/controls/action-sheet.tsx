@@ -4,6 +4,7 @@ import styles from './action-sheet.module.css';
 import { AppSheet, AppSheetScrollView } from './app-sheet.tsx';
 import { classNames } from './class-names.ts';
 import type { Icon } from './icon.ts';
+import { IconTile } from './icon-tile.tsx';
 import { Text } from './text.tsx';
 
 export interface ActionSheetAction {
@@ -85,9 +86,11 @@ export function ActionSheet({
             }}
           >
             {action.icon && (
-              <span className={styles.badge}>
-                <action.icon size={17} />
-              </span>
+              <IconTile
+                icon={action.icon}
+                tone={action.tone === 'danger' ? 'danger' : 'accent'}
+                className={styles.tile}
+              />
             )}
             <span className={styles.texts}>
               <Text className={styles.label}>{action.label}</Text>

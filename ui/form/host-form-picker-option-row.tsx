@@ -1,9 +1,12 @@
 import { Check } from 'lucide-react';
 import type { CSSProperties, ReactNode } from 'react';
+import type { Icon } from '#ui/controls/icon.ts';
+import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import styles from './host-form-picker-option-row.module.css';
 
 interface HostFormPickerOptionRowProps {
+  icon?: Icon;
   label: string;
   /** For a choice with a look of its own. */
   labelStyle?: CSSProperties;
@@ -18,6 +21,7 @@ interface HostFormPickerOptionRowProps {
 
 /** One choice of a list. */
 export function HostFormPickerOptionRow({
+  icon,
   label,
   labelStyle,
   detail,
@@ -34,6 +38,7 @@ export function HostFormPickerOptionRow({
       disabled={disabled}
       onClick={onPress}
     >
+      {icon && <IconTile icon={icon} tone={selected ? 'chosen' : 'muted'} />}
       <span className={styles.texts}>
         <Text className={styles.label} style={labelStyle}>
           {label}

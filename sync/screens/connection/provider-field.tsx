@@ -2,9 +2,9 @@ import { Cloud, CloudCog, Database, FolderOpen, GitBranch, HardDrive, KeyRound, 
 import { useState } from 'react';
 import type { CloudSyncProviderId } from '#contract/ssh/sync-config.ts';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
-import { ChoiceRow } from '#sync/screens/choice-row.tsx';
 import type { Icon } from '#ui/controls/icon.ts';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { PickerSheet } from '#ui/library/picker-sheet.tsx';
 import { FieldGroup } from './field-group.tsx';
@@ -33,11 +33,11 @@ export function ProviderField({ value, onChange }: ProviderFieldProps) {
       >
         <FieldGroup>
           {offeredProviders().map(([provider, icon]) => (
-            <ChoiceRow
+            <HostFormPickerOptionRow
               key={provider}
               icon={icon}
-              title={t(`providers.${provider}`)}
-              description={t(
+              label={t(`providers.${provider}`)}
+              detail={t(
                 provider === 'icloud' ? 'settings.iosOnly' : `settings.providerDescriptions.${provider}`,
               )}
               selected={provider === value}

@@ -1,12 +1,12 @@
 import { CloudDownload, CloudUpload } from 'lucide-react';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
-import { ChoiceRow } from '#sync/screens/choice-row.tsx';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
 import { formatSyncTime } from '#sync/screens/status/format-sync-time.ts';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './setup-step.module.css';
 import { StepHeading } from './step-heading.tsx';
@@ -63,17 +63,17 @@ export function FirstSyncStep({
       {remote && localHasData && (
         <SyncSection title={t('settings.setup.chooseInitialData')}>
           <FieldGroup>
-            <ChoiceRow
+            <HostFormPickerOptionRow
               icon={CloudDownload}
-              title={t('settings.setup.useCloud')}
-              description={t('settings.setup.useCloudDescription')}
+              label={t('settings.setup.useCloud')}
+              detail={t('settings.setup.useCloudDescription')}
               selected={isDownload}
               onPress={() => onDirectionChange('download')}
             />
-            <ChoiceRow
+            <HostFormPickerOptionRow
               icon={CloudUpload}
-              title={t('settings.setup.useLocal')}
-              description={t('settings.setup.useLocalDescription')}
+              label={t('settings.setup.useLocal')}
+              detail={t('settings.setup.useLocalDescription')}
               selected={!isDownload}
               onPress={() => onDirectionChange('upload')}
             />

@@ -30,6 +30,8 @@ export interface LabSessions {
   connect(changes?: Partial<HostInput>, options?: OpenSessionOptions): Promise<string>;
   /** Resolves with the record once it fulfils this. */
   until(id: string, fulfils: (session: ManagedSSHSession) => unknown): Promise<ManagedSSHSession>;
+  /** Ends its connection; the record stays. */
+  disconnect(id: string): Promise<void>;
   /** The page goes away, and another one takes over. */
   reload(): Promise<void>;
   destroyAll(): Promise<void>;
@@ -77,6 +79,10 @@ export async function startLabSessions(reconnectDelays?: number[]): Promise<LabS
         const unlisten = sessions.manager.subscribeStore(check);
         check();
       }),
+    async disconnect(id) {
+      await new NativeSSHClient().disconnect(sessions.manager.getSession(id)?.nativeSessionId ?? '');
+      await sessions.until(id, ({ status }) => status === 'disconnected');
+    },
     async reload() {
       page.leave();
       await core.pageGone();

@@ -44,7 +44,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     await manager.submitPassword(id, ' tester ', 'pw-1');
     expect(manager.getSession(id)).toMatchObject({ status: 'connected', pendingAuthentication: null });
 
-    await manager.disconnect(id);
+    await sessions.disconnect(id);
     expect(manager.getSession(id)).toMatchObject({ status: 'disconnected', closeReason: 'user-disconnect' });
     expect(manager.openHostSession(host.id)).toBe(id);
     await sessions.until(id, isConnected);
@@ -128,7 +128,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     expect(second).not.toBe(forwards);
     manager.markFocused(elsewhere);
     expect(manager.getPreferredReturnSession(second)?.id).toBe(forwards);
-    await manager.disconnect(forwards);
+    await sessions.disconnect(forwards);
     expect(manager.getPreferredReturnSession(second)?.id).toBe(elsewhere);
   });
 

@@ -100,11 +100,6 @@ export class SSHSessionManager {
     );
   }
 
-  /** Null for a saved host. */
-  getZorvaneProfileId(id: string): string | null {
-    return this.store.get(id)?.zorvaneTarget?.profileId ?? null;
-  }
-
   /** What its marked folders are kept under. */
   getSFTPFavoriteScope(id: string): SFTPFavoriteScope | undefined {
     const session = this.store.get(id);
@@ -222,15 +217,6 @@ export class SSHSessionManager {
     this.store.update(id, { cols, rows });
     if (session.nativeSessionId)
       await this.connector.resizeNative(id, session.nativeSessionId, { cols, rows });
-  }
-
-  /** The record stays: the user can connect again. */
-  async disconnect(id: string): Promise<void> {
-    const session = this.store.get(id);
-    if (!session) return;
-    this.connector.showLine(id, i18n.t('terminal:connection.disconnected'));
-    this.store.update(id, { ...noConnection, status: 'disconnected', closeReason: 'user-disconnect' });
-    await this.connector.disconnect(session);
   }
 
   /** Ends the session and forgets all about it. */

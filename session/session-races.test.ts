@@ -74,7 +74,6 @@ async function heldAttempt() {
 
 test.each<[string, (id: string) => Promise<void>, status: string | undefined]>([
   ['destroyed', (id) => manager.destroy(id), undefined],
-  ['disconnected', (id) => manager.disconnect(id), 'disconnected'],
   ['connected anew', (id) => manager.retry(id), 'connected'],
 ])('what an attempt brings after the session was %s is sent back', async (_, change, status) => {
   const { id, requestId, answer } = await heldAttempt();

@@ -97,7 +97,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect((await manager.listSFTPDirectory(files, '~')).entries).toContainEqual(
       expect.objectContaining({ name: 'note' }),
     );
-    await manager.disconnect(files);
+    await sessions.disconnect(files);
     await expect(manager.listSFTPDirectory(files, '~')).rejects.toThrow('SSH session is not connected.');
   });
 });

@@ -16,6 +16,7 @@ import { mountSmallDisk } from '#lab/inside-lab.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { startCuttingProxy } from '#modules/velmora-ssh/cutting-proxy.ts';
+import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { openRemoteTextFile } from './remote-text-file.ts';
 
@@ -103,7 +104,8 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
       expect(await file.save(`after ${messages}`, never)).toBe(true);
       expect(readFileSync(path, 'utf8')).toBe(`after ${messages}`);
     }
-    await sshSessionManager.disconnect(far);
+    await getVelmoraNativeModule().disconnect(sshSessionManager.getSession(far)?.nativeSessionId ?? '');
+    await vi.waitFor(() => expect(sshSessionManager.getSession(far)?.status).toBe('disconnected'));
     expect(await file.save('later', never)).toBe(true);
     expect(readFileSync(path, 'utf8')).toBe('later');
     proxy.close();

@@ -25,6 +25,9 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
   afterAll(() => sessions.close());
 
   const openSession = () => sessions.connect({}, { purpose: 'sftp' });
+  const clearTransfers = () => {
+    for (const { id } of manager.getTransfersSnapshot()) manager.clearFinishedSFTPTransfer(id);
+  };
 
   test('a transfer is followed to its end, whatever that is', async () => {
     const id = await openSession();
@@ -45,7 +48,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(statuses()).toEqual(['cancelled', 'failed', 'completed']);
     manager.clearFinishedSFTPTransfer(missing.id);
     expect(statuses()).toEqual(['cancelled', 'completed']);
-    manager.clearFinishedSFTPTransfers(id);
+    clearTransfers();
     expect(statuses()).toEqual([]);
   });
 
@@ -65,7 +68,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(changed.mock.calls.length).toBeLessThan(10);
     await Promise.all(downloads.map((each) => manager.cancelSFTPTransfer(each.id)));
     await Promise.allSettled(downloads.map(({ completion }) => completion));
-    manager.clearFinishedSFTPTransfers(id);
+    clearTransfers();
   });
 
   test('a session that the file browser has left ends after its work, unless it has become a terminal', async () => {

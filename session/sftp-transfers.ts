@@ -37,8 +37,6 @@ export interface SFTPTransfer {
   readonly status: 'queued' | 'running' | 'cancelling' | 'completed' | 'cancelled' | 'failed';
   /** The user's text. */
   readonly error: string | null;
-  readonly createdAt: number;
-  readonly updatedAt: number;
 }
 
 export interface StartedTransfer {
@@ -109,7 +107,7 @@ export function createSFTPTransfers(
   function update(id: string, changes: Partial<SFTPTransfer>): void {
     const transfer = transfers.get(id);
     if (!transfer) return;
-    const now = { ...transfer, ...changes, updatedAt: Date.now() };
+    const now = { ...transfer, ...changes };
     transfers.set(id, now);
     if (now.status === transfer.status) {
       // Each transfer tells ten times a second how far it is: many at once would keep the page busy with drawing.
@@ -252,20 +250,12 @@ export function createSFTPTransfers(
 
   function register(description: TransferDescription): SFTPTransfer {
     const id = createVelmoraId();
-    const now = Date.now();
     const progress = { transferred: 0, total: 0, status: 'queued', error: null } as const;
-    const transfer: SFTPTransfer = { id, ...description, ...progress, createdAt: now, updatedAt: now };
+    const transfer: SFTPTransfer = { id, ...description, ...progress };
     transfers.set(id, transfer);
     notes.write(id, transfer);
     publish();
     return transfer;
-  }
-
-  function clear(matches: (transfer: SFTPTransfer) => boolean): void {
-    for (const transfer of snapshot) {
-      if (!isActiveSFTPTransfer(transfer) && matches(transfer)) forget(transfer.id);
-    }
-    publish();
   }
 
   function leaveUnretained(): void {
@@ -374,15 +364,13 @@ export function createSFTPTransfers(
       }
     },
 
-    /** Of all sessions, and both directions, where none is given. */
-    clearFinishedSFTPTransfers: (sessionId?: string, direction?: SFTPTransfer['direction']): void =>
-      clear(
-        (transfer) =>
-          (!sessionId || transfer.sessionId === sessionId) &&
-          (!direction || transfer.direction === direction),
-      ),
-
-    clearFinishedSFTPTransfer: (id: string): void => clear((transfer) => transfer.id === id),
+    /** Takes it off the list. */
+    clearFinishedSFTPTransfer(id: string): void {
+      const transfer = transfers.get(id);
+      if (!transfer || isActiveSFTPTransfer(transfer)) return;
+      forget(id);
+      publish();
+    },
 
     acquireSFTPWorkLease: acquireWorkLease,
 

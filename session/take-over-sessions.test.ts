@@ -120,7 +120,8 @@ describe.runIf(labWorksHere)('a page that takes over', () => {
     target.close();
 
     await sessions.manager.stopPortForward(forward.forwardId);
-    sessions.manager.clearFinishedSFTPTransfers();
+    for (const { id } of sessions.manager.getTransfersSnapshot())
+      sessions.manager.clearFinishedSFTPTransfer(id);
     await sessions.reload();
     expect(sessions.manager.getTransfersSnapshot()).toEqual([]);
     expect(sessions.manager.getPortForwardsSnapshot()).toEqual([]);

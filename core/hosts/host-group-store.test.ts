@@ -74,7 +74,7 @@ test('a deleted group leaves its hosts behind those of the destination', async (
   await database.script(`
     UPDATE hosts SET createdAt = rowid;
     UPDATE hosts SET orderIndex = 7 WHERE id = 'ops0'`);
-  expect(await deleteHostGroup('ops', 'lab')).toEqual({ movedHostCount: 4, deletedGroupCount: 3 });
+  await deleteHostGroup('ops', 'lab');
   expect(await paths()).toEqual(['0 Lab']);
   expect((await listHosts()).map(({ id, orderIndex }) => `${id} ${orderIndex}`)).toEqual([
     'lab2 0',

@@ -73,19 +73,14 @@ export const updateHostGroup = localDataMutation(
 
 /** Its subgroups go with it. Their hosts move behind those of the destination; without one they are in no group. */
 export const deleteHostGroup = localDataMutation(
-  async (
-    handle,
-    id: string,
-    destinationId: string = '',
-  ): Promise<{ movedHostCount: number; deletedGroupCount: number }> => {
+  async (handle, id: string, destinationId: string = ''): Promise<void> => {
     const tree = await listHostGroupsInternal(handle);
     const deleted = collectHostGroupIds(requireGroup(tree, id));
     const isDestination = !destinationId || findHostGroup(tree, destinationId);
     if (!isDestination || deleted.includes(destinationId))
       throw new HostGroupStorageError('destinationInvalid');
-    const movedHostCount = await moveHostsOfGroups(handle, deleted, destinationId);
+    await moveHostsOfGroups(handle, deleted, destinationId);
     await writeTree(handle, removeHostGroupFromTree(tree, id));
-    return { movedHostCount, deletedGroupCount: deleted.length };
   },
 );
 

@@ -74,12 +74,12 @@ export async function writeStoredHost(handle: DatabaseHandle, host: StoredHost):
   );
 }
 
-/** Puts the hosts of all these groups behind those of another one, in their order. Resolves to their number. */
+/** Puts the hosts of all these groups behind those of another one, in their order. */
 export async function moveHostsOfGroups(
   handle: DatabaseHandle,
   groupIds: string[],
   destinationId: string,
-): Promise<number> {
+): Promise<void> {
   const hosts = parsePayloads<StoredHost>(
     await handle.all<PayloadRow>(
       `SELECT payload FROM hosts WHERE groupId IN (SELECT value FROM json_each(?)) ORDER BY orderIndex, createdAt`,
@@ -93,7 +93,6 @@ export async function moveHostsOfGroups(
       writeStoredHost(handle, { ...host, groupId: destinationId, orderIndex: first + index, updatedAt }),
     ),
   );
-  return hosts.length;
 }
 
 /** The position behind the last host of a group. */

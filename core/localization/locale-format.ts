@@ -1,12 +1,9 @@
 import { i18n } from './i18n.ts';
-import type { AppLocale } from './locales.ts';
 
 const fileSizeUnits = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** Numbers, times and sizes as the current language writes them. */
 export const localeFormat = {
-  getCurrentLocale: (): AppLocale => i18n.language,
-
   formatNumber: (value: number, options?: Intl.NumberFormatOptions): string =>
     new Intl.NumberFormat(i18n.language, options).format(value),
 

@@ -1,4 +1,3 @@
-import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
@@ -61,30 +60,20 @@ export const updateSnippetGroup = localDataMutation(
   },
 );
 
-/** Its snippets move behind those of the destination; without one they are in no group. Resolves to their number. */
-export const deleteSnippetGroup = localDataMutation(
-  async (handle, id: string, destinationId: string = ''): Promise<number> => {
-    if (!(await getSnippetGroupInternal(handle, id))) throw new SnippetGroupStorageError('groupNotFound');
-    const isDestination = !destinationId || (await getSnippetGroupInternal(handle, destinationId));
-    if (!isDestination || destinationId === id) throw new SnippetGroupStorageError('destinationInvalid');
-    const moved = await moveSnippetsOfGroup(handle, id, destinationId);
-    await handle.run('DELETE FROM snippet_groups WHERE id = ?', [id]);
-    return moved;
-  },
-);
-
-async function moveSnippetsOfGroup(handle: DatabaseHandle, id: string, destinationId: string) {
+/** Its snippets are in no group then, behind those that already were. */
+export const deleteSnippetGroup = localDataMutation(async (handle, id: string): Promise<void> => {
+  if (!(await getSnippetGroupInternal(handle, id))) throw new SnippetGroupStorageError('groupNotFound');
   const sql = 'SELECT payload FROM snippets WHERE groupId = ? ORDER BY orderIndex, createdAt';
   const snippets = parsePayloads<Snippet>(await handle.all<PayloadRow>(sql, [id]));
-  const first = await nextSnippetOrder(handle, destinationId);
+  const first = await nextSnippetOrder(handle, '');
   const updatedAt = Date.now();
   await Promise.all(
     snippets.map((snippet, index) =>
-      writeSnippet(handle, { ...snippet, groupId: destinationId, order: first + index, updatedAt }),
+      writeSnippet(handle, { ...snippet, groupId: '', order: first + index, updatedAt }),
     ),
   );
-  return snippets.length;
-}
+  await handle.run('DELETE FROM snippet_groups WHERE id = ?', [id]);
+});
 
 function requireName(name: string): string {
   if (!name.trim()) throw new SnippetGroupStorageError('nameRequired');

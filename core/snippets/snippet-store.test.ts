@@ -51,12 +51,10 @@ test('snippets come group by group, those without one last', async () => {
     UPDATE snippets SET groupId = 'gone' WHERE name = '4'`);
   expect(await names()).toEqual(['1', '2', '3', '4', 'loose']);
 
-  const [first, second, third] = groups.map(({ id }) => id);
-  expect(await deleteSnippetGroup(first ?? '')).toBe(1);
-  expect(await deleteSnippetGroup(second ?? '', third)).toBe(1);
+  for (const { id } of groups.slice(0, 2)) await deleteSnippetGroup(id);
   await createSnippetGroup('5');
   expect((await listSnippetGroups()).map(({ name }) => name)).toEqual(['3', '5', '4']);
-  expect(await names()).toEqual(['3', '2', '4', 'loose', '1']);
+  expect(await names()).toEqual(['3', '4', 'loose', '1', '2']);
 });
 
 test('a snippet moves behind the others of a group, once', async () => {
@@ -81,9 +79,7 @@ test.each<[string, (work: string) => Promise<unknown>]>([
   ['groupNotFound', () => saveSnippet({ name: '', content: '', groupId: 'gone' })],
   ['snippetNotFound', () => moveSnippetToGroup('gone', 'gone')],
   ['destinationInvalid', () => moveSnippetToGroup('a', 'gone')],
-  ['groupNotFound', () => deleteSnippetGroup('gone', 'gone')],
-  ['destinationInvalid', (work) => deleteSnippetGroup(work, work)],
-  ['destinationInvalid', (work) => deleteSnippetGroup(work, 'gone')],
+  ['groupNotFound', () => deleteSnippetGroup('gone')],
 ])('refused with "%s", and nothing changed', async (code, change) => {
   const { id: work } = await createSnippetGroup('Work');
   await createSnippetGroup('Home');

@@ -12,7 +12,6 @@ export interface AndroidRelease {
   version: string;
   /** With the product's name. */
   name: string;
-  publishedAt: string;
   channel: UpdateChannel;
   releaseNotes: string;
   /** The installed version is too old to go on; nothing is blocked by it. */
@@ -49,7 +48,6 @@ export async function checkAndroidUpdate(channel: UpdateChannel): Promise<Androi
     versionCode,
     version: versionName,
     name: `Velmora ${versionName}`,
-    publishedAt: manifest.publishedAt,
     channel: manifest.channel,
     releaseNotes: manifest.releaseNotes,
     mandatory: mandatoryBelow !== null && installed.versionCode < mandatoryBelow,

@@ -17,10 +17,6 @@ export interface TerminalThemePreset {
 /** What a screen around a terminal paints itself with. */
 export interface TerminalResolvedTheme {
   colorScheme: 'dark' | 'light';
-  pageBackground: string;
-  /** Two translucent colours. */
-  accentA: string;
-  accentB: string;
   terminal: XtermTheme;
 }
 
@@ -48,9 +44,6 @@ export function resolveTerminalThemePreset(
 
 export const toTerminalResolvedTheme = ({ dark, value }: TerminalThemePreset): TerminalResolvedTheme => ({
   colorScheme: dark ? 'dark' : 'light',
-  pageBackground: value.background,
-  accentA: `${value.cyan.slice(0, 7)}1f`,
-  accentB: `${value.blue.slice(0, 7)}1f`,
   terminal: value,
 });
 

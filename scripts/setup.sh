@@ -61,8 +61,7 @@ find_chromium() {
 install_test_peers() {
   if can_install; then
     command -v chromium >/dev/null || apt_install chromium
-    command -v tmux >/dev/null || apt_install tmux
-    lab/peers install sshd dropbear telnetd socks socks-open http-proxy systemd docker delay >&2
+    lab/peers install >&2
   else
     echo 'Tests against real servers need root on Debian or Ubuntu (see lab/README.md); they are skipped here.' >&2
     find_chromium >/dev/null

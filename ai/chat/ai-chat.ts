@@ -25,6 +25,7 @@ import {
 } from '#core/local-data/local-change-events.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { AnswerParts } from './answer-parts.ts';
 import { ChatAgent } from './chat-agent.ts';
 import { keepDraft, readDraft } from './chat-drafts.ts';
 import { type AIChatScope, conversationsOf } from './chat-scope.ts';
@@ -50,8 +51,6 @@ import {
   withoutQueued,
 } from './timeline/chat-timeline.ts';
 
-/** Drawing more often would cost time and show nothing more. */
-const answerPartsEveryMs = 80;
 /** Records. */
 const earlierAtOnce = 200;
 /** The agent tells within this time what has become of a decision. */
@@ -65,9 +64,9 @@ export class AIChat {
   /** What is loaded later counts. */
   private loads = 0;
   private isLoadingEarlier = false;
-  private parts = { text: '', reasoning: '' };
-  private partsTimer: ReturnType<typeof setTimeout> | undefined;
-  private lastPartsTime = 0;
+  private readonly parts = new AnswerParts((text, reasoning) =>
+    this.set(withAnswerParts(this.state, text, reasoning)),
+  );
   private decisionTimer: ReturnType<typeof setTimeout> | undefined;
   /** What stood in the composer before a question was opened in it. */
   private putAside: ChatDraft = emptyDraft;
@@ -91,7 +90,7 @@ export class AIChat {
     return () => {
       for (const stop of unlisten) stop();
       this.loads++;
-      clearTimeout(this.partsTimer);
+      this.parts.drop();
       clearTimeout(this.decisionTimer);
       if (this.state.conversationId || this.state.busy) this.agent.leave();
       else void this.agent.end();
@@ -294,7 +293,7 @@ export class AIChat {
     const load = ++this.loads;
     this.agent.leave();
     this.agent = this.createAgent();
-    this.parts = { text: '', reasoning: '' };
+    this.parts.drop();
     const { scope } = this.state;
     const conversations = conversationsOf(scope);
     try {
@@ -411,13 +410,10 @@ export class AIChat {
 
   private handle(event: AgentEvent): void {
     if (event.type === 'assistant_text' || event.type === 'assistant_reasoning') {
-      this.parts[event.type === 'assistant_text' ? 'text' : 'reasoning'] += event.delta;
-      const rest = this.lastPartsTime + answerPartsEveryMs - performance.now();
-      if (rest <= 0) this.showParts();
-      else this.partsTimer ??= setTimeout(() => this.showParts(), rest);
+      this.parts.add(event.type === 'assistant_text' ? 'text' : 'reasoning', event.delta);
       return;
     }
-    this.showParts();
+    this.parts.flush();
     this.set(timelineAfter(this.state, event));
     if (event.type === 'user_message') this.followEdited(event.clientMessageId);
     if (event.type !== 'tool_execution') return;
@@ -431,16 +427,6 @@ export class AIChat {
       if (this.state.decidingId === executionId) this.set({ decidingId: null });
     }
     if (name === 'conversation_compact' && !this.state.busy) void this.refreshUsage().catch(reportError);
-  }
-
-  private showParts(): void {
-    clearTimeout(this.partsTimer);
-    this.partsTimer = undefined;
-    const { text, reasoning } = this.parts;
-    if (!text && !reasoning) return;
-    this.parts = { text: '', reasoning: '' };
-    this.lastPartsTime = performance.now();
-    this.set(withAnswerParts(this.state, text, reasoning));
   }
 
   /** The agent has taken up a question while it was being changed: now it is a sent one. */

@@ -35,7 +35,10 @@ export function runBackgroundTasks(
         performance.now() - (lastRuns.get(id) ?? Number.NEGATIVE_INFINITY) >= minimumIntervalMinutes * 60_000;
       if (hasPage() || !isDue) continue;
       lastRuns.set(id, performance.now());
-      loading ??= load();
+      loading ??= load().catch((error) => {
+        loading = null;
+        throw error;
+      });
       await (await loading).get(id)?.();
     }
   }

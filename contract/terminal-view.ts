@@ -92,7 +92,6 @@ export interface TerminalViewCommands {
    * it was made for, and then fitted.
    */
   replay(text: string, madeFor?: TerminalSize): Promise<void>;
-  clear(): Promise<void>;
   /** Focus raises the on-screen keyboard, blur lowers it. */
   focus(): Promise<void>;
   blur(): Promise<void>;

@@ -12,11 +12,6 @@ export interface LinkServer {
   close(): Promise<void>;
 }
 
-export interface LinkServerOptions {
-  /** A page, new or back again, is welcomed after this: a running background task has to end first. */
-  beforePage?: () => Promise<void>;
-}
-
 const helloPatience = 10_000;
 const pingEvery = 15_000;
 /** A laptop that wakes up has one ping without an answer that is still on its way. */
@@ -24,7 +19,7 @@ const unansweredPingLimit = 2;
 /** In bytes. A page that has left more than this unread is given up. */
 const unreadLimit = 67_108_864;
 
-export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptions = {}): LinkServer {
+export function createLinkServer(core: HostCore): LinkServer {
   let page: LinkPage | null = null;
   let waiting: NodeJS.Timeout | undefined;
   /** A link that opens the app comes before its page. */
@@ -97,7 +92,6 @@ export function createLinkServer(core: HostCore, { beforePage }: LinkServerOptio
       await core.linkLost();
     }
     if (!isKnown) await giveUp();
-    await beforePage?.();
     if (socket.readyState !== socket.OPEN) return;
 
     clearTimeout(waiting);

@@ -137,11 +137,6 @@ export class TerminalView implements TerminalViewCommands {
     });
   }
 
-  async clear(): Promise<void> {
-    this.stillness.end();
-    this.terminal.reset();
-  }
-
   async focus(): Promise<void> {
     await this.opened;
     // A field that has become editable raises the keyboard only when the focus comes anew.

@@ -28,7 +28,6 @@ export interface InlineFieldProps {
   inputMode?: InputProps['inputMode'];
   returnKeyType?: InputProps['enterKeyHint'];
   autoCapitalize?: InputProps['autoCapitalize'];
-  autoCorrect?: InputProps['autoCorrect'];
   autoComplete?: InputProps['autoComplete'];
   onSubmitEditing?: () => void;
   /** A unit. */
@@ -52,7 +51,6 @@ export function InlineField({
   inputMode,
   returnKeyType = 'next',
   autoCapitalize,
-  autoCorrect,
   autoComplete = 'off',
   onSubmitEditing,
   suffix,
@@ -97,7 +95,6 @@ export function InlineField({
           inputMode={inputMode}
           enterKeyHint={returnKeyType}
           autoCapitalize={autoCapitalize}
-          autoCorrect={autoCorrect}
           autoComplete={autoComplete}
           aria-labelledby={`${id}label`}
           aria-describedby={message ? `${id}message` : undefined}

@@ -50,6 +50,10 @@ test('a host is added, found, changed without losing its password, and deleted a
   await addHost(page, 'localhost', '');
 
   await chooseAction(page, '127.0.0.1', 'Edit host');
+  // A phone's keyboard would make "Root" of it.
+  for (const label of ['Host', 'Username']) {
+    await expect(field(page, label)).toHaveAttribute('autocapitalize', 'none');
+  }
   await field(page, 'Port').fill('70000');
   await expect(page.getByText('Enter a port from 1 to 65535.')).toBeHidden();
   await field(page, 'Port').blur();

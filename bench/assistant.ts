@@ -69,7 +69,7 @@ export async function rows(): Promise<Row[]> {
   return [
     { what: 'From the last token of a model to its event', ours: median(delays), yardstick: 5, ...limit },
     {
-      what: 'Work for a turn after 10,000 messages, with its conversation for a new page',
+      what: 'Work for a turn after 10,000 messages, handed to a new page',
       ours: median(costs),
       yardstick: 50,
       ...limit,

@@ -19,7 +19,7 @@ const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';
 export function useProxyUpgradeNotice() {
   /** Null until it has been read. */
   const [isAcknowledged, setIsAcknowledged] = useState<boolean | null>(null);
-  const [visible, setVisible] = useState(false);
+  const [isConcerned, setIsConcerned] = useState(false);
   const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
 
@@ -37,8 +37,8 @@ export function useProxyUpgradeNotice() {
     const check = async () => {
       if (appState.get() !== 'active') return;
       try {
-        const isConcerned = (await isCloudSyncConfigured()) && (await listNetworkProxies()).length > 0;
-        if (isCurrent && isConcerned && appState.get() === 'active') setVisible(true);
+        const isSynced = (await isCloudSyncConfigured()) && (await listNetworkProxies()).length > 0;
+        if (isCurrent && isSynced && appState.get() === 'active') setIsConcerned(true);
       } catch (error) {
         console.error('[network-proxy-notice] failed to check configured proxies', error);
       }
@@ -62,12 +62,12 @@ export function useProxyUpgradeNotice() {
     try {
       await setJSONValue(await openVelmoraDatabase(), acknowledgementKey, true);
       setIsAcknowledged(true);
-      setVisible(false);
     } catch (error) {
       setMessage(translateError(error));
     } finally {
       setSaving(false);
     }
   };
-  return { visible, saving, message, confirm };
+  // A check that ends just after the confirmation must not bring the notice back.
+  return { visible: isConcerned && isAcknowledged === false, saving, message, confirm };
 }

@@ -85,6 +85,9 @@ export async function startLabSessions(reconnectDelays?: number[]): Promise<LabS
     },
     async reload() {
       page.leave();
+      // Its logic would go on in this process, and write notes through the next page.
+      const { manager } = sessions;
+      await Promise.allSettled(manager.getSessionsSnapshot().map(({ id }) => manager.destroy(id)));
       await core.pageGone();
       page = openPage(core);
       sessions.manager = createSessionManager(new NativeSSHClient(), reconnectDelays);

@@ -1,5 +1,5 @@
 import type { ServerChannel } from 'ssh2';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { fuzzEngine } from './fuzz/fuzz-engine.ts';
 import { createLabEngine, labHost } from './lab-session.ts';
 import {
@@ -90,28 +90,64 @@ test('the name of a system is short, whatever the server says', () =>
 const answer = { version: 2, status: 101, handle: 102, name: 104 } as const;
 
 /** Each answer of the folder's holds these names; it may have any number of them. */
-const folderOf = (names: string[], answers: number) => (channel: ServerChannel) => {
-  const text = (value: string) => Buffer.from(value);
-  const reply = (type: number, ...fields: Field[]) => channel.write(encodePacket(type, fields));
-  const list = (id: number, entries: string[]) =>
-    reply(answer.name, id, entries.length, ...entries.flatMap((name) => [text(name), text(''), 0]));
-  const read = createPacketReader((packet) => {
-    const id = packet.length > 5 ? packet.readUInt32BE(1) : 0;
-    if (packet[0] === 1) reply(answer.version, 3);
-    else if (packet[0] === 16) list(id, ['/folder']);
-    else if (packet[0] === 11) reply(answer.handle, id, text('h'));
-    else if (packet[0] === 12 && answers-- > 0) list(id, names);
-    else if (packet[0] === 12) reply(answer.status, id, 1);
-    else reply(answer.status, id, 4);
-  });
-  channel.on('data', read);
-};
+const folderOf =
+  (names: string[], answers: number, ignores = (_type: number) => false) =>
+  (channel: ServerChannel) => {
+    const text = (value: string) => Buffer.from(value);
+    const reply = (type: number, ...fields: Field[]) => channel.write(encodePacket(type, fields));
+    const list = (id: number, entries: string[]) =>
+      reply(answer.name, id, entries.length, ...entries.flatMap((name) => [text(name), text(''), 0]));
+    const read = createPacketReader((packet) => {
+      const id = packet.length > 5 ? packet.readUInt32BE(1) : 0;
+      if (ignores(packet[0] ?? 0)) return;
+      if (packet[0] === 1) reply(answer.version, 3);
+      else if (packet[0] === 16) list(id, ['/folder']);
+      else if (packet[0] === 11) reply(answer.handle, id, text('h'));
+      else if (packet[0] === 12 && answers-- > 0) list(id, names);
+      else if (packet[0] === 12) reply(answer.status, id, 1);
+      else reply(answer.status, id, 4);
+    });
+    channel.on('data', read);
+  };
 
 test('a folder without end is given up', () =>
   beside({ run: folderOf(Array(5000).fill('x'), Number.POSITIVE_INFINITY) }, async (port) => {
     const id = await open(port, { notificationPurpose: 'sftp' });
     await expect(engine.listSFTPDirectory(id, '/folder')).rejects.toThrow('more than can be shown');
   }));
+
+test('a folder whose end is told by an empty answer is complete', () =>
+  beside({ run: folderOf([], Number.POSITIVE_INFINITY) }, async (port) => {
+    const id = await open(port, { notificationPurpose: 'sftp' });
+    expect(JSON.parse(await engine.listSFTPDirectory(id, '/folder'))).toMatchObject({ entries: [] });
+  }));
+
+test.each([
+  ['a greeting', 1],
+  ['the opening of a folder', 11],
+])('files that fall silent over %s are given up, and are there again once they answer', async (_, type) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'], shouldAdvanceTime: true });
+  const asked = Promise.withResolvers<void>();
+  const ignored = new Set([type]);
+  const run = folderOf(['fine'], 1, (each) => {
+    if (ignored.has(each)) asked.resolve();
+    return ignored.has(each);
+  });
+  try {
+    await beside({ run }, async (port) => {
+      const id = await open(port, { notificationPurpose: 'sftp' });
+      const givenUp = expect(engine.listSFTPDirectory(id, '/folder')).rejects.toThrow('timed out');
+      await asked.promise;
+      await vi.advanceTimersByTimeAsync(31_000);
+      await givenUp;
+      ignored.clear();
+      const { entries } = JSON.parse(await engine.listSFTPDirectory(id, '/folder'));
+      expect(entries).toMatchObject([{ name: 'fine' }]);
+    });
+  } finally {
+    vi.useRealTimers();
+  }
+});
 
 test('what a folder holds never lies outside of it', () =>
   beside({ run: folderOf(['../../etc/x', '..', '/etc', 'a\0b', '', 'fine'], 1) }, async (port) => {

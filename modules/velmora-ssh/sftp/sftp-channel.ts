@@ -1,6 +1,6 @@
 import { failureWords } from '#contract/failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { openWithWindow, sendTogether } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
+import { openWithWindow, sendTogether, terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { createPacketReader, encodePacket, type Field, type Fields, readFields } from './packet.ts';
 
 /** SFTP's requests and their answers, over a channel of a connection. */
@@ -8,8 +8,13 @@ export interface SFTPChannel {
   /** What the server can do beyond the protocol. */
   readonly extensions: ReadonlySet<string>;
   isOpen(): boolean;
-  /** Many may be under way at once. Rejects with a `StatusError` when the server refuses. */
+  /**
+   * Many may be under way at once. Rejects with a `StatusError` when the server refuses. When it falls silent, the
+   * channel breaks.
+   */
   request(type: number, ...fields: Field[]): Promise<Fields>;
+  /** For what may keep the server busy for as long as it likes. */
+  requestWork(type: number, ...fields: Field[]): Promise<Fields>;
 }
 
 export class StatusError extends Error {
@@ -27,8 +32,13 @@ export const permissionDenied = 3;
 /** The library's own 2 MB would slow every download over a long round trip. Open requests bound the memory. */
 const window = 32 * 1024 * 1024;
 const noSFTP = 'The server gives no access to files (SFTP).';
-const request = { init: 1 } as const;
+const request = { init: 1, write: 6 } as const;
 const answer = { version: 2, status: 101 } as const;
+
+/** Milliseconds of silence. A cold disk takes its time, but nobody looks at a list that stands still for longer. */
+const patience = 30_000;
+/** A block has to get through a slow line before it can be answered. */
+const patienceWithWrites = 4 * patience;
 
 export async function openSFTPChannel(connection: Connection): Promise<SFTPChannel> {
   const { client } = connection;
@@ -41,16 +51,32 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
     return opened.channel;
   });
 
-  const waiting = new Map<number, { resolve(fields: Fields): void; reject(error: Error): void }>();
+  const waiting = new Map<number, Waiting>();
   const version = Promise.withResolvers<Fields>();
   let nextId = 0;
   let open = true;
   const fail = (error: Error) => {
     open = false;
+    clearTimeout(silence);
     version.reject(error);
     for (const { reject } of waiting.values()) reject(error);
     waiting.clear();
   };
+
+  let isGreeted = false;
+  let heardAt = performance.now();
+  const hear = () => {
+    heardAt = performance.now();
+    silence.refresh();
+  };
+  const silence = setTimeout(() => {
+    if (isGreeted && waiting.size === 0) return;
+    const longest = Math.max(patience, ...Array.from(waiting.values(), (each) => each.longestSilence));
+    if (performance.now() - heardAt < longest) return void silence.refresh();
+    fail(new Error('The server timed out over its files.'));
+    terminate(client, channel);
+    channel.close();
+  }, patience);
 
   const readPackets = createPacketReader((packet) => {
     const fields = readFields(packet);
@@ -65,6 +91,7 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
   });
   let received = 0;
   channel.on('data', (piece: Buffer) => {
+    hear();
     received += piece.length;
     if (received > window / 8) {
       grant(received);
@@ -84,22 +111,32 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
 
   channel.write(encodePacket(request.init, [3]));
   const extensions = readExtensions(await version.promise);
+  isGreeted = true;
   reason = failureWords.connectionClosed;
 
+  const send = (type: number, fields: Field[], longestSilence: number): Promise<Fields> => {
+    if (!open) return Promise.reject(new Error(failureWords.connectionClosed));
+    if (waiting.size === 0) hear();
+    const id = nextId;
+    nextId = (nextId + 1) >>> 0;
+    const asked = Promise.withResolvers<Fields>();
+    waiting.set(id, { ...asked, longestSilence });
+    sendTogether(client);
+    channel.write(encodePacket(type, [id, ...fields]));
+    return asked.promise;
+  };
   return {
     extensions,
     isOpen: () => open,
-    request(type, ...fields) {
-      if (!open) return Promise.reject(new Error(failureWords.connectionClosed));
-      const id = nextId;
-      nextId = (nextId + 1) >>> 0;
-      const asked = Promise.withResolvers<Fields>();
-      waiting.set(id, asked);
-      sendTogether(client);
-      channel.write(encodePacket(type, [id, ...fields]));
-      return asked.promise;
-    },
+    request: (type, ...fields) => send(type, fields, type === request.write ? patienceWithWrites : patience),
+    requestWork: (type, ...fields) => send(type, fields, Number.POSITIVE_INFINITY),
   };
+}
+
+interface Waiting {
+  resolve(fields: Fields): void;
+  reject(error: Error): void;
+  longestSilence: number;
 }
 
 function readExtensions(greeting: Fields): Set<string> {

@@ -97,7 +97,7 @@ export async function openSFTPClient(
   connection: Connection,
   encoding: TerminalEncoding,
 ): Promise<SFTPClient> {
-  const { extensions, isOpen, request } = await openSFTPChannel(connection);
+  const { extensions, isOpen, request, requestWork } = await openSFTPChannel(connection);
   const names = createFileNames(encoding);
   const { encode } = names;
 
@@ -115,9 +115,11 @@ export async function openSFTPClient(
 
   async function readSome(handle: Buffer): Promise<DirectoryEntry[] | null> {
     const fields = await orAtEnd(request(ask.readdir, handle));
-    if (!fields) return null;
+    const told = fields?.uint32();
+    // Some servers end with an empty answer.
+    if (!fields || !told) return null;
     const entries: DirectoryEntry[] = [];
-    for (let count = fields.uint32(); count > 0; count--) {
+    for (let count = told; count > 0; count--) {
       const name = names.decode(fields.bytes());
       const line = fields.bytes().toString('latin1', 0, 10);
       entries.push({ name, attributes: completedFrom(line, readAttributes(fields)) });
@@ -161,7 +163,8 @@ export async function openSFTPClient(
       attributes: () => attributesOf(request(ask.fstat, handle)),
       setAttributes: (attributes) => done(request(ask.fsetstat, handle, ...attributeFields(attributes))),
       async flush() {
-        if (extensions.has('fsync@openssh.com')) await extended('fsync@openssh.com', handle);
+        if (!extensions.has('fsync@openssh.com')) return;
+        await requestWork(ask.extended, Buffer.from('fsync@openssh.com'), handle);
       },
       close: () => done(request(ask.close, handle)),
     };
@@ -190,7 +193,7 @@ export async function openSFTPClient(
     copy: extensions.has('copy-data')
       ? // From the beginning to the end, to the beginning.
         (from, to) =>
-          done(request(ask.extended, Buffer.from('copy-data'), from.handle, 0n, 0n, to.handle, 0n))
+          done(requestWork(ask.extended, Buffer.from('copy-data'), from.handle, 0n, 0n, to.handle, 0n))
       : null,
     async readDirectory(path) {
       const handle = (await request(ask.opendir, encode(path))).bytes();

@@ -1,9 +1,13 @@
 import { setImmediate as othersTurn } from 'node:timers/promises';
+import { createFailure } from '#contract/failure.ts';
 
 /** In milliseconds. A server may answer with any number of lines, and somebody types into another session. */
 const longestTurn = 4;
 
-/** `map` for what a server tells: all other sessions have their turns meanwhile. */
+/**
+ * `map` for what a server tells: all other sessions have their turns meanwhile. Where `work` can't make sense of it, it
+ * may throw anything.
+ */
 export async function mapInTurns<Item, Result>(
   items: Iterable<Item>,
   work: (item: Item) => Result,
@@ -11,7 +15,11 @@ export async function mapInTurns<Item, Result>(
   const results: Result[] = [];
   let began = performance.now();
   for (const item of items) {
-    results.push(work(item));
+    try {
+      results.push(work(item));
+    } catch {
+      throw createFailure("The server's answer can't be read.");
+    }
     if (performance.now() - began < longestTurn) continue;
     await othersTurn();
     began = performance.now();

@@ -75,6 +75,8 @@ export class TerminalView implements TerminalViewCommands {
       ...optionsOf(properties),
       ...smallestTerminalSize,
       allowProposedApi: true,
+      // It would tell of each odd byte of a server.
+      logLevel: 'off',
       // The server may not have the window's title typed into the shell. Clipboard reads need an addon that isn't here.
       windowOptions: {},
       // Some themes have colours that can hardly be read on their own ground.

@@ -150,6 +150,14 @@ test('ends a turn that fails with the reason, and one that never ends with a que
   expect(agent.service.requests).toHaveLength(6);
 });
 
+test('ends a turn of calls by the hundred early', async () => {
+  const call = { name: 'update_tasks', arguments: { tasks: [] } };
+  const agent = await startWith(() => ({ calls: Array(100).fill(call) }));
+  const chat = await agent.start(scope, { settings: { maxIterations: 10 } });
+  expect((await chat.say('Go')).messages.at(-1)?.content).toContain('stopped after 10 steps');
+  expect(agent.service.requests).toHaveLength(2);
+});
+
 test('folds a conversation that grows too long by itself', async () => {
   const words = 'word '.repeat(400);
   const agent = await startWith(({ text }) => {

@@ -30,6 +30,8 @@ export interface TurnContext extends Pick<CallContext, 'tools' | 'hosts' | 'appr
 /** The share of the context window at which the conversation is folded. */
 const fullness = 0.8;
 const mostCuts = 3;
+/** More calls at once count as several steps: some models repeat one by the hundred. */
+const callsOfStep = 16;
 
 /** Works on the last message of the conversation until the model has nothing more to do. */
 export async function runTurn(context: TurnContext): Promise<void> {
@@ -44,7 +46,7 @@ export async function runTurn(context: TurnContext): Promise<void> {
   };
 
   let cuts = 0;
-  for (let round = 0; round < context.maxIterations; round++) {
+  for (let steps = 0; steps < context.maxIterations; steps++) {
     const { contextWindow } = context.profile;
     if (contextWindow && conversation.contextTokens() > contextWindow * fullness) await fold(context);
     const answer = await askWithRetries(context);
@@ -52,6 +54,7 @@ export async function runTurn(context: TurnContext): Promise<void> {
       // The next request asks the model to go on.
       if (++cuts > mostCuts) throw new ModelError(outOfTokens(context.profile), false);
     } else if (answer.calls.length) {
+      steps += Math.floor(answer.calls.length / callsOfStep);
       await runCalls(answer.calls, { ...context, words, report });
     } else return emit({ type: 'done' });
   }

@@ -79,3 +79,30 @@ test("reads Docker's own answers", async () => {
     ],
   });
 });
+
+test('shows texts, whatever stands in their place', async () => {
+  const rows = (...values: object[]) => values.map((value) => JSON.stringify(value)).join('\n');
+  const odd = { image: null, status: {}, createdAt: 7, ports: [], networks: null };
+  const answer = [
+    recorded[0],
+    '',
+    rows({ id: a, ...odd }),
+    rows({ id: a, name: null, imageId: 1, state: [], labels: { 'com.docker.compose.project': {} } }),
+    ...['', '', '', ''],
+  ].join('\0');
+  const { containers } = await dockerOverview({ stdout: answer, stderr: '', exitCode: 0 });
+  expect(containers).toMatchObject([
+    {
+      image: '',
+      status: '',
+      createdAt: '7',
+      ports: '',
+      networks: [],
+      name: '',
+      state: '',
+      composeProject: '',
+    },
+  ]);
+  const broken = dockerOverview({ stdout: `${recorded[0]}\0\0{"id":`, stderr: '', exitCode: 0 });
+  await expect(broken).rejects.toThrow("answer can't be read");
+});

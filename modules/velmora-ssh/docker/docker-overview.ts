@@ -139,8 +139,16 @@ docker network ls --no-trunc ${networkRows}`;
 const readRows = <Row>(section = ''): Promise<Row[]> =>
   mapInTurns(
     section.split('\n').filter((line) => line.startsWith('{')),
-    (line) => JSON.parse(line),
+    (line) => JSON.parse(line, asText),
   );
+
+/** All that is shown is text, whatever a relative of Docker writes there. */
+const asText = (name: string, value: unknown) => {
+  if (typeof value !== 'object') return String(value);
+  return groups.has(name) ? value : '';
+};
+/** The row itself, and what it holds besides texts. */
+const groups = new Set(['', 'labels', 'Client', 'Server']);
 
 /** Docker's own order changes with time. */
 const by =

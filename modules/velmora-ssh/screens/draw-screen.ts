@@ -19,7 +19,8 @@ const longestBeginning = 4096;
 /** The shortest output that shows what all of these together do, with so many lines above the screen. */
 export async function drawScreen(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
   const { cols, rows, text: lastText } = texts.at(-1) as ScreenText;
-  const terminal = new headless.Terminal({ cols, rows, scrollback, allowProposedApi: true });
+  // Its log would tell of each odd byte of a server.
+  const terminal = new headless.Terminal({ cols, rows, scrollback, allowProposedApi: true, logLevel: 'off' });
   setCharacterWidths(terminal as never, new unicode.Unicode11Addon());
   limitRepetitions(terminal as never);
   keepLinksSimply(terminal as never);

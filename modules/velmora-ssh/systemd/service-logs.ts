@@ -77,7 +77,7 @@ function readEntry(line: string): SystemdLogEntry {
 }
 
 function textOf(value: JournalText | undefined): string {
-  if (!Array.isArray(value)) return value ?? '';
+  if (!Array.isArray(value)) return typeof value === 'string' ? value : '';
   if (typeof value[0] === 'number') return Buffer.from(value as number[]).toString();
   return (value as (string | number[])[]).map(textOf).join('\n');
 }

@@ -39,6 +39,7 @@ test('the newest choice of a language wins, and shown texts hear of it', async (
   await Promise.all([i18n.changeLanguage('en-US'), i18n.changeLanguage('zh-CN')]);
   expect([i18n.language, i18n.t('common:counts.host', { count: 1 })]).toEqual(['zh-CN', '1 台主机']);
   expect(localeFormat.formatDateTime(new Date(2025, 0, 5, 15, 4, 5))).toBe('2025年1月5日 15:04:05');
+  expect(localeFormat.formatDateTime(8.7e15)).toBe('时间未知');
   unlisten();
   await i18n.changeLanguage('en-US');
   expect(listener).toHaveBeenCalledOnce();

@@ -136,7 +136,7 @@ test.each([
   try {
     await beside({ run }, async (port) => {
       const id = await open(port, { notificationPurpose: 'sftp' });
-      const givenUp = expect(engine.listSFTPDirectory(id, '/folder')).rejects.toThrow('timed out');
+      const givenUp = expect(engine.listSFTPDirectory(id, '/folder')).rejects.toThrow('Timed out');
       await asked.promise;
       await vi.advanceTimersByTimeAsync(31_000);
       await givenUp;

@@ -20,7 +20,9 @@ const stateNames = {
 
 /** systemd's word in the user's language; one that has no translation as it stands. */
 export const systemdStateLabel = (word: string): string =>
-  word in stateNames ? i18n.t(`tools:systemdStates.${stateNames[word as keyof typeof stateNames]}`) : word;
+  Object.hasOwn(stateNames, word)
+    ? i18n.t(`tools:systemdStates.${stateNames[word as keyof typeof stateNames]}`)
+    : word;
 
 type ActiveState = Pick<SystemdUnitState, 'activeState' | 'subState'>;
 

@@ -73,7 +73,7 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
     if (isGreeted && waiting.size === 0) return;
     const longest = Math.max(patience, ...Array.from(waiting.values(), (each) => each.longestSilence));
     if (performance.now() - heardAt < longest) return void silence.refresh();
-    fail(new Error('The server timed out over its files.'));
+    fail(new Error('Timed out: the server gave no answer about its files.'));
     terminate(client, channel);
     channel.close();
   }, patience);

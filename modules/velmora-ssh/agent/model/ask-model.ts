@@ -14,8 +14,8 @@ const protocols: Record<ModelAccess['apiType'], Protocol> = {
   anthropic: anthropicMessages,
 };
 
-/** In characters. Far more than the longest answer. */
-const answerLimit = 32 * 1024 * 1024;
+/** In characters. Far more than the longest answer; one without end would hold up all sessions as it grows. */
+const answerLimit = 4 * 1024 * 1024;
 
 /** One request and its answer, told piece by piece. */
 export async function askModel(

@@ -153,6 +153,18 @@ test.each(protocols)('notices over %s that an answer breaks off', async (apiType
   }
 });
 
+test('gives up a text without end', async () => {
+  const long = (event: AnswerEvent) =>
+    JSON.parse(JSON.stringify(event).replace('xxxxxxx', 'x'.repeat(100_000)));
+  const { accessTo } = await startWith([{ text: 'x'.repeat(700), alter: long }]);
+  let told = 0;
+  const tell = (_: string, delta: string) => {
+    told += delta.length;
+  };
+  await expect(askModel(accessTo('openai'), ask(''), tell, never)).rejects.toThrow('too long');
+  expect(told).toBeLessThan(4_000_000);
+});
+
 test.each(protocols)('lives with whatever comes over %s', async (apiType) => {
   // The same odd streams in every run.
   let seed = 4711;

@@ -14,8 +14,10 @@ const protocols: Record<ModelAccess['apiType'], Protocol> = {
   anthropic: anthropicMessages,
 };
 
-/** In characters. Far more than the longest answer; one without end would hold up all sessions as it grows. */
-const answerLimit = 4 * 1024 * 1024;
+/** In characters, with all that the protocol writes around each word. Far more than the longest answer. */
+const answerLimit = 32 * 1024 * 1024;
+/** The words alone. A text without end would hold up all sessions as it grows. */
+const textLimit = 2 * 1024 * 1024;
 
 /** One request and its answer, told piece by piece. */
 export async function askModel(
@@ -90,7 +92,8 @@ async function readAnswer(
     const chunks: AsyncIterable<string> = response.setEncoding('utf8').iterator({ destroyOnReturn: false });
     for await (const chunk of chunks) {
       size += chunk.length;
-      if (size > answerLimit) throw tooLong();
+      const textSize = answer.text.length + answer.reasoning.length;
+      if (size > answerLimit || textSize > textLimit) throw tooLong();
       parser.feed(chunk);
       if (isOver) break;
     }

@@ -11,7 +11,9 @@ export default defineConfig({
   // A server that was slow once is no fault of a change; what fails twice is.
   retries: process.env.CI ? 2 : 0,
   use: {
-    trace: 'retain-on-failure',
+    // A trace takes a third of the processor's time. For one of a failing test: --trace on.
+    trace: 'on-first-retry',
+    screenshot: 'only-on-failure',
     launchOptions: {
       executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
       args: ['--disable-background-networking', '--disable-component-update', '--disable-sync'],

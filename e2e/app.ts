@@ -25,6 +25,8 @@ export async function startApp(dataFolder?: string, port = 0): Promise<App> {
       VELMORA_PORT: String(port),
       VELMORA_OPEN: '0',
       XDG_DOWNLOAD_DIR: join(folder, 'user-downloads'),
+      // Shared by all: a new library would compile the host anew for each test.
+      NODE_COMPILE_CACHE: join(tmpdir(), 'velmora-e2e-compiled'),
     },
     stdio: ['ignore', 'pipe', 'inherit'],
   });

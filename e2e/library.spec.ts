@@ -45,6 +45,8 @@ test('a key generated from the host form survives a failed save, is chosen there
       if (key) made.push(key);
     }),
   );
+  // Until the app has started, the browser has not kept its login.
+  await expect(button(page, 'Add host or group')).toBeVisible();
   await page.reload();
   await add(page, 'Add host or group', 'Add host');
   await field(page, 'Host').fill('127.0.0.1');

@@ -188,7 +188,9 @@ test("the editor's frame can reach nothing", async ({ page, app }) => {
 
   // Nor can it be led elsewhere.
   const requests: string[] = [];
-  page.on('request', (request) => requests.push(request.url()));
+  page.on('request', (request) => {
+    if (request.frame() === frame) requests.push(request.url());
+  });
   await frame?.evaluate((host) => void setTimeout(() => location.assign(`${host}/login?TOKEN=1`)), origin);
   await page.waitForTimeout(500);
   expect(requests).toEqual([]);

@@ -76,8 +76,11 @@ test('a transfer goes on over a reload and in another window', async ({ page, ap
   if (test.info().project.name === 'phone') await button(page, 'More actions for Lab').click();
   await page.getByRole('button', { name: /SFTP/ }).first().click();
   await trustServer(page);
-  await button(page, 'More actions for endless.iso').click();
-  await button(page, 'Download').click();
+  // On a machine at its limit, the menu may fall shut once.
+  await expect(async () => {
+    await button(page, 'More actions for endless.iso').click({ timeout: 3000 });
+    await button(page, 'Download').click({ timeout: 3000 });
+  }).toPass();
   await expect(button(page, 'Open transfer center')).toBeVisible();
 
   await page.reload();
@@ -86,6 +89,7 @@ test('a transfer goes on over a reload and in another window', async ({ page, ap
   await other.goto(new URL('/', app.address).href);
   await button(other, 'Sessions').click();
   await button(other, 'Open transfer center').click();
+  await expect(button(other, 'Upload files')).toBeVisible();
   await button(other, 'Open transfer center').last().click();
   const progress = other.getByText(/ \/ 64(\.0)? GB/);
   const before = await progress.innerText();

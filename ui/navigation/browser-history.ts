@@ -108,8 +108,9 @@ function align() {
     if (wanted < position) {
       history.go(wanted - position);
       position = wanted;
-      // Its arrival leads back here. It never comes when the browser has forgotten the entry.
-      journey = setTimeout(arrive, 1000);
+      // Its arrival leads back here. It never comes when the browser has forgotten the entry; one that came after the
+      // patience would close what was opened meanwhile.
+      journey = setTimeout(arrive, 5000);
       return;
     }
     history.replaceState({ position, open } satisfies HistoryEntry, '');

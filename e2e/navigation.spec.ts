@@ -96,6 +96,20 @@ test('back closes an open layer before the screen below it', async ({ page }) =>
   await expect(layer).toBeHidden();
 });
 
+test('what is opened while a slow browser still goes back stays open', async ({ page }) => {
+  await press(page, 'Open settings');
+  await page.waitForFunction('history.state.position === 2');
+  await page.evaluate(() => {
+    const go = history.go.bind(history);
+    history.go = (steps) => void setTimeout(() => go(steps), 1500);
+  });
+  await press(page, 'Back');
+  await expectFront(page, '/');
+  await press(page, 'Open screen');
+  await page.waitForTimeout(2000);
+  await expectFront(page, '/host-form 1', 1);
+});
+
 test('tabs keep their state, and back leads through them', async ({ page }) => {
   const tab = (name: string) => page.getByRole('navigation').getByRole('button', { name });
   await press(page, 'Count 0');

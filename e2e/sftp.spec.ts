@@ -221,11 +221,8 @@ test('files go both ways, also behind other screens, and what is in the way is a
   expect(readdirSync(folder).sort()).toEqual(['A.txt', 'a.txt', 'b (1).txt', 'b.txt', 'endless.iso']);
   await expect(button(page, 'File b (1).txt')).toBeVisible();
 
-  // On a machine at its limit, the menu may fall shut once.
-  await expect(async () => {
-    await button(page, 'More actions for endless.iso').click({ timeout: 3000 });
-    await button(page, 'Download').click({ timeout: 3000 });
-  }).toPass();
+  await button(page, 'More actions for endless.iso').click();
+  await button(page, 'Download').click();
   await expect(button(page, 'Open transfer center')).toBeVisible();
   await button(page, 'Back').click();
   await expect(page.getByText('They go on while you use the app.')).toBeVisible();

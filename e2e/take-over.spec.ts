@@ -76,11 +76,8 @@ test('a transfer goes on over a reload and in another window', async ({ page, ap
   if (test.info().project.name === 'phone') await button(page, 'More actions for Lab').click();
   await page.getByRole('button', { name: /SFTP/ }).first().click();
   await trustServer(page);
-  // On a machine at its limit, the menu may fall shut once.
-  await expect(async () => {
-    await button(page, 'More actions for endless.iso').click({ timeout: 3000 });
-    await button(page, 'Download').click({ timeout: 3000 });
-  }).toPass();
+  await button(page, 'More actions for endless.iso').click();
+  await button(page, 'Download').click();
   await expect(button(page, 'Open transfer center')).toBeVisible();
 
   await page.reload();

@@ -131,6 +131,24 @@ test('a key or tap closes one layer, and a tap on a toast none', async ({ page }
   await expect(sheet).toBeHidden();
 });
 
+test('a layer that fades away takes no taps', async ({ page }) => {
+  await show(page, 'layers');
+  for (const [opener, answer] of [
+    ['Alert with two buttons', 'Cancel'],
+    ['Action sheet', 'Cancel'],
+  ] as const) {
+    await button(page, opener).click();
+    const layer = await frontLayer(page);
+    const covering = await button(layer, answer).evaluate(async (element: HTMLElement) => {
+      element.click();
+      while (!document.querySelector('[data-ending-style]')) await new Promise(requestAnimationFrame);
+      return document.elementFromPoint(5, 5)?.matches('[data-ending-style]');
+    });
+    expect(covering).toBe(false);
+    await expect(layer).toBeHidden();
+  }
+});
+
 test('an action runs once its menu has gone, and may open the next layer', async ({ page }) => {
   await show(page, 'layers');
   await button(page, 'Action sheet').click();

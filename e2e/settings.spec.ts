@@ -126,12 +126,12 @@ test('highlight rules change their rank by being dragged', async ({ page, hasTou
   }
   await order('second', 'third', 'first');
 
-  // Each key counts once the one before is announced.
-  const isAnnounced = (place: string) => expect(page.locator('[aria-live=assertive]')).toHaveText(place);
   await button(page, 'Move: Rule 3').press('Space');
-  await isAnnounced('Rule 3');
-  await page.keyboard.press('ArrowUp');
-  await isAnnounced('Rule 2');
+  // A key that comes before all rows are measured, some milliseconds later, does nothing.
+  await expect(async () => {
+    await page.keyboard.press('ArrowUp');
+    await expect(page.locator('[aria-live=assertive]')).toHaveText('Rule 2', { timeout: 1000 });
+  }).toPass();
   await page.keyboard.press('Space');
   await order('second', 'first', 'third');
   await page.reload();

@@ -9,7 +9,10 @@ export interface SyncCalls extends SyncTransportCalls, SyncCipherCalls, SyncRule
 export interface SyncTransportCalls {
   /** Resolves when the place can be read; writes nothing. */
   testSyncProvider(config: JSONText<NativeSyncConfig>): Promise<void>;
-  /** Null only when the place is certainly empty: the app then fills it with its own library. */
+  /**
+   * For a place that the user hasn't saved yet. Null only when it is certainly empty: the app then fills it with its own
+   * library.
+   */
   downloadSyncProviderEnvelope(config: JSONText<NativeSyncConfig>): Promise<JSONText<SyncEnvelope | null>>;
   /** The app only looks whether it is there, and calls `uploadSyncRemote`. */
   uploadSyncProviderEnvelope(
@@ -41,7 +44,12 @@ export interface SyncTransportCalls {
     objectKey: string,
     contentBase64: string,
   ): Promise<void>;
-  /** The key of an SFTP server binds it from the first login on. For a server that is set up anew. */
+  /**
+   * The key of an SFTP server binds it from the first sync on; a mere test binds nothing. Another key rejects every call
+   * that reaches the server, with the code "ssh_host_key_changed" and a `ChangedHostKey` as details.
+   */
+  acceptSyncServerKey(host: string, port: number, publicKey: string): Promise<void>;
+  /** For a server that is set up anew. */
   forgetSyncServerKey(host: string, port: number): Promise<void>;
 }
 

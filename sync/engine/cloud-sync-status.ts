@@ -1,3 +1,4 @@
+import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncConflictItem, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { createSignal } from '#core/signal.ts';
@@ -31,6 +32,8 @@ export interface CloudSyncStatus {
   /** When `remote` was read; milliseconds since 1970. */
   checkedAt?: number | undefined;
   mergeConflicts?: SyncConflictItem[] | undefined;
+  /** The server shows another key than before. Sync goes on once the user has accepted it. */
+  serverKey?: ChangedHostKey | undefined;
   /** Answers count only for the merge that has this token. */
   mergeToken?: string | undefined;
 }

@@ -1,3 +1,4 @@
+import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import {
@@ -24,7 +25,7 @@ import { exportSyncData } from '#sync/snapshot/export-sync-data.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
-import { readRemote } from './remote-cache.ts';
+import { readUnsaved } from './remote-cache.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 import { clearCloudSyncSessionPassphrase } from './session-passphrase.ts';
 
@@ -39,6 +40,15 @@ export interface SyncRegionSelection {
 export const testCloudSyncConfig = (config: CloudSyncConfig): Promise<void> =>
   enqueueSyncOperation('testing', false, () => test(config));
 
+/**
+ * The user trusts the key that the server of a `SyncServerKeyError` shows, having seen both fingerprints. What failed can
+ * be tried again then.
+ */
+export const acceptSyncServerKey = ({ host, port, publicKey }: ChangedHostKey): Promise<void> =>
+  enqueueSyncOperation('saving', true, async () => {
+    await platform().modules.find('VelmoraSSH')?.acceptSyncServerKey(host, port, publicKey);
+  });
+
 /** What the user has to know before he saves it for the first time. */
 export const prepareCloudSyncSetup = (
   config: CloudSyncConfig,
@@ -46,10 +56,7 @@ export const prepareCloudSyncSetup = (
   enqueueSyncOperation('testing', false, async () => {
     await test(config);
     updateCloudSyncStatus({ phase: 'checking' });
-    const [remote, local] = await Promise.all([
-      readRemote(config, true),
-      withLocalDataAccess(exportSyncData),
-    ]);
+    const [remote, local] = await Promise.all([readUnsaved(config), withLocalDataAccess(exportSyncData)]);
     return { remote, localHasData: !isSyncDataEmpty(local) };
   });
 

@@ -1,4 +1,5 @@
 import { translateError } from '#core/errors/translate-error.ts';
+import { SyncServerKeyError } from '#sync/remote/sync-provider.ts';
 import { getCloudSyncStatus, type SyncPhase, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
 
@@ -36,6 +37,7 @@ async function run<Result>(
     phase,
     error: standing ? error : null,
     conflict: standing,
+    serverKey: undefined,
     ...(!keepsConflict && { mergeConflicts: undefined, mergeToken: undefined }),
   });
   try {
@@ -43,7 +45,11 @@ async function run<Result>(
   } catch (failure) {
     // What only came at the wrong moment needs nobody to decide: the next sync tries again.
     const isConflict = failure instanceof SyncConflictError && !failure.isRace;
-    updateCloudSyncStatus({ error: translateError(failure), conflict: standing || isConflict });
+    updateCloudSyncStatus({
+      error: translateError(failure),
+      conflict: standing || isConflict,
+      serverKey: failure instanceof SyncServerKeyError ? failure.serverKey : undefined,
+    });
     throw failure;
   } finally {
     pendingOperationCount--;

@@ -43,6 +43,10 @@ export async function readRemote(config: CloudSyncConfig, force = false): Promis
   }
 }
 
+/** Leaves no trace, here or where the engine keeps the keys of servers. */
+export const readUnsaved = (config: CloudSyncConfig): Promise<SyncEnvelope | null> =>
+  getSyncProvider(config).download(config);
+
 /** For an upload that replaces whatever is there: nobody will ever read a damaged snapshot. */
 export const readReplaceable = (config: CloudSyncConfig): Promise<SyncEnvelope | null> =>
   readRemote(config, true).catch((error) => {

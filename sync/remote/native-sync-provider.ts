@@ -1,6 +1,12 @@
-import { failureWords } from '#contract/failure.ts';
+import { type Failure, failureWords } from '#contract/failure.ts';
 import type { JSONText } from '#contract/json-text.ts';
-import type { SyncRemoteSnapshot as ReadRemote, SyncObject, SyncRemoteMark } from '#contract/ssh/sync.ts';
+import type { ChangedHostKey } from '#contract/ssh/session.ts';
+import type {
+  SyncRemoteSnapshot as ReadRemote,
+  SyncObject,
+  SyncRemoteMark,
+  SyncTransportCalls,
+} from '#contract/ssh/sync.ts';
 import type { CloudSyncConfig, NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { AppError } from '#core/errors/app-error.ts';
@@ -9,25 +15,27 @@ import { platform } from '#platform/platform.ts';
 import { fetchOfficialSyncSession, requiresRegionConfirmation } from '#sync/access/official-sync-route.ts';
 import { requireOwner } from '#sync/access/sync-access.ts';
 import { combineEnvelope } from './sync-envelope-format.ts';
-import { ProviderVersionConflictError, type SyncProvider, type SyncRemoteSnapshot } from './sync-provider.ts';
+import {
+  ProviderVersionConflictError,
+  type SyncProvider,
+  type SyncRemoteSnapshot,
+  SyncServerKeyError,
+} from './sync-provider.ts';
 
 /** All that the engine reaches: storage services, servers and Velmora's own service. */
 export const nativeSyncProvider: SyncProvider = {
   async test(config) {
-    const engine = requireEngine();
-    await engine.testSyncProvider(await nativeConfig(config));
+    await call('testSyncProvider', config);
   },
 
   async download(config) {
-    const engine = requireEngine();
-    const text = await engine.downloadSyncProviderEnvelope(await nativeConfig(config));
+    const text = await call('downloadSyncProviderEnvelope', config);
     return text === 'null' ? null : combineEnvelope(text);
   },
 
   async readRemote(config, previous) {
-    const engine = requireEngine();
     const answer: ReadRemote | 'unchanged' = JSON.parse(
-      await engine.readSyncRemote(await nativeConfig(config), markOf(previous)),
+      await call('readSyncRemote', config, markOf(previous)),
     );
     if (answer === 'unchanged') {
       if (!previous) throw new AppError('errors:sync.invalidEnvelope');
@@ -38,10 +46,9 @@ export const nativeSyncProvider: SyncProvider = {
   },
 
   async upload(config, envelope, baseline) {
-    const engine = requireEngine();
     const text = JSON.stringify(envelope);
     try {
-      const answer = await engine.uploadSyncRemote(await nativeConfig(config), text, markOf(baseline));
+      const answer = await call('uploadSyncRemote', config, text, markOf(baseline));
       const mark: SyncRemoteMark | null = JSON.parse(answer);
       return mark && { ...mark, envelope };
     } catch (error) {
@@ -52,18 +59,37 @@ export const nativeSyncProvider: SyncProvider = {
   },
 
   async readObject(config, key) {
-    const engine = requireEngine();
-    const object: SyncObject = JSON.parse(
-      await engine.readSyncProviderObject(await nativeConfig(config), key),
-    );
+    const object: SyncObject = JSON.parse(await call('readSyncProviderObject', config, key));
     return object.exists ? object.contentBase64 || null : null;
   },
 
   async writeObject(config, key, contentBase64) {
-    const engine = requireEngine();
-    await engine.writeSyncProviderObject(await nativeConfig(config), key, contentBase64);
+    await call('writeSyncProviderObject', config, key, contentBase64);
   },
 };
+
+type Transports = Omit<SyncTransportCalls, 'acceptSyncServerKey' | 'forgetSyncServerKey'>;
+type Rest<Call> = Call extends (config: JSONText<NativeSyncConfig>, ...rest: infer Others) => unknown
+  ? Others
+  : never;
+
+async function call<Name extends keyof Transports>(
+  name: Name,
+  config: CloudSyncConfig,
+  ...rest: Rest<Transports[Name]>
+): Promise<Awaited<ReturnType<Transports[Name]>>> {
+  const engine = requireEngine();
+  const settings = await nativeConfig(config);
+  try {
+    return await (engine[name] as (...all: unknown[]) => ReturnType<Transports[Name]>)(settings, ...rest);
+  } catch (error) {
+    const { code, details } = error as Failure;
+    if (code === 'ssh_host_key_changed') {
+      throw new SyncServerKeyError(details as unknown as ChangedHostKey);
+    }
+    throw error;
+  }
+}
 
 function requireEngine(): VelmoraSSHModule {
   const engine: Partial<VelmoraSSHModule> | null = platform().modules.find('VelmoraSSH');

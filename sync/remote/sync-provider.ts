@@ -1,3 +1,4 @@
+import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import type { SyncRemoteMark } from '#contract/ssh/sync.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
@@ -37,5 +38,16 @@ export class ProviderVersionConflictError extends AppError {
 
   constructor() {
     super('errors:sync.nativeConflict');
+  }
+}
+
+/** An SFTP server shows another key than the one that it is known by. Only the user can tell whether it may. */
+export class SyncServerKeyError extends AppError {
+  override name = 'SyncServerKeyError';
+  readonly serverKey: ChangedHostKey;
+
+  constructor(serverKey: ChangedHostKey) {
+    super('errors:connection.hostKeyChanged');
+    this.serverKey = serverKey;
   }
 }

@@ -13,9 +13,9 @@ export function createTransportCalls(serverKeys: ServerKeys): SyncTransportCalls
   const places = createOpenPlaces(serverKeys);
 
   return {
-    testSyncProvider: (config) => places.use(config, async (place) => void (await place.read(dataFile))),
+    testSyncProvider: (config) => places.tryOut(config, async (place) => void (await place.read(dataFile))),
     downloadSyncProviderEnvelope: (config) =>
-      places.use(config, async (place) => {
+      places.tryOut(config, async (place) => {
         const file = await place.read(dataFile);
         return file && file !== 'unchanged' ? String(file.content) : 'null';
       }),
@@ -49,6 +49,7 @@ export function createTransportCalls(serverKeys: ServerKeys): SyncTransportCalls
       }),
     writeSyncProviderObject: (config, key, content) =>
       places.use(config, (place) => place.write(readObjectKey(key), Buffer.from(content, 'base64'))),
+    acceptSyncServerKey: serverKeys.remember,
     forgetSyncServerKey: serverKeys.forget,
     closePlaces: places.closeAll,
   };

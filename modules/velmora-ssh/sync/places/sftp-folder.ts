@@ -141,24 +141,29 @@ async function writeWhole(sftp: SFTPClient, path: string, content: Buffer): Prom
   return true;
 }
 
-/** The key that the server shows first is its own from then on. It is learned before any secret is sent. */
+/** The key is learned before any secret is sent. */
 async function logIn(settings: SFTPSync, serverKeys: ServerKeys): Promise<Connection> {
-  const host = settings.host.trim();
-  const port = settings.port || 22;
+  const { host, port } = addressOf(settings);
   const pinned = await serverKeys.find(host, port);
   try {
     return await open(settings, host, port, pinned);
   } catch (error) {
     const answer = error instanceof ConnectFailure ? error.answer : null;
+    if (answer?.code === 'ssh_host_key_changed') {
+      throw Object.assign(asRejection(error), { details: answer.details });
+    }
     if (pinned || answer?.code !== 'ssh_host_key_unknown') throw asRejection(error);
     const { publicKey } = answer.details;
     const connection = await open(settings, host, port, publicKey).catch((cause) => {
       throw asRejection(cause);
     });
-    await serverKeys.remember(host, port, publicKey);
+    serverKeys.see(host, port, publicKey);
     return connection;
   }
 }
+
+/** What a server's key is kept under. */
+export const addressOf = ({ host, port }: SFTPSync) => ({ host: host.trim(), port: port || 22 });
 
 function open(
   settings: SFTPSync,

@@ -22,7 +22,7 @@ export function useTerminalSettings(failureTitle: string) {
     startTransition(async () => {
       show(change);
       try {
-        await saveTerminalPreferences(change);
+        await saveTerminalPreferences(change, preferences);
       } catch (error) {
         void showFailure(failureTitle, error);
       }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
 import {
   AI_CONTEXT_WINDOW_MAX,
@@ -41,7 +42,7 @@ export function AIProfileScreen() {
   const { t: common } = useTranslation('common');
   const { mode, profileId } = useParameters<'/ai-profile'>();
   const [added] = useState(() => createBuiltinProfile('openai', crypto.randomUUID()));
-  if (mode === 'add') return <ProfileForm stored={added} isNew />;
+  if (mode === 'add') return <ProfileForm stored={added} settings={null} />;
   return (
     <StoredRecordPage
       key={profileId}
@@ -57,11 +58,12 @@ export function AIProfileScreen() {
         />
       }
       read={async () => {
-        const { builtin } = await getAISettings();
-        return builtin.profiles.find(({ id }) => id === profileId) ?? null;
+        const settings = await getAISettings();
+        const stored = settings.builtin.profiles.find(({ id }) => id === profileId);
+        return stored ? { settings, stored } : null;
       }}
     >
-      {(stored) => <ProfileForm stored={stored} isNew={false} />}
+      {(opened) => <ProfileForm {...opened} />}
     </StoredRecordPage>
   );
 }
@@ -72,7 +74,14 @@ const apiTypes = [
   { value: 'anthropic', label: 'Anthropic' },
 ] as const;
 
-function ProfileForm({ stored, isNew }: { stored: BuiltinProfile; isNew: boolean }) {
+interface ProfileFormProps {
+  stored: BuiltinProfile;
+  /** That hold it. Null: it is a new one. */
+  settings: AISettings | null;
+}
+
+function ProfileForm({ stored, settings }: ProfileFormProps) {
+  const isNew = settings === null;
   const { t } = useTranslation('ai');
   const [profile, setProfile] = useState(stored);
   const [isChoosingModel, setIsChoosingModel] = useState(false);
@@ -102,7 +111,8 @@ function ProfileForm({ stored, isNew }: { stored: BuiltinProfile; isNew: boolean
       canSave
       onSave={() =>
         void save(async () => {
-          await saveAISettings(withProfile(await getAISettings(), profile, isNew));
+          const opened = settings ?? (await getAISettings());
+          await saveAISettings(withProfile(opened, profile, isNew), opened);
           navigation.back();
         })
       }

@@ -30,6 +30,23 @@ test('keys are sealed, and other parts of the shared settings stay', async () =>
   expect(await readSharedSettings(database)).toMatchObject({ sftp: { a: 1 }, ai: { externalCli: 'x' } });
 });
 
+test('a save leaves what has come since the settings were read', async () => {
+  const opened = await getAISettings();
+  const other = { ...profile('sk-2'), id: 'theirs' };
+  const profiles = [...opened.builtin.profiles.map((each) => ({ ...each, name: 'Renamed' })), other];
+  await saveAISettings({ ...opened, recentOutputLines: 20, builtin: { ...opened.builtin, profiles } });
+  const mine = opened.builtin.profiles.map((each) => ({ ...each, model: 'mine' }));
+  const edited = { ...opened, commandTimeoutSecs: 20, builtin: { ...opened.builtin, profiles: mine } };
+  await saveAISettings(edited, opened);
+  const now = await getAISettings();
+  expect(now).toMatchObject({ recentOutputLines: 20, commandTimeoutSecs: 20 });
+  expect(now.builtin.profiles.find(({ id }) => id === 'theirs')).toMatchObject({ apiKey: 'sk-2' });
+  expect(now.builtin.profiles.find(({ id }) => id === 'mine')).toMatchObject({
+    ...{ name: 'Renamed', model: 'mine', apiKey: 'sk-1' },
+  });
+  await saveAISettings(opened);
+});
+
 test("a key that can't be read is neither lost by a save nor left out of an export", async () => {
   const [row] = await database.all<{ sealed: string }>(`SELECT sealed FROM secrets WHERE name = 'ai/mine'`);
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged' WHERE name = 'ai/mine'`);

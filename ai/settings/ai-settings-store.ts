@@ -3,6 +3,7 @@ import { decodePlaintextSecret } from '#core/database/plaintext-secret.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { type AISettings, normalizeAISettings } from './ai-settings.ts';
@@ -15,13 +16,16 @@ export async function getAISettings(): Promise<AISettings> {
   const database = await openVelmoraDatabase();
   const settings = normalizeAISettings((await readSharedSettings(database)).ai);
   if (settings.builtin.profiles.some(({ apiKey }) => apiKey)) await sealClearKeys().catch(reportError);
-  return withProfiles(settings, (profile) =>
-    readKey(database, profile).catch((error) => {
+  return withReadableKeys(database, settings);
+}
+
+const withReadableKeys = (handle: DatabaseHandle, settings: AISettings): Promise<AISettings> =>
+  withProfiles(settings, (profile) =>
+    readKey(handle, profile).catch((error) => {
       if (!isUnreadable(error)) throw error;
       return '';
     }),
   );
-}
 
 /** An earlier version kept them in the record. While they can't be sealed they stay readable there. */
 const sealClearKeys = localDataMutation(async (handle) => {
@@ -31,12 +35,16 @@ const sealClearKeys = localDataMutation(async (handle) => {
   return notSynced(undefined);
 });
 
-/** Takes the keys too: an empty one removes what is stored. */
-export const saveAISettings = localDataMutation(async (handle, changed: AISettings): Promise<AISettings> => {
-  const settings = normalizeAISettings(changed);
-  await writeSharedSettings(handle, 'ai', await storeAIKeys(handle, settings, keepUnreadable));
-  return settings;
-});
+/** Takes the keys too: an empty one removes what is stored. For `opened` see `mergeEdit`. */
+export const saveAISettings = localDataMutation(
+  async (handle, changed: AISettings, opened?: AISettings): Promise<AISettings> => {
+    const stored = normalizeAISettings((await readSharedSettings(handle)).ai);
+    const current = opened ? await withReadableKeys(handle, stored) : null;
+    const settings = normalizeAISettings({ ...stored, ...mergeEdit(current, opened, changed) });
+    await writeSharedSettings(handle, 'ai', await storeAIKeys(handle, settings, keepUnreadable));
+    return settings;
+  },
+);
 
 /** For the stored record on its way to other devices: with the keys in clear. Rejects when one can't be read. */
 export async function hydrateAIInSettings(

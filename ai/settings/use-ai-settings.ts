@@ -10,6 +10,8 @@ import { getAISettings, saveAISettings } from './ai-settings-store.ts';
 export function useAISettings() {
   const [settings, setSettings] = useState<AISettings | null>(null);
   const latest = useRef<AISettings | null>(null);
+  /** As last read or saved: what differs from it is still to be saved. */
+  const saved = useRef<AISettings | null>(null);
   const changes = useRef(0);
   const lastSave = useRef(Promise.resolve());
 
@@ -24,7 +26,9 @@ export function useAISettings() {
     try {
       const stored = await getAISettings();
       // A change that came meanwhile isn't in there.
-      if (changes.current === before) show(stored);
+      if (changes.current !== before) return;
+      saved.current = stored;
+      show(stored);
     } catch (error) {
       await showFailure(i18n.t('ai:settings.alerts.readFailed'), error);
     }
@@ -38,7 +42,8 @@ export function useAISettings() {
       show(next);
       lastSave.current = lastSave.current.then(async () => {
         try {
-          await saveAISettings(next);
+          await saveAISettings(next, saved.current ?? undefined);
+          saved.current = next;
         } catch (error) {
           // The save that follows tells by itself.
           if (changes.current === own) void showFailure(i18n.t('ai:settings.alerts.saveFailed'), error);

@@ -12,6 +12,7 @@ import {
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -52,10 +53,16 @@ export async function getCredentialSecrets(id: string): Promise<CredentialSecret
   return readSecrets(await openVelmoraDatabase(), credentialSecrets, id);
 }
 
-/** Creates a credential, or changes the one with the input's id. */
+const togetherInCredential: FieldGroup<CredentialInput>[] = [
+  ['authType', 'password', 'privateKey', 'passphrase'],
+  ['privateKey', 'passphrase'],
+];
+
+/** Creates a credential, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const saveCredential = localDataMutation(
-  async (handle, input: CredentialInput): Promise<Credential> => {
-    const stored = input.id ? await getCredentialInternal(handle, input.id) : null;
+  async (handle, given: CredentialInput, opened?: CredentialInput): Promise<Credential> => {
+    const stored = given.id ? await getCredentialInternal(handle, given.id) : null;
+    const input = mergeEdit(stored, opened, given, togetherInCredential);
     const id = stored?.id || input.id || createVelmoraId();
     const changes = secretChanges(input);
     await requireSecret(handle, id, input.authType, changes);

@@ -3,6 +3,7 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   collectHostGroupIds,
@@ -55,18 +56,25 @@ export const createHostGroup = localDataMutation(
   },
 );
 
-/** An empty parent is the top level. A group that stays below its parent keeps its place. */
+interface HostGroupInput {
+  name: string;
+  /** Empty: the top level. */
+  parentId: string;
+}
+
+/** A group that stays below its parent keeps its place. For `opened` see `mergeEdit`. */
 export const updateHostGroup = localDataMutation(
-  async (handle, id: string, change: { name: string; parentId: string }): Promise<void> => {
+  async (handle, id: string, given: HostGroupInput, opened?: HostGroupInput): Promise<void> => {
     const tree = await listHostGroupsInternal(handle);
     const group = requireGroup(tree, id);
-    const { parentId } = change;
-    const name = requireName(change.name);
+    const storedParentId = findHostGroupParentId(tree, id) ?? '';
+    const input = { name: requireName(given.name), parentId: given.parentId };
+    const { name, parentId } = mergeEdit({ name: group.name, parentId: storedParentId }, opened, input);
     requireParent(tree, parentId);
     if (collectHostGroupIds(group).includes(parentId)) throw new HostGroupStorageError('invalidParent');
     requireUniqueName(tree, { id, name }, parentId);
     const renamed = renameHostGroupInTree(tree, id, name);
-    const isMoved = parentId !== (findHostGroupParentId(tree, id) ?? '');
+    const isMoved = parentId !== storedParentId;
     await writeTree(handle, isMoved ? moveHostGroupInTree(renamed, id, parentId) : renamed);
   },
 );

@@ -12,6 +12,7 @@ import {
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
 import { ensureRootHostGroup } from './host-group-store.ts';
@@ -49,26 +50,36 @@ export async function countHostsReachedOver(id: string): Promise<number> {
   return row?.count ?? 0;
 }
 
-/** Creates a host, or changes the one with the input's id. */
-export const saveHost = localDataMutation(async (handle, input: HostInput): Promise<Host> => {
-  const stored = input.id ? await readStoredHost(handle, input.id) : null;
-  const customId = normalizeCustomId(input.customId ?? stored?.customId);
-  const credentialId =
-    input.authMode === 'credential' ? await requireCredential(handle, input.credentialId) : undefined;
-  const groupId = input.groupId ?? (await ensureRootHostGroup(handle, input.groupName ?? ''));
-  const host = mergeHost(stored, input, {
-    id: stored?.id || input.id || createVelmoraId(),
-    customId,
-    credentialId,
-    groupId,
-  });
-  await requireUniqueIds(handle, host);
-  await requireProxy(handle, host);
-  await writeStoredHost(handle, host);
-  await writeSecrets(handle, hostSecrets, host.id, secretChanges(input), host.updatedAt);
-  await deleteEmptySecrets(handle, hostSecrets, host.id);
-  return parseHost(host);
-});
+const togetherInHost: FieldGroup<HostInput>[] = [
+  ['authMode', 'credentialId', 'password'],
+  ['connectMode', 'proxyId', 'jumpHostIds'],
+];
+
+/** Creates a host, or changes the one with the input's id. For `opened` see `mergeEdit`. */
+export const saveHost = localDataMutation(
+  async (handle, given: HostInput, opened?: HostInput): Promise<Host> => {
+    const stored = given.id ? await readStoredHost(handle, given.id) : null;
+    // One of a newer client's policies stays.
+    const current = stored && { ...parseHost(stored), aiCommandPolicy: stored.aiCommandPolicy };
+    const input = mergeEdit(current, opened, given, togetherInHost);
+    const customId = normalizeCustomId(input.customId ?? stored?.customId);
+    const credentialId =
+      input.authMode === 'credential' ? await requireCredential(handle, input.credentialId) : undefined;
+    const groupId = input.groupId ?? (await ensureRootHostGroup(handle, input.groupName ?? ''));
+    const host = mergeHost(stored, input, {
+      id: stored?.id || input.id || createVelmoraId(),
+      customId,
+      credentialId,
+      groupId,
+    });
+    await requireUniqueIds(handle, host);
+    await requireProxy(handle, host);
+    await writeStoredHost(handle, host);
+    await writeSecrets(handle, hostSecrets, host.id, secretChanges(input), host.updatedAt);
+    await deleteEmptySecrets(handle, hostSecrets, host.id);
+    return parseHost(host);
+  },
+);
 
 /** Its secrets and favourite folders go with it. */
 export const deleteHost = localDataMutation(async (handle, id: string): Promise<void> => {

@@ -2,6 +2,7 @@ import { type PayloadRow, parsePayload, payloadField } from '#core/database/payl
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   deleteNetworkProxyInternal,
@@ -45,20 +46,25 @@ export async function getNetworkProxy(id: string): Promise<NetworkProxy | null> 
   return getNetworkProxyInternal(await openVelmoraDatabase(), id);
 }
 
-/** Creates a proxy, or changes the one with the input's id. */
+/** Creates a proxy, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const saveNetworkProxy = localDataMutation(
-  async (handle, input: NetworkProxyInput): Promise<Omit<NetworkProxy, 'password'>> => {
+  async (
+    handle,
+    given: NetworkProxyInput,
+    opened?: NetworkProxyInput,
+  ): Promise<Omit<NetworkProxy, 'password'>> => {
+    const stored = given.id ? await readStoredProxy(handle, given.id) : null;
+    if (given.id && !stored && !opened) throw new AppError('networkProxies:missing');
+    const input = mergeEdit(stored, opened, given);
     const { type, port } = input;
     const [name, address, username] = [input.name.trim(), input.address.trim(), input.username.trim()];
     const isPort = Number.isInteger(port) && port >= 1 && port <= 65_535;
     if (!name || !address || !isPort || (type !== 'http' && type !== 'socks5')) {
       throw new AppError('networkProxies:invalid');
     }
-    const stored = input.id ? await readStoredProxy(handle, input.id) : null;
-    if (input.id && !stored) throw new AppError('networkProxies:missing');
     const now = Date.now();
     const record = {
-      id: stored?.id ?? createVelmoraId(),
+      id: input.id ?? createVelmoraId(),
       name,
       type,
       address,

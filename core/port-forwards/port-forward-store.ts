@@ -1,5 +1,6 @@
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   getPortForwardInternal,
@@ -22,10 +23,16 @@ export async function getPortForward(id: string): Promise<PortForwardRule | null
   return getPortForwardInternal(await openVelmoraDatabase(), id);
 }
 
-/** Creates a rule, or changes the one with the input's id. */
+const togetherInRule: FieldGroup<PortForwardInput>[] = [
+  ['type', 'protocol', 'proxyProtocol', 'listenHost', 'localPort', 'remoteHost', 'remotePort'],
+  ['hostId', 'assetName', 'assetDescription'],
+];
+
+/** Creates a rule, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const savePortForward = localDataMutation(
-  async (handle, input: PortForwardInput): Promise<PortForwardRule> => {
-    const stored = input.id ? await getPortForwardInternal(handle, input.id) : null;
+  async (handle, given: PortForwardInput, opened?: PortForwardInput): Promise<PortForwardRule> => {
+    const stored = given.id ? await getPortForwardInternal(handle, given.id) : null;
+    const input = mergeEdit(stored, opened, given, togetherInRule);
     const { protocol, proxyProtocol, assetName, assetDescription, listenHost, ...kept } = stored ?? {};
     const isDynamic = input.type === 'dynamic';
     const now = Date.now();

@@ -2,6 +2,7 @@ import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   getSnippetGroupInternal,
@@ -44,11 +45,15 @@ export const createSnippetGroup = localDataMutation(async (handle, name: string)
   return group;
 });
 
+type GroupName = Pick<SnippetGroup, 'name'>;
+
+/** For `opened` see `mergeEdit`. */
 export const updateSnippetGroup = localDataMutation(
-  async (handle, id: string, name: string): Promise<SnippetGroup> => {
-    const wanted = requireName(name);
+  async (handle, id: string, given: GroupName, opened?: GroupName): Promise<SnippetGroup> => {
+    const name = requireName(given.name);
     const stored = await getSnippetGroupInternal(handle, id);
     if (!stored) throw new SnippetGroupStorageError('groupNotFound');
+    const { name: wanted } = mergeEdit(stored, opened, { name });
     const groups = await listSnippetGroupsInternal(handle);
     requireUniqueName(
       groups.filter((group) => group.id !== id),

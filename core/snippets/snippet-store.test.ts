@@ -73,9 +73,9 @@ test('a snippet moves behind the others of a group, once', async () => {
 test.each<[string, (work: string) => Promise<unknown>]>([
   ['nameRequired', () => createSnippetGroup(' ')],
   ['duplicateName', () => createSnippetGroup(' WORK ')],
-  ['nameRequired', () => updateSnippetGroup('gone', ' ')],
-  ['groupNotFound', () => updateSnippetGroup('gone', 'Work')],
-  ['duplicateName', (work) => updateSnippetGroup(work, 'home')],
+  ['nameRequired', () => updateSnippetGroup('gone', { name: ' ' })],
+  ['groupNotFound', () => updateSnippetGroup('gone', { name: 'Work' })],
+  ['duplicateName', (work) => updateSnippetGroup(work, { name: 'home' })],
   ['groupNotFound', () => saveSnippet({ name: '', content: '', groupId: 'gone' })],
   ['snippetNotFound', () => moveSnippetToGroup('gone', 'gone')],
   ['destinationInvalid', () => moveSnippetToGroup('a', 'gone')],
@@ -83,7 +83,7 @@ test.each<[string, (work: string) => Promise<unknown>]>([
 ])('refused with "%s", and nothing changed', async (code, change) => {
   const { id: work } = await createSnippetGroup('Work');
   await createSnippetGroup('Home');
-  await updateSnippetGroup(work, 'work');
+  await updateSnippetGroup(work, { name: 'work' });
   await saveSnippet({ id: 'a', name: 'a', content: '' });
   const before = [await listSnippets(), await listSnippetGroups(), changes];
   await expect(change(work)).rejects.toMatchObject({ code });

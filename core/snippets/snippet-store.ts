@@ -1,6 +1,7 @@
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { SnippetGroupStorageError } from './snippet-group-store.ts';
 import {
@@ -37,31 +38,39 @@ export async function getSnippet(id: string): Promise<Snippet | null> {
   return getSnippetInternal(await openVelmoraDatabase(), id);
 }
 
-/** Creates a snippet, or changes the one with the input's id. In another group it comes last. */
-export const saveSnippet = localDataMutation(async (handle, input: SnippetInput): Promise<Snippet> => {
-  const stored = input.id ? await getSnippetInternal(handle, input.id) : null;
-  const groupId = input.groupId ?? stored?.groupId ?? '';
-  if (groupId && !(await getSnippetGroupInternal(handle, groupId))) {
-    throw new SnippetGroupStorageError('groupNotFound');
-  }
-  const staysInGroup = stored && (stored.groupId ?? '') === groupId;
-  const now = Date.now();
-  const snippet: Snippet = {
-    ...stored,
-    id: stored?.id || input.id || createVelmoraId(),
-    name: input.name.trim(),
-    content: input.content,
-    groupId,
-    hostIds: input.hostIds ?? stored?.hostIds ?? [],
-    hostGroupIds: input.hostGroupIds ?? stored?.hostGroupIds ?? [],
-    order: staysInGroup ? stored.order : await nextSnippetOrder(handle, groupId),
-    manualExecute: input.manualExecute ?? stored?.manualExecute ?? false,
-    createdAt: stored?.createdAt ?? now,
-    updatedAt: now,
-  };
-  await writeSnippet(handle, snippet);
-  return snippet;
-});
+/**
+ * Creates a snippet, or changes the one with the input's id. In another group it comes last. For `opened` see
+ * `mergeEdit`.
+ */
+export const saveSnippet = localDataMutation(
+  async (handle, given: SnippetInput, opened?: SnippetInput): Promise<Snippet> => {
+    const stored = given.id ? await getSnippetInternal(handle, given.id) : null;
+    const input = mergeEdit(stored, opened, given);
+    let groupId = input.groupId ?? stored?.groupId ?? '';
+    if (groupId && !(await getSnippetGroupInternal(handle, groupId))) {
+      // Only a group that the user has just chosen has to be there.
+      if (given.groupId !== opened?.groupId) throw new SnippetGroupStorageError('groupNotFound');
+      groupId = '';
+    }
+    const staysInGroup = stored && (stored.groupId ?? '') === groupId;
+    const now = Date.now();
+    const snippet: Snippet = {
+      ...stored,
+      id: stored?.id || input.id || createVelmoraId(),
+      name: input.name.trim(),
+      content: input.content,
+      groupId,
+      hostIds: input.hostIds ?? stored?.hostIds ?? [],
+      hostGroupIds: input.hostGroupIds ?? stored?.hostGroupIds ?? [],
+      order: staysInGroup ? stored.order : await nextSnippetOrder(handle, groupId),
+      manualExecute: input.manualExecute ?? stored?.manualExecute ?? false,
+      createdAt: stored?.createdAt ?? now,
+      updatedAt: now,
+    };
+    await writeSnippet(handle, snippet);
+    return snippet;
+  },
+);
 
 /** Puts it last in the group; an empty id takes it out of any. False: it was there already. */
 export const moveSnippetToGroup = localDataMutation(async (handle, id: string, groupId: string = '') => {

@@ -10,14 +10,12 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { useSaving } from '#ui/library/use-saving.ts';
 
-/** The texts of a credential and its way into the store. Only secrets that were edited are sent there. */
+/** The texts of a credential and its way into the store. */
 export function useCredentialForm(authType: 'password' | 'privateKey', credential?: Credential) {
   // Known before the first save, so that a second try never makes a second credential.
   const [id] = useState(() => credential?.id ?? createVelmoraId());
-  const [texts, setTexts] = useState({
-    name: credential?.name ?? '',
-    username: credential?.username ?? '',
-  });
+  const [openedTexts] = useState({ name: credential?.name ?? '', username: credential?.username ?? '' });
+  const [texts, setTexts] = useState(openedTexts);
   const [stored, setStored] = useState<CredentialSecrets | 'loading' | 'unreadable'>(
     credential ? 'loading' : {},
   );
@@ -33,19 +31,14 @@ export function useCredentialForm(authType: 'password' | 'privateKey', credentia
     });
   }, [storedId, setMessage]);
 
-  const {
-    password = '',
-    privateKey = '',
-    passphrase = '',
-  } = {
-    ...(typeof stored === 'object' && stored),
-    ...edited,
-  };
+  const storedSecrets = typeof stored === 'object' ? stored : {};
+  const secrets = { ...storedSecrets, ...edited };
+  const { password = '', privateKey = '', passphrase = '' } = secrets;
   const secret = authType === 'password' ? password : privateKey.trim();
   const keepsSecret = typeof stored === 'string' && edited[authType] === undefined;
   const isChanged =
-    texts.name !== credential?.name ||
-    texts.username !== (credential.username ?? '') ||
+    texts.name !== openedTexts.name ||
+    texts.username !== openedTexts.username ||
     Object.keys(edited).length > 0;
 
   return {
@@ -68,8 +61,10 @@ export function useCredentialForm(authType: 'password' | 'privateKey', credentia
     save: (onSaved: (saved: Credential) => void, complete?: () => Promise<Partial<CredentialInput>>) =>
       save(async () => {
         // Another key never keeps the passphrase of the one before.
-        const secrets = edited.privateKey === undefined ? edited : { ...edited, passphrase };
-        onSaved(await saveCredential({ id, ...texts, authType, ...secrets, ...(await complete?.()) }));
+        const shown = edited.privateKey === undefined ? secrets : { ...secrets, passphrase };
+        const input = { id, ...texts, authType, ...shown, ...(await complete?.()) };
+        const opened = credential && { id, ...openedTexts, authType, ...storedSecrets };
+        onSaved(await saveCredential(input, opened));
       }),
   };
 }

@@ -64,7 +64,9 @@ function HostGroupForm({ group, parentId: firstParentId }: HostGroupFormProps) {
         onChangeName={setName}
         error={error}
         store={() =>
-          group ? updateHostGroup(group.id, { name, parentId }) : createHostGroup(name, parentId)
+          group
+            ? updateHostGroup(group.id, { name, parentId }, { name: group.name, parentId: firstParentId })
+            : createHostGroup(name, parentId)
         }
       >
         <GroupedSection>

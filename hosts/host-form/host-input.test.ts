@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { Host } from '#core/hosts/host.ts';
+import type { Host, HostSecrets } from '#core/hosts/host.ts';
 import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
-import { canSaveHost, type HostReferences, hostInput } from './host-input.ts';
+import { canSaveHost, type HostReferences, hostInput as readHostInput } from './host-input.ts';
 
 const stored = {
   id: 'h',
@@ -23,14 +23,13 @@ const nothing: HostReferences = {
 const canSave = (changes: Partial<HostFormDraft>, references: Partial<HostReferences> = {}) =>
   canSaveHost({ ...draft, ...changes }, { ...nothing, ...references });
 
-test('a stored secret is only touched when the user has typed one', () => {
-  expect(hostInput(draft, stored)).toMatchObject({
-    id: 'h',
-    groupId: 'g',
-    port: 2222,
-    password: undefined,
-    otpSecret: undefined,
-  });
+const hostInput = (changed: HostFormDraft, host: Host, secrets: HostSecrets = {}) =>
+  readHostInput(changed, host, secrets);
+
+test('the input holds what the form shows: stored secrets until the user types others', () => {
+  const secrets = { password: 'pw', otpSecret: 'seed' };
+  expect(hostInput(draft, stored, secrets)).toMatchObject({ id: 'h', groupId: 'g', port: 2222, ...secrets });
+  expect(hostInput(draft, stored)).toMatchObject({ password: undefined, otpSecret: undefined });
   expect(hostInput({ ...draft, password: ' new ' }, stored).password).toBe(' new ');
   expect(hostInput({ ...draft, password: '' }, stored).password).toBe('');
   // Typed before the user chose a saved credential instead.
@@ -68,8 +67,8 @@ test('a serial host is not held up by fields that it does not show', () => {
   expect(hostInput(unchanged, serial)).toMatchObject({ port: 0, encoding: 'utf-8', connectMode: 'direct' });
 });
 
-test('the environment is read line by line, and left alone when nobody has touched it', () => {
-  expect(hostInput(draft, stored).environment).toBeUndefined();
+test('the environment is read line by line, and taken whole when nobody has touched it', () => {
+  expect(hostInput(draft, stored).environment).toBe(stored.environment);
   const environmentText = 'A=1\r\n B = x=y \n\n=none\nnone\n =none\n__proto__=p\nA=2';
   const { environment = {} } = hostInput({ ...draft, environmentText }, stored);
   expect(Object.entries(environment)).toEqual([

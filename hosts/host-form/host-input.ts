@@ -1,4 +1,4 @@
-import type { Host, HostInput } from '#core/hosts/host.ts';
+import type { Host, HostInput, HostSecrets } from '#core/hosts/host.ts';
 import { isPort } from '#core/is-port.ts';
 import { environmentText, type HostFormDraft } from './host-form-draft.ts';
 
@@ -27,8 +27,8 @@ export function canSaveHost(draft: HostFormDraft, references: HostReferences): b
 export const isRoute = (ids: readonly string[], allowed: ReadonlySet<string> | null): boolean =>
   ids.length > 0 && ids.every((id) => allowed?.has(id));
 
-/** Fields that are left out stay as they are stored; an empty text removes one. */
-export function hostInput(draft: HostFormDraft, host: Host | null): HostInput {
+/** All that the form shows. `host` and `secrets` are what it was opened with; a secret that can't be read is missing. */
+export function hostInput(draft: HostFormDraft, host: Host | null, secrets: HostSecrets): HostInput {
   const { name, address, protocol, port, remark, customId, logo, groupId, backspaceMode } = draft;
   return {
     id: host?.id,
@@ -42,7 +42,7 @@ export function hostInput(draft: HostFormDraft, host: Host | null): HostInput {
     groupId,
     backspaceMode: backspaceMode as Host['backspaceMode'],
     ...(protocol === 'serial' ? serialInput(draft) : connectionInput(draft)),
-    ...(protocol === 'ssh' ? sshInput(draft, host) : withoutSSH),
+    ...(protocol === 'ssh' ? sshInput(draft, host, secrets) : withoutSSH),
   };
 }
 
@@ -63,14 +63,14 @@ const connectionInput = (draft: HostFormDraft): Partial<HostInput> => ({
   jumpHostIds: draft.connectMode === 'jump' ? [...draft.jumpHostIds] : undefined,
 });
 
-const sshInput = (draft: HostFormDraft, host: Host | null) =>
+const sshInput = (draft: HostFormDraft, host: Host | null, secrets: HostSecrets) =>
   ({
     username: draft.username.trim(),
     authMode: draft.authMode,
-    password: draft.authMode === 'manual' ? (draft.password ?? undefined) : undefined,
+    password: draft.authMode === 'manual' ? (draft.password ?? secrets.password) : undefined,
     credentialId: draft.authMode === 'credential' ? draft.credentialId : undefined,
     otpEnabled: draft.otpEnabled,
-    otpSecret: draft.otpSecret ?? undefined,
+    otpSecret: draft.otpSecret ?? secrets.otpSecret,
     otpPrompt: draft.otpPrompt,
     sshKeepAlive: draft.sshKeepAlive,
     aiCommandPolicy: draft.aiCommandPolicy as Host['aiCommandPolicy'],
@@ -80,7 +80,7 @@ const sshInput = (draft: HostFormDraft, host: Host | null) =>
     // Written back unread, values with blanks or line feeds at their ends would lose them.
     environment:
       draft.environmentText === environmentText(host?.environment)
-        ? undefined
+        ? host?.environment
         : parseEnvironment(draft.environmentText),
     sftpDefaultDirectory: draft.sftpDefaultDirectory,
     sftpShowHiddenFilesMode: draft.sftpShowHiddenFilesMode as Host['sftpShowHiddenFilesMode'],

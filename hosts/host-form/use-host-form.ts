@@ -63,7 +63,8 @@ export function useHostForm(host: Host | null, onSaved: () => void) {
     save: () =>
       canSave &&
       save(async () => {
-        await saveHost({ ...hostInput(draft, host), id });
+        const input = (content: HostFormDraft) => ({ ...hostInput(content, host, storedSecrets), id });
+        await saveHost(input(draft), host ? input(hostFormDraft(host)) : undefined);
         onSaved();
       }),
   };

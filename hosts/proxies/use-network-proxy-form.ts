@@ -30,7 +30,7 @@ const newProxy: NetworkProxyFormValues = {
 /** The proxy in the sheet. What was entered goes when the sheet opens again. */
 export function useNetworkProxyForm() {
   const [visible, setVisible] = useState(false);
-  const [editedId, setEditedId] = useState<string>();
+  const [edited, setEdited] = useState<ListedNetworkProxy>();
   const [values, setValues] = useState(newProxy);
   const [storedPassword, setStoredPassword] = useState('');
   const { saving, message, setMessage, save } = useSaving();
@@ -49,7 +49,7 @@ export function useNetworkProxyForm() {
 
   return {
     visible,
-    isNew: editedId === undefined,
+    isNew: edited === undefined,
     values,
     storedPassword,
     saving,
@@ -59,7 +59,7 @@ export function useNetworkProxyForm() {
 
     open(proxy?: ListedNetworkProxy) {
       opening.current++;
-      setEditedId(proxy?.id);
+      setEdited(proxy);
       setStoredPassword('');
       setMessage(null);
       setValues(
@@ -81,12 +81,10 @@ export function useNetworkProxyForm() {
     save: () =>
       save(async () => {
         const { port, password, ...texts } = values;
-        await saveNetworkProxy({
-          ...texts,
-          id: editedId,
-          port: Number(port),
-          password: password ?? undefined,
-        });
+        await saveNetworkProxy(
+          { ...texts, id: edited?.id, port: Number(port), password: password ?? storedPassword },
+          edited && { ...edited, username: edited.username ?? '', password: storedPassword },
+        );
         setVisible(false);
       }),
   };

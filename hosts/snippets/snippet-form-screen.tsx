@@ -60,7 +60,7 @@ function SnippetForm({ snippet }: { snippet?: Snippet }) {
   const shownGroupId = groups && !group && groupId === snippet?.groupId ? '' : groupId;
 
   const store = async () => {
-    await saveSnippet({ id, name, content, groupId: shownGroupId });
+    await saveSnippet({ id, name, content, groupId }, snippet);
     navigation.back();
   };
   return (

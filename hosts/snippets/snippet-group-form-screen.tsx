@@ -38,7 +38,7 @@ function SnippetGroupForm({ group }: { group?: SnippetGroup }) {
       isNew={!group}
       name={name}
       onChangeName={setName}
-      store={() => (group ? updateSnippetGroup(group.id, name) : createSnippetGroup(name))}
+      store={() => (group ? updateSnippetGroup(group.id, { name }, group) : createSnippetGroup(name))}
     />
   );
 }

@@ -1,4 +1,5 @@
 import { AppError } from '#core/errors/app-error.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readTrimmedText } from '#core/record-reader.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { upsertManagedKey } from './managed-key.ts';
@@ -11,9 +12,15 @@ import {
 import { normalizeZorvaneProfile, type ZorvaneProfile, type ZorvaneSettings } from './zorvane-profile.ts';
 import { updateZorvaneSettings } from './zorvane-settings.ts';
 
-/** The user allows the app at the instance, in the browser. The instance is then the active one. */
-export const connectZorvaneProfile = (edited: ZorvaneProfile): Promise<ZorvaneSettings> =>
-  runZorvaneAuthorization('provisioning', (request) => provision(edited, request));
+/**
+ * The user allows the app at the instance, in the browser. The instance is then the active one. `opened` is what the
+ * form began with.
+ */
+export const connectZorvaneProfile = (
+  edited: ZorvaneProfile,
+  opened: ZorvaneProfile | null = null,
+): Promise<ZorvaneSettings> =>
+  runZorvaneAuthorization('provisioning', (request) => provision(edited, opened, request));
 
 /** For a connected instance whose address is still the same. Another private key is registered there first. */
 export async function saveConnectedZorvaneProfile(
@@ -25,11 +32,12 @@ export async function saveConnectedZorvaneProfile(
     stored.credentialId === edited.credentialId
       ? { managedKeyName, managedKeyFingerprint }
       : await upsertManagedKey(edited);
-  return updateZorvaneSettings((settings) => withProfile(settings, { ...edited, ...key }));
+  return updateZorvaneSettings((settings) => withProfile(settings, { ...edited, ...key }, stored));
 }
 
 async function provision(
   edited: ZorvaneProfile,
+  opened: ZorvaneProfile | null,
   request: ZorvaneAuthorizationRequest,
 ): Promise<ZorvaneSettings> {
   const address = readServiceURL(edited.baseUrl);
@@ -49,7 +57,7 @@ async function provision(
   const accountEmail = readTrimmedText(account?.email);
   const connected = { ...profile, accountUsername, accountEmail, ...(await upsertManagedKey(profile)) };
   return updateZorvaneSettings((settings) => ({
-    ...withProfile(settings, connected),
+    ...withProfile(settings, connected, opened),
     activeProfileId: connected.id,
   }));
 }
@@ -75,12 +83,18 @@ function readServiceURL(text: string): URL {
 }
 
 /** In its place, or at the end. */
-function withProfile(settings: ZorvaneSettings, profile: ZorvaneProfile): ZorvaneSettings {
+function withProfile(
+  settings: ZorvaneSettings,
+  profile: ZorvaneProfile,
+  opened: ZorvaneProfile | null,
+): ZorvaneSettings {
   const isKnown = settings.profiles.some(({ id }) => id === profile.id);
   return {
     ...settings,
     profiles: isKnown
-      ? settings.profiles.map((other) => (other.id === profile.id ? profile : other))
+      ? settings.profiles.map((other) =>
+          other.id === profile.id ? mergeEdit(other, opened, profile) : other,
+        )
       : [...settings.profiles, profile],
   };
 }

@@ -2,6 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type TerminalFontId, terminalFontSize } from '#contract/terminal-view.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import {
@@ -69,9 +70,14 @@ export async function getTerminalPreferences(): Promise<TerminalPreferences> {
   return normalizeTerminalPreferences((await readSharedSettings(await openVelmoraDatabase())).terminal);
 }
 
-/** Writes the given fields alone, so that nothing that another screen or sync has changed meanwhile is undone. */
-export const saveTerminalPreferences = (change: Partial<TerminalPreferences>): Promise<TerminalPreferences> =>
-  updateTerminalPreferences(() => change);
+/**
+ * Writes the given fields alone, so that nothing that another screen or sync has changed meanwhile is undone. For
+ * `opened` see `mergeEdit`.
+ */
+export const saveTerminalPreferences = (
+  change: Partial<TerminalPreferences>,
+  opened?: Partial<TerminalPreferences>,
+): Promise<TerminalPreferences> => updateTerminalPreferences((stored) => mergeEdit(stored, opened, change));
 
 /** As `saveTerminalPreferences`, for a change that depends on what is stored. */
 export async function updateTerminalPreferences(decide: PreferenceChange): Promise<TerminalPreferences> {

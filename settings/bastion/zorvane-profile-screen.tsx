@@ -88,7 +88,7 @@ function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
       ...profile,
       credentialId: login === 'ticket' ? '' : profile.credentialId,
     });
-    if (needsConnection || !stored) await connectZorvaneProfile(edited);
+    if (needsConnection || !stored) await connectZorvaneProfile(edited, stored);
     else await saveConnectedZorvaneProfile(stored, edited);
     // The browser may have led to another screen above this one.
     navigation.dismissTo('/zorvane');

@@ -4,9 +4,12 @@ import {
   createTerminalKeywordHighlightRule,
   getTerminalKeywordHighlightColorError,
   type TerminalKeywordHighlightRule,
+  type TerminalKeywordHighlightSettings,
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
-import { storeRule } from '#session/keyword-highlight/store-rule.ts';
-import { getTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import {
+  getTerminalPreferences,
+  saveTerminalPreferences,
+} from '#session/terminal-preferences/terminal-preferences.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
@@ -24,7 +27,7 @@ export function KeywordHighlightRuleScreen() {
   const { t } = useTranslation('settings');
   const { ruleIndex = '' } = useParameters<'/keyword-highlight-rule'>();
   const index = Number.parseInt(ruleIndex, 10);
-  if (Number.isNaN(index)) return <RuleForm original={null} />;
+  if (Number.isNaN(index)) return <RuleForm opened={null} />;
   return (
     <StoredRecordPage
       title={t('highlights.editRule')}
@@ -38,30 +41,41 @@ export function KeywordHighlightRuleScreen() {
           onAction={navigation.back}
         />
       }
-      read={async () => (await getTerminalPreferences()).keywordHighlight.rules[index] ?? null}
+      read={async () => {
+        const { keywordHighlight } = await getTerminalPreferences();
+        const original = keywordHighlight.rules[index];
+        return original ? { keywordHighlight, index, original } : null;
+      }}
     >
-      {(rule) => <RuleForm original={rule} />}
+      {(opened) => <RuleForm opened={opened} />}
     </StoredRecordPage>
   );
 }
 
-/** Null: a new rule. */
-function RuleForm({ original }: { original: TerminalKeywordHighlightRule | null }) {
+interface OpenedRule {
+  keywordHighlight: TerminalKeywordHighlightSettings;
+  /** Its place among the rules. */
+  index: number;
+  original: TerminalKeywordHighlightRule;
+}
+
+/** Null: a new rule, which comes last. */
+function RuleForm({ opened }: { opened: OpenedRule | null }) {
   const { t } = useTranslation('settings');
-  const [rule, setRule] = useState(() => original ?? createTerminalKeywordHighlightRule());
+  const [rule, setRule] = useState(() => opened?.original ?? createTerminalKeywordHighlightRule());
   const change = (part: Partial<TerminalKeywordHighlightRule>) => setRule((now) => ({ ...now, ...part }));
   const { saving, message, save } = useSaving();
   const regexError = getTerminalKeywordHighlightRegexError(rule);
   const isColorWrong = getTerminalKeywordHighlightColorError(rule.color);
   return (
     <FormPage
-      title={t(original ? 'highlights.editRule' : 'highlights.addRuleTitle')}
+      title={t(opened ? 'highlights.editRule' : 'highlights.addRuleTitle')}
       message={message}
       saving={saving}
       canSave={rule.pattern.trim() !== '' && !regexError && !isColorWrong}
       onSave={() =>
         save(async () => {
-          await storeRule(rule, original);
+          await storeRule(rule, opened);
           navigation.back();
         })
       }
@@ -100,4 +114,11 @@ function RuleForm({ original }: { original: TerminalKeywordHighlightRule | null 
       />
     </FormPage>
   );
+}
+
+async function storeRule(rule: TerminalKeywordHighlightRule, opened: OpenedRule | null): Promise<void> {
+  const { keywordHighlight } = opened ?? (await getTerminalPreferences());
+  const rules = [...keywordHighlight.rules];
+  rules[opened?.index ?? rules.length] = rule;
+  await saveTerminalPreferences({ keywordHighlight: { ...keywordHighlight, rules } }, { keywordHighlight });
 }

@@ -67,7 +67,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
   const input = host && ruleInput(id, draft);
   const store = async () => {
     if (!input) return;
-    await savePortForward(input);
+    await savePortForward(input, (rule && ruleInput(id, ruleDraft(rule))) ?? undefined);
     navigation.back();
   };
   const portField = (field: 'listenPort' | 'targetPort', label: string) => {

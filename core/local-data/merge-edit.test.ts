@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { mergeEdit } from './merge-edit.ts';
+
+interface Login {
+  name?: string;
+  mode?: string;
+  password?: string;
+  environment?: Record<string, string>;
+  rules?: { id?: string; text?: string; color?: string }[];
+}
+
+const opened: Login = { name: 'web', mode: 'manual', password: 'pw', environment: { A: '1', B: '1' } };
+
+test.each<[string, Login | null, Login, Login]>([
+  ['an untouched field', { ...opened, name: 'new' }, opened, { ...opened, name: 'new' }],
+  [
+    'a changed field',
+    { ...opened, mode: 'key' },
+    { ...opened, name: 'x' },
+    { ...opened, name: 'x', mode: 'key' },
+  ],
+  [
+    'a field with its kind',
+    { ...opened, mode: 'key' },
+    { ...opened, password: 'x' },
+    { ...opened, password: 'x' },
+  ],
+  [
+    'parts of a field',
+    { ...opened, environment: { A: '2', B: '1', C: '1' } },
+    { ...opened, environment: { A: '1', D: '1' } },
+    { ...opened, environment: { A: '2', C: '1', D: '1' } },
+  ],
+  ['a deleted record', null, { ...opened, name: 'x' }, { ...opened, name: 'x' }],
+])('%s', (_, stored, edited, expected) => {
+  expect(mergeEdit(stored, opened, edited, [['mode', 'password']])).toEqual(expected);
+});
+
+const listed = (texts: string) => ({ rules: [...texts].map((text) => ({ text })) });
+
+test.each([
+  ['an edit beside one from elsewhere', 'aXcd', 'abcY', 'aXcY'],
+  ['one of several equal ones', 'abab', 'abaX', 'abaX', 'abab'],
+  ['a deletion beside an addition', 'abcde', 'acd', 'acde'],
+  ['a new order beside an addition', 'abXcd', 'dcba', 'dcbXa'],
+  ['a new order from elsewhere', 'dcba', 'abYcd', 'dcbYa'],
+])('records without ids: %s', (_, stored, edited, expected, before = 'abcd') => {
+  expect(mergeEdit(listed(stored), listed(before), listed(edited))).toEqual(listed(expected));
+});
+
+test('records with ids are joined field by field; an edited one comes back, an untouched one stays deleted', () => {
+  const before = { rules: ['a', 'b', 'c'].map((id) => ({ id, text: '1', color: '1' })) };
+  const stored = { rules: [{ id: 'a', text: '1', color: '2' }] };
+  const edited = { rules: before.rules.map((rule) => (rule.id === 'c' ? rule : { ...rule, text: '2' })) };
+  expect(mergeEdit(stored, before, edited).rules).toEqual([
+    { id: 'a', text: '2', color: '2' },
+    { id: 'b', text: '2', color: '1' },
+  ]);
+});

@@ -1,10 +1,11 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { mergeWithSyncSDK, type SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError } from '#sync/remote/sync-provider.ts';
+import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadLogos } from './asset-logos.ts';
@@ -44,10 +45,15 @@ export async function mergeCloudSyncInternal(
   const past = isBehind(config, cloud.data)
     ? JSON.stringify(pastWithoutLists(config, parseSyncData(base), local, cloud.data))
     : base;
-  const merge = await mergeWithSyncSDK(
-    past,
+  const [before, here, there] = fillInSettings(
+    JSON.parse(past) as SyncData,
     { ...local, assetLogos: logos.assets },
-    cloud.text,
+    JSON.parse(cloud.text) as SyncData,
+  );
+  const merge = await mergeWithSyncSDK(
+    JSON.stringify(before),
+    here,
+    JSON.stringify(there),
     isStale ? {} : resolutions,
   );
   if (merge.conflicts?.length) {

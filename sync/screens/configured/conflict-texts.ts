@@ -1,19 +1,112 @@
-import type { SyncConflictDetails, SyncConflictItem, SyncKind } from '#contract/ssh/sync-data.ts';
+import type { SyncConflictField } from '#contract/ssh/sync-conflict-fields.ts';
+import type { SyncConflictItem, SyncKind } from '#contract/ssh/sync-data.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 
-/** What tells one version from the other, in the order in which it is shown. */
-export const shownFields = [
-  'name',
-  'customId',
-  'address',
-  'port',
-  'username',
-  'protocol',
-  'path',
-  'label',
-  'type',
-] as const satisfies (keyof SyncConflictDetails)[];
+/** In the order in which they show. */
+const fieldTexts: Record<SyncConflictField, TextKey> = {
+  name: 'sync:settings.merge.fields.name',
+  customId: 'sync:settings.merge.fields.customId',
+  address: 'sync:settings.merge.fields.address',
+  port: 'sync:settings.merge.fields.port',
+  username: 'sync:settings.merge.fields.username',
+  protocol: 'sync:settings.merge.fields.protocol',
+  path: 'sync:settings.merge.fields.path',
+  label: 'sync:settings.merge.fields.label',
+  type: 'sync:settings.merge.fields.type',
+  remark: 'sync:settings.merge.fields.remark',
+  content: 'ai:tools.command',
+  groupId: 'hosts:form.group',
+  parentId: 'hosts:groupManagement.parent',
+  authMode: 'hosts:form.auth',
+  credentialId: 'hosts:form.credentialField',
+  connectMode: 'hosts:form.connection',
+  proxyId: 'sync:settings.merge.kinds.networkProxies',
+  jumpHostIds: 'hosts:form.jumpHost',
+  environment: 'hosts:form.environment',
+  startupCommand: 'hosts:form.startupCommand',
+  sftpDefaultDirectory: 'hosts:form.sftpDefaultDirectory',
+  sftpShowHiddenFilesMode: 'hosts:form.sftpShowHiddenFiles',
+  aiCommandPolicy: 'hosts:form.aiPolicy',
+  encoding: 'hosts:form.encoding',
+  backspaceMode: 'hosts:form.backspace',
+  connectTimeout: 'hosts:form.timeout',
+  sshKeepAlive: 'hosts:form.sshKeepAlive',
+  restrictedShell: 'hosts:form.restrictedShell',
+  otpEnabled: 'hosts:form.otpEnabled',
+  otpPrompt: 'hosts:form.otpPrompt',
+  serialPort: 'hosts:form.serialPort',
+  serialBaudRate: 'hosts:form.serialBaudRate',
+  hostId: 'tools:portForwarding.host',
+  listenHost: 'tools:portForwarding.listenHost',
+  localPort: 'tools:portForwarding.listenPort',
+  remoteHost: 'tools:portForwarding.targetHost',
+  remotePort: 'tools:portForwarding.targetPort',
+  proxyProtocol: 'tools:portForwarding.protocol',
+  'appearance.language': 'settings:appearance.language',
+  'privacy.telemetryEnabled': 'settings:version.telemetry',
+  'terminal.darkThemeId': 'settings:terminal.theme',
+  'terminal.scrollback': 'settings:terminal.scrollback',
+  'terminal.cursorStyle': 'settings:terminal.cursorStyle',
+  'terminal.cursorBlink': 'settings:terminal.cursorBlink',
+  'terminal.showLatency': 'settings:terminal.showLatency',
+  'terminal.autoReconnect': 'settings:terminal.autoReconnect',
+  'terminal.autoDetectOS': 'hosts:form.autoDetectOS',
+  'terminal.maxSessionHistories': 'settings:terminal.recentConnections',
+  'terminal.keywordHighlight.enabled': 'settings:rows.highlights',
+  'terminal.keywordHighlight.rules': 'settings:rows.highlights',
+  'ai.enabled': 'settings:rows.ai',
+  'ai.displayLevel': 'ai:settings.displayLevel',
+  'ai.maxIterations': 'ai:settings.maxIterations',
+  'ai.confirmMode': 'ai:settings.commandConfirmation',
+  'ai.approvalReviewModel': 'ai:settings.approvalReviewModel',
+  'ai.approvalReviewTimeoutSecs': 'ai:settings.approvalReviewTimeout',
+  'ai.recentOutputLines': 'ai:settings.recentOutputLines',
+  'ai.commandTimeoutSecs': 'ai:settings.commandTimeout',
+  'ai.includeHostRemark': 'ai:settings.includeHostRemark',
+  'ai.customSystemPrompt': 'ai:settings.systemPrompt',
+  'ai.builtin.profiles': 'ai:settings.profiles',
+  'zorvane.profiles': 'settings:rows.zorvane',
+};
+
+const policies: Record<string, TextKey> = {
+  always: 'hosts:form.modes.always',
+  balanced: 'hosts:form.modes.balanced',
+  auto_review: 'hosts:form.modes.autoReview',
+  auto: 'hosts:form.modes.auto',
+  default: 'hosts:form.modes.followGlobal',
+};
+
+/** Values that have names of their own. */
+const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = {
+  authMode: {
+    manual: 'hosts:form.manual',
+    credential: 'hosts:form.credential',
+    passwordless: 'hosts:form.passwordless',
+  },
+  connectMode: {
+    direct: 'hosts:form.modes.direct',
+    proxy: 'hosts:form.modes.proxy',
+    jump: 'hosts:form.modes.jump',
+  },
+  sftpShowHiddenFilesMode: {
+    default: 'hosts:form.modes.followGlobal',
+    enabled: 'hosts:form.modes.showHiddenFiles',
+    disabled: 'hosts:form.modes.hideHiddenFiles',
+  },
+  aiCommandPolicy: policies,
+  'ai.confirmMode': policies,
+  'ai.displayLevel': {
+    compact: 'ai:settings.displayLevels.compact',
+    standard: 'ai:settings.displayLevels.standard',
+    detailed: 'ai:settings.displayLevels.detailed',
+  },
+  'appearance.language': {
+    system: 'settings:appearance.languages.system',
+    'zh-CN': 'settings:appearance.languages.zhCN',
+    'en-US': 'settings:appearance.languages.enUS',
+  },
+};
 
 const secretFields = ['password', 'privateKey', 'passphrase', 'otpSecret', 'proxyPassword'];
 
@@ -31,30 +124,12 @@ const kinds: Record<SyncKind, TextKey> = {
   settings: 'sync:settings.merge.kinds.settings',
 };
 
-/** Fields and parts of the settings whose values don't fit beside each other. */
+/** Fields and parts of the settings whose values can't be shown. */
 const otherFields: Record<string, TextKey> = {
   ai: 'settings:rows.ai',
   appearance: 'settings:rows.appearance',
-  authMode: 'hosts:form.auth',
-  connectMode: 'hosts:form.connection',
-  content: 'ai:tools.command',
-  credentialId: 'hosts:form.credentialField',
-  encoding: 'hosts:form.encoding',
-  environment: 'hosts:form.environment',
-  groupId: 'hosts:form.group',
-  hostId: 'tools:portForwarding.host',
-  jumpHostIds: 'hosts:form.jumpHost',
-  listenHost: 'tools:portForwarding.listenHost',
-  localPort: 'tools:portForwarding.listenPort',
   logo: 'sync:settings.merge.kinds.assetLogos',
-  otpEnabled: 'hosts:form.otpEnabled',
-  proxyId: 'sync:settings.merge.kinds.networkProxies',
-  remark: 'hosts:form.remark',
-  remoteHost: 'tools:portForwarding.targetHost',
-  remotePort: 'tools:portForwarding.targetPort',
   sftp: 'hosts:form.sftpDefaultDirectory',
-  sftpDefaultDirectory: 'hosts:form.sftpDefaultDirectory',
-  startupCommand: 'hosts:form.startupCommand',
   terminal: 'settings:rows.terminal',
   zorvane: 'settings:rows.zorvane',
 };
@@ -70,10 +145,38 @@ export const hasSecretDifference = ({ fields }: SyncConflictItem): boolean =>
   fields.some((field) => secretFields.includes(field));
 
 /** Names of what differs but isn't shown. */
-export function otherDifferences({ fields }: SyncConflictItem): string[] {
-  const others = fields.filter(
-    (field) => !secretFields.includes(field) && !(shownFields as readonly string[]).includes(field),
-  );
+export function otherDifferences({ fields, localDetails, remoteDetails }: SyncConflictItem): string[] {
+  const shown = { ...localDetails, ...remoteDetails };
+  const others = fields.filter((field) => !secretFields.includes(field) && !(field in shown));
   const keys = others.map((field) => otherFields[field.split('.')[0] ?? ''] ?? 'hosts:form.advanced');
   return [...new Set(keys)].map((key) => i18n.t(key));
+}
+
+export interface ShownValue {
+  field: string;
+  text: string;
+  differs: boolean;
+}
+
+/** What a side holds, beside the same fields of the other one. */
+export function shownValues(
+  { localDetails, remoteDetails }: SyncConflictItem,
+  side: 'local' | 'remote',
+): ShownValue[] {
+  const fields = Object.keys(fieldTexts) as SyncConflictField[];
+  const details = side === 'local' ? localDetails : remoteDetails;
+  return fields
+    .filter((field) => (localDetails[field] ?? remoteDetails[field]) !== undefined)
+    .map((field) => ({
+      field,
+      text: `${i18n.t(fieldTexts[field])}: ${valueText(field, details[field])}`,
+      differs: localDetails[field] !== remoteDetails[field],
+    }));
+}
+
+function valueText(field: SyncConflictField, value: string | number | boolean | undefined): string {
+  if (value === undefined || value === '') return i18n.t('sync:settings.none');
+  if (typeof value === 'boolean') return i18n.t(`common:states.${value ? 'enabled' : 'disabled'}`);
+  const key = valueTexts[field]?.[value];
+  return key ? i18n.t(key) : String(value);
 }

@@ -11,7 +11,7 @@ import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { conflictTitle, hasSecretDifference, otherDifferences, shownFields } from './conflict-texts.ts';
+import { conflictTitle, hasSecretDifference, otherDifferences, shownValues } from './conflict-texts.ts';
 import styles from './sync-merge-conflicts.module.css';
 
 interface SyncMergeConflictsProps {
@@ -111,24 +111,13 @@ function SideDetails({ conflict, side }: { conflict: SyncConflictItem; side: Sid
   const { t } = useTranslation('sync');
   const isDeleted = side === 'local' ? conflict.localDeleted : conflict.remoteDeleted;
   if (isDeleted) return <Text className={styles.differing}>{t('settings.merge.deleted')}</Text>;
-  const details = side === 'local' ? conflict.localDetails : conflict.remoteDetails;
   return (
     <div>
-      {shownFields.map(
-        (field) =>
-          details[field] !== undefined && (
-            <Text
-              key={field}
-              className={
-                conflict.localDetails[field] === conflict.remoteDetails[field]
-                  ? styles.detail
-                  : styles.differing
-              }
-            >
-              {`${t(`settings.merge.fields.${field}`)}: ${details[field]}`}
-            </Text>
-          ),
-      )}
+      {shownValues(conflict, side).map(({ field, text, differs }) => (
+        <Text key={field} className={differs ? styles.differing : styles.detail}>
+          {text}
+        </Text>
+      ))}
     </div>
   );
 }

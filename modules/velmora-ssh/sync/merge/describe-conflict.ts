@@ -1,7 +1,24 @@
+import { isDeepStrictEqual } from 'node:util';
+import {
+  comparedFields,
+  comparedSettings,
+  namingFields,
+  type SyncConflictField,
+} from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncConflictDetails, SyncConflictItem, SyncKind, SyncRecord } from '#contract/ssh/sync-data.ts';
+import type { Library, ListKind } from './library.ts';
 import { differingFields, type Versions } from './merge-records.ts';
 
-const shown = ['name', 'customId', 'address', 'port', 'username', 'protocol', 'path', 'label'] as const;
+/** Where the records lie that a field refers to. */
+const referredKinds: Partial<Record<SyncConflictField, ListKind>> = {
+  parentId: 'hostGroups',
+  credentialId: 'credentials',
+  proxyId: 'networkProxies',
+  jumpHostIds: 'hosts',
+  hostId: 'hosts',
+};
+
+type Sides = Record<'local' | 'remote', Library>;
 
 /** What the user sees of a conflict: no value of a secret field, only that it differs. */
 export function describeConflict(
@@ -9,30 +26,90 @@ export function describeConflict(
   key: string,
   { local, remote }: Partial<Versions>,
   relatedCount: number,
+  sides: Sides,
 ): SyncConflictItem {
   const record = local ?? remote;
+  const fields = local && remote ? differingFields(local, remote) : [];
   return {
     key: key ? `${kind}/${key}` : kind,
     kind,
     name: String(record?.name || record?.label || record?.path || record?.address || key || kind),
     relatedCount,
-    fields: local && remote ? differingFields(local, remote) : [],
-    localDetails: detailsOf(local),
-    remoteDetails: detailsOf(remote),
+    fields,
+    localDetails: detailsOf(kind, local, fields, sides.local),
+    remoteDetails: detailsOf(kind, remote, fields, sides.remote),
     localDeleted: !local && !!remote,
     remoteDeleted: !remote && !!local,
   };
 }
 
-function detailsOf(record: SyncRecord | undefined): SyncConflictDetails {
+type Settings = Record<string, unknown> | null | undefined;
+
+/** `fields` are the paths of what differs. */
+export function describeSettings(fields: string[], local: Settings, remote: Settings): SyncConflictItem {
+  const shown = comparedSettings.filter((path) => fields.includes(path));
+  const values = shown.map((path) => [path, valueAt(local, path), valueAt(remote, path)] as const);
+  return {
+    key: 'settings',
+    kind: 'settings',
+    name: 'settings',
+    relatedCount: 0,
+    fields,
+    localDetails: Object.fromEntries(values.map(([path, here, there]) => [path, settingText(here, there)])),
+    remoteDetails: Object.fromEntries(values.map(([path, here, there]) => [path, settingText(there, here)])),
+    localDeleted: false,
+    remoteDeleted: false,
+  };
+}
+
+function detailsOf(
+  kind: SyncKind,
+  record: SyncRecord | undefined,
+  fields: string[],
+  library: Library,
+): SyncConflictDetails {
+  if (!record) return {};
   const details: SyncConflictDetails = {};
-  const isShown = (value: unknown): value is string | number =>
-    typeof value === 'number' || (typeof value === 'string' && value !== '');
-  for (const name of shown) {
-    const value = record?.[name];
-    if (isShown(value)) details[name] = value;
+  for (const name of namingFields) {
+    const value = record[name];
+    if (isShown(value) && value !== '') details[name] = value;
   }
-  const type = record?.type ?? record?.authType;
-  if (isShown(type)) details.type = type;
+  const type = record.type ?? record.authType;
+  if (isShown(type) && type !== '') details.type = type;
+  for (const name of comparedFields.filter((field) => fields.includes(field))) {
+    const groups = kind === 'snippets' ? library.snippetGroups : library.hostGroups;
+    const referred = name === 'groupId' ? groups : referredKinds[name] && library[referredKinds[name]];
+    const text = (value: unknown) => referred?.get(String(value))?.name ?? value;
+    const value = record[name];
+    if (Array.isArray(value)) details[name] = value.map(text).join(' → ');
+    else if (typeof value === 'object' && value) details[name] = linesOf(value);
+    else details[name] = isShown(text(value)) ? (text(value) as string) : '';
+  }
   return details;
 }
+
+const linesOf = (variables: object): string =>
+  Object.entries(variables)
+    .map(([name, value]) => `${name}=${value}`)
+    .join('\n');
+
+const valueAt = (settings: Settings, path: string): unknown =>
+  path.split('.').reduce<unknown>((part, name) => (part as Settings)?.[name], settings);
+
+const tellingFields = ['name', 'note', 'pattern', 'color', 'baseUrl', 'model', 'sshHost'];
+
+/** Of a list, those records that the other side has otherwise. */
+function settingText(value: unknown, other: unknown): string | number | boolean {
+  if (!Array.isArray(value)) return isShown(value) ? value : '';
+  const others: unknown[] = Array.isArray(other) ? other : [];
+  return value
+    .filter((entry) => !others.some((each) => isDeepStrictEqual(each, entry)))
+    .map((entry) => tellingFields.flatMap((field) => withoutLogin(entry?.[field])).join(' · '))
+    .join('\n');
+}
+
+const withoutLogin = (text: unknown): string[] =>
+  typeof text === 'string' && text ? [text.replace(/\/\/[^/@]*@/, '//')] : [];
+
+const isShown = (value: unknown): value is string | number | boolean =>
+  ['string', 'number', 'boolean'].includes(typeof value);

@@ -5,6 +5,9 @@ import { mergeRecord } from './merge-records.ts';
 type Settings = Record<string, unknown>;
 type Side = 'local' | 'remote';
 
+/** Nobody is asked which profile is in use, nor when something was changed. */
+const quietNames = ['activeProfileId', 'updatedAt'];
+
 export interface MergedSettings {
   settings: Settings | null;
   /** Paths of what both sides have set to something else. */
@@ -23,7 +26,7 @@ export function mergeSettings(
 
   function mergeValue(path: string[], before: unknown, here: unknown, there: unknown): unknown {
     if (isDeepStrictEqual(here, there) || isDeepStrictEqual(before, there)) return here;
-    if (isDeepStrictEqual(before, here) || path[0] === 'updatedAt') return there;
+    if (isDeepStrictEqual(before, here) || quietNames.includes(path.at(-1) ?? '')) return there;
     if (isSettings(here) && isSettings(there)) {
       return mergeParts(path, isSettings(before) ? before : {}, here, there);
     }

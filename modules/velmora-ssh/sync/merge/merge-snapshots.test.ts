@@ -70,12 +70,21 @@ test('what only one side has changed is taken from it', () => {
 test('the user decides about records that both sides have changed, without seeing a secret', () => {
   const base = library({ hosts: [host('a', { password: 'old' }), host('b'), host('same')] });
   const local = library({
-    hosts: [host('a', { name: 'mine', password: 'SECRET-1' }), host('same', { port: 2 })],
+    hosts: [
+      host('a', { name: 'mine', password: 'SECRET-1', remark: 'rack 4', groupId: 'l' }),
+      host('same', { port: 2 }),
+    ],
+    hostGroups: [{ id: 'l', name: 'Lab' }],
   });
   const favorite = { id: 'f', scope: 'host:b', path: '/srv', label: 'srv', ...times };
   const remote = library({
-    hosts: [host('a', { password: 'SECRET-2' }), host('b', { port: 23 }), host('same', { port: 2 })],
+    hosts: [
+      host('a', { password: 'SECRET-2', groupId: 'o' }),
+      host('b', { port: 23 }),
+      host('same', { port: 2 }),
+    ],
     sftpFavoritePaths: [favorite],
+    hostGroups: [{ id: 'o', name: 'Office' }],
   });
   base.sftpFavoritePaths = [favorite];
   const conflicts = merge(base, local, remote);
@@ -85,9 +94,9 @@ test('the user decides about records that both sides have changed, without seein
       kind: 'hosts',
       name: 'mine',
       relatedCount: 0,
-      fields: ['name', 'password'],
-      localDetails: { name: 'mine', address: 'a.example', port: 22 },
-      remoteDetails: { name: 'a', address: 'a.example', port: 22 },
+      fields: ['name', 'groupId', 'password', 'remark'],
+      localDetails: { name: 'mine', address: 'a.example', port: 22, remark: 'rack 4', groupId: 'Lab' },
+      remoteDetails: { name: 'a', address: 'a.example', port: 22, remark: '', groupId: 'Office' },
       localDeleted: false,
       remoteDeleted: false,
     },
@@ -223,4 +232,14 @@ test('settings are joined name by name, and records in them one by one', () => {
     appearance: { theme: 'light' },
   });
   expect(merged(base, local, library({ settings: null })).settings).toEqual(local.settings);
+
+  const bastion = (id: string) =>
+    settings({ ai: base.settings?.ai, zorvane: { activeProfileId: id, profiles: [profile(id)] } });
+  const both = merged(settings({}), bastion('x'), bastion('y')).settings?.zorvane;
+  expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('y'), profile('x')] });
+  const edited = (name: string) =>
+    settings({ zorvane: { profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}` }] } });
+  expect(merge(bastion('x'), edited('one'), edited('two'))).toMatchObject([
+    { localDetails: { 'zorvane.profiles': 'one' }, remoteDetails: { 'zorvane.profiles': 'two' } },
+  ]);
 });

@@ -1,6 +1,6 @@
 import type { SyncMerge } from '#contract/ssh/sync.ts';
 import type { SyncConflictItem, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
-import { describeConflict } from './describe-conflict.ts';
+import { describeConflict, describeSettings } from './describe-conflict.ts';
 import { findCircle } from './group-tree.ts';
 import { type Library, type ListKind, listKinds, readBase, readLibrary, writeLibrary } from './library.ts';
 import { mergeRecord, type Versions } from './merge-records.ts';
@@ -47,7 +47,7 @@ export function mergeSnapshots(
     if ('merged' in result) return result.merged;
     const isDeletedHost = kind === 'hosts' && !(versions.local && versions.remote);
     const followers = isDeletedHost ? favouritesOf(key) : 0;
-    const choice = choose(describeConflict(kind, key, result.conflict, followers));
+    const choice = choose(describeConflict(kind, key, result.conflict, followers, { local, remote }));
     if (isDeletedHost) decidedHosts.set(key, choice ?? 'remote');
     return result.conflict[choice ?? 'remote'];
   }
@@ -65,7 +65,7 @@ export function mergeSnapshots(
   const before = [baseData.settings, localData.settings, remoteData.settings] as const;
   let { settings, fields } = mergeSettings(...before, undefined);
   if (fields.length > 0) {
-    const item = { ...describeConflict('settings', '', {}, 0), fields };
+    const item = describeSettings(fields, localData.settings, remoteData.settings);
     settings = mergeSettings(...before, choose(item)).settings;
   }
 
@@ -91,7 +91,9 @@ function untangleGroups(merged: Library, local: Library, remote: Library, choose
     const versions = { local: local.hostGroups.get(first), remote: remote.hostGroups.get(first) };
     // One answer for all: with the places of a single side no circle can be left.
     side ??=
-      choose(describeConflict('hostGroups', `${first}/place`, versions, circle.length - 1)) === 'local'
+      choose(
+        describeConflict('hostGroups', `${first}/place`, versions, circle.length - 1, { local, remote }),
+      ) === 'local'
         ? local
         : remote;
     for (const id of circle) {
@@ -113,7 +115,7 @@ function untangleCustomIds(merged: Library, local: Library, remote: Library, cho
       hosts.find(([id]) => String(side.hosts.get(id)?.customId ?? '').toLowerCase() === customId)?.[0] ?? '';
     const owners = { local: ownerIn(local), remote: ownerIn(remote) };
     const versions = { local: merged.hosts.get(owners.local), remote: merged.hosts.get(owners.remote) };
-    const item = describeConflict('hosts', `customId/${customId}`, versions, 0);
+    const item = describeConflict('hosts', `customId/${customId}`, versions, 0, { local, remote });
     const owner = owners[choose({ ...item, fields: ['customId'] }) ?? 'remote'] || hosts[0]?.[0];
     for (const [id, { customId: _, ...host }] of hosts) {
       if (id !== owner) merged.hosts.set(id, host as SyncRecord);

@@ -1,1 +1,6 @@
-export { MoreScreen as default } from '#ui/more/more-screen.tsx';
+import { useCloudSyncStatus } from '#sync/screens/use-cloud-sync-status.ts';
+import { MoreScreen } from '#ui/more/more-screen.tsx';
+
+export default function More() {
+  return <MoreScreen isSyncWaiting={useCloudSyncStatus().conflict} />;
+}

@@ -35,8 +35,13 @@ const sections: MoreRow[][] = [
   ],
 ];
 
+interface MoreScreenProps {
+  /** The user has to decide something before sync goes on. */
+  isSyncWaiting?: boolean;
+}
+
 /** The third tab: leads to everything that is neither a host nor a session. */
-export function MoreScreen() {
+export function MoreScreen({ isSyncWaiting = false }: MoreScreenProps) {
   const { t } = useTranslation('navigation');
   const account = useOfficialAccount();
   return (
@@ -54,14 +59,14 @@ export function MoreScreen() {
           </GroupedSection>
         )}
         {sections.map((rows) => (
-          <MoreSection key={rows[0]?.path} rows={rows} />
+          <MoreSection key={rows[0]?.path} rows={rows} waitingPath={isSyncWaiting ? '/sync' : null} />
         ))}
       </PageScroll>
     </Screen>
   );
 }
 
-function MoreSection({ rows }: { rows: MoreRow[] }) {
+function MoreSection({ rows, waitingPath }: { rows: MoreRow[]; waitingPath: Path | null }) {
   return (
     <GroupedSection>
       {rows.map(({ path, title, icon, color }, index) => (
@@ -73,6 +78,7 @@ function MoreSection({ rows }: { rows: MoreRow[] }) {
             iconBackgroundColor={color}
             density="compact"
             title={i18n.t(title)}
+            subtitle={path === waitingPath ? i18n.t('sync:settings.pageStatus.conflictTitle') : undefined}
             onPress={() => navigation.push(path)}
           />
         </Fragment>

@@ -105,13 +105,13 @@ export function SyncConfiguredScreen({
   const warnings = config.assetLogoWarnings ?? [];
   return (
     <SyncPage action={edit}>
-      <SyncErrorBanner message={region.error} />
       <SyncSection title={t('settings.sections.status')}>
         <SyncStatusCard
           status={status}
           config={config}
           remote={remote}
           locked={isLocked}
+          otherError={region.error}
           busy={action.busy !== null}
           onSync={() => void syncNow(action)}
           onCheck={() => void action.run('check', () => inspectCloudSync(true))}

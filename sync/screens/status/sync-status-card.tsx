@@ -21,6 +21,8 @@ interface SyncStatusCardProps {
   /** Null: the cloud is empty. Missing: not looked at yet. */
   remote: SyncEnvelope | null | undefined;
   locked: boolean;
+  /** Of something else that the page has asked the cloud, while sync itself has no error. */
+  otherError: string | null;
   /** An action of the screen runs. */
   busy: boolean;
   onSync: () => void;
@@ -34,6 +36,7 @@ export function SyncStatusCard({
   config,
   remote,
   locked,
+  otherError,
   busy,
   onSync,
   onCheck,
@@ -49,7 +52,7 @@ export function SyncStatusCard({
   });
   const { phase } = status;
   // Conflicts that are listed on the screen say more than their error.
-  const error = status.mergeConflicts?.length ? null : status.error;
+  const error = status.mergeConflicts?.length ? null : (status.error ?? otherError);
   return (
     <div className={styles.card} aria-live="polite">
       <GroupedSection>

@@ -37,6 +37,10 @@ export interface OfficialAccountSyncRoute {
 const accountKey = 'official_account_v1';
 const tokenNames = ['accessToken', 'refreshToken', 'idToken'] as const;
 
+/** Whether there is a record at all. Touches no secret. */
+export const hasOfficialAccount = async (handle: DatabaseHandle): Promise<boolean> =>
+  Object.keys(await readRecord(handle)).length > 0;
+
 /** Null when signed out. Rejects when a token can't be read. */
 export async function readOfficialAccount(handle: DatabaseHandle): Promise<OfficialAccount | null> {
   const stored = await readRecord(handle);
@@ -56,11 +60,9 @@ export async function writeOfficialAccount(handle: DatabaseHandle, account: Offi
   await setJSONValue(handle, accountKey, record);
 }
 
-/** Resolves to whether there was something to delete. */
-export async function deleteOfficialAccount(handle: DatabaseHandle): Promise<boolean> {
+export async function deleteOfficialAccount(handle: DatabaseHandle): Promise<void> {
   await Promise.all(tokenNames.map((name) => handle.secrets.delete(secretName(name))));
-  const sql = `UPDATE app_kv SET value = 'null' WHERE key = ? AND value <> 'null'`;
-  return (await handle.run(sql, [accountKey])).changes > 0;
+  await setJSONValue(handle, accountKey, null);
 }
 
 /** Resolves to whether there was something to seal. */

@@ -213,8 +213,11 @@ test('a token that cannot be read signs nobody out, but what is incomplete count
   await database.run(
     `UPDATE app_kv SET value = json_set(value, '$.expiresAt', 0) WHERE key LIKE 'official%'`,
   );
+  const stored = () => database.all(`SELECT value FROM app_kv WHERE key LIKE 'official%'`);
+  const before = await stored();
   expect(await getOfficialAccount()).toBeNull();
-  expect(await database.all(`SELECT 1 FROM secrets WHERE name LIKE 'official%'`)).toEqual([]);
+  expect(await stored()).toEqual(before);
+  expect(await loginOfficialAccount()).toEqual(await getOfficialAccount());
 });
 
 test('the newest route to the sync data stays', async () => {

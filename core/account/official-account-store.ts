@@ -2,6 +2,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { createSignal } from '#core/signal.ts';
 import {
   deleteOfficialAccount,
+  hasOfficialAccount,
   type OfficialAccount,
   readOfficialAccount,
   writeOfficialAccount,
@@ -11,15 +12,10 @@ const accountChanged = createSignal();
 
 export const subscribeOfficialAccountChanges = accountChanged.listen;
 
-/** Null when signed out. A record that lacks something needed counts as that, and goes. */
+/** Null when signed out. A record that lacks something needed counts as that. */
 export async function getOfficialAccount(): Promise<OfficialAccount | null> {
   const database = await openVelmoraDatabase();
-  const { account, deleted } = await database.transaction(async (handle) => {
-    const stored = await readOfficialAccount(handle);
-    return { account: stored, deleted: !stored && (await deleteOfficialAccount(handle)) };
-  });
-  if (deleted) accountChanged.emit();
-  return account;
+  return (await hasOfficialAccount(database)) ? database.transaction(readOfficialAccount) : null;
 }
 
 export async function saveOfficialAccount(account: OfficialAccount): Promise<void> {

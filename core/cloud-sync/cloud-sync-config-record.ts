@@ -14,6 +14,29 @@ export const cloudSyncConfigKey = 'cloud_sync_config_v4';
 
 type StoredConfig = Record<string, unknown> & { ownerAccountId: string; lastSyncDataId?: unknown };
 
+/** What decides whether and when to sync. */
+export type CloudSyncPlan = Pick<
+  CloudSyncConfig,
+  'ownerAccountId' | 'ownerAccountMail' | 'autoSyncEnabled' | 'autoSyncIntervalSeconds' | 'lastSyncVersion'
+>;
+
+/** Null when sync isn't configured. Touches no secret. */
+export async function loadCloudSyncPlan(handle: DatabaseHandle): Promise<CloudSyncPlan | null> {
+  const stored = await readStoredConfig(handle);
+  if (!stored) return null;
+  const { ownerAccountId, ownerAccountMail, autoSyncEnabled, autoSyncIntervalSeconds, lastSyncVersion } = {
+    ...createDefaultCloudSyncConfig(stored.ownerAccountId, ''),
+    ...(stored as Partial<CloudSyncConfig>),
+  };
+  return {
+    ownerAccountId,
+    ownerAccountMail,
+    autoSyncEnabled,
+    autoSyncIntervalSeconds: normalizeAutoSyncIntervalSeconds(autoSyncIntervalSeconds),
+    lastSyncVersion,
+  };
+}
+
 /** Null when sync isn't configured. */
 export async function loadCloudSyncConfig(handle: DatabaseHandle): Promise<CloudSyncConfig | null> {
   const stored = await readStoredConfig(handle);

@@ -8,8 +8,10 @@ import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { createSignal } from '#core/signal.ts';
 import {
+  type CloudSyncPlan,
   hasStoredConfig,
   loadCloudSyncConfig,
+  loadCloudSyncPlan,
   persistCloudSyncConfig,
   removeCloudSyncConfig,
 } from './cloud-sync-config-record.ts';
@@ -29,6 +31,10 @@ export const notifyCloudSyncScheduleChanged = scheduleChanged.emit;
 
 /** Null when sync isn't configured. */
 export const getCloudSyncConfig = (): Promise<CloudSyncConfig | null> => inTransaction(loadCloudSyncConfig);
+
+/** Cheap enough to be read again and again. Null when sync isn't configured. */
+export const getCloudSyncPlan = async (): Promise<CloudSyncPlan | null> =>
+  loadCloudSyncPlan(await openVelmoraDatabase());
 
 /** Also while its secrets are out of reach. */
 export const isCloudSyncConfigured = (): Promise<boolean> => inTransaction(hasStoredConfig);

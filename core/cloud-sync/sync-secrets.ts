@@ -1,42 +1,42 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { decodePlaintextSecret } from '#core/database/plaintext-secret.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
+import { secretFieldsOf, syncPlaceNames } from './sync-places.ts';
 
-/** What of each provider's settings is stored apart. In the record these fields are empty. */
-export const syncSecretFields = {
-  github: ['token', 'proxyPassword'],
-  git: ['password', 'proxyPassword'],
-  webdav: ['password'],
-  s3: ['secretAccessKey'],
-  ftp: ['password'],
-  sftp: ['password', 'privateKey', 'passphrase'],
-} as const;
+// The secrets of each place are stored apart. In the record their fields are empty.
 
 type Settings = Record<string, unknown>;
 
 /** Rejects when one can't be read. Earlier versions kept them in the record, in clear. */
 export const readSyncSecrets = (handle: DatabaseHandle, config: Settings): Promise<Settings> =>
-  mapSecrets(
-    config,
-    async (value, name) => decodePlaintextSecret(value) ?? (await handle.secrets.read(name)) ?? '',
-  );
+  mapPlaces(config, async (place, settings, fields) => {
+    const sealed = await handle.secrets.readAll(secretName(place, ''));
+    return fields.map(
+      (field) => decodePlaintextSecret(settings[field]) ?? sealed[secretName(place, field)] ?? '',
+    );
+  });
 
 /** Resolves to the settings without them. */
 export const writeSyncSecrets = (handle: DatabaseHandle, config: Settings): Promise<Settings> =>
-  mapSecrets(config, async (value, name) => {
-    await (value ? handle.secrets.write(name, String(value)) : handle.secrets.delete(name));
-    return '';
-  });
+  mapPlaces(config, (place, settings, fields) =>
+    Promise.all(
+      fields.map(async (field) => {
+        const [name, secret] = [secretName(place, field), settings[field]];
+        await (secret ? handle.secrets.write(name, String(secret)) : handle.secrets.delete(name));
+        return '';
+      }),
+    ),
+  );
 
 /** Moves those in clear, and empties their fields in the given settings. */
 export async function sealSyncSecrets(handle: DatabaseHandle, config: Settings): Promise<void> {
-  for (const [provider, fields] of Object.entries(syncSecretFields)) {
-    const settings = config[provider];
+  for (const place of syncPlaceNames) {
+    const settings = config[place];
     if (!isPlainRecord(settings)) continue;
-    for (const field of fields) {
+    for (const field of secretFieldsOf(place)) {
       const secret = decodePlaintextSecret(settings[field]);
       if (secret === undefined) continue;
-      await handle.secrets.write(secretName(provider, field), secret);
+      await handle.secrets.write(secretName(place, field), secret);
       settings[field] = '';
     }
   }
@@ -44,19 +44,21 @@ export async function sealSyncSecrets(handle: DatabaseHandle, config: Settings):
 
 export const deleteSyncSecrets = (handle: DatabaseHandle): Promise<Settings> => writeSyncSecrets(handle, {});
 
-async function mapSecrets(
+/** `change` gives the new values of a place's secret fields, in their order. */
+async function mapPlaces(
   config: Settings,
-  change: (value: unknown, name: string) => Promise<unknown>,
+  change: (place: string, settings: Settings, fields: string[]) => Promise<string[]>,
 ): Promise<Settings> {
-  const providers = Object.entries(syncSecretFields).map(async ([provider, fields]) => {
-    const settings = asPlainRecord(config[provider]);
-    const secrets = fields.map(async (field) => [
-      field,
-      await change(settings[field], secretName(provider, field)),
-    ]);
-    return [provider, { ...settings, ...Object.fromEntries(await Promise.all(secrets)) }];
+  const places = syncPlaceNames.map(async (place) => {
+    const fields = secretFieldsOf(place);
+    if (fields.length === 0) return [];
+    const settings = asPlainRecord(config[place]);
+    const values = await change(place, settings, fields);
+    return [
+      [place, { ...settings, ...Object.fromEntries(fields.map((field, index) => [field, values[index]])) }],
+    ];
   });
-  return { ...config, ...Object.fromEntries(await Promise.all(providers)) };
+  return { ...config, ...Object.fromEntries((await Promise.all(places)).flat()) };
 }
 
-const secretName = (provider: string, field: string): string => `cloud_sync/${provider}/${field}`;
+const secretName = (place: string, field: string): string => `cloud_sync/${place}/${field}`;

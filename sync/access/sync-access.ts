@@ -22,6 +22,8 @@ export type SyncAccess =
     }
   | { status: 'allowed'; account: OfficialAccount | null };
 
+type SyncOwner = Pick<CloudSyncConfig, 'ownerAccountId' | 'ownerAccountMail'>;
+
 class SyncAccessError extends AppError {
   override name = 'SyncAccessError';
   readonly status: Exclude<SyncAccess['status'], 'allowed'>;
@@ -36,10 +38,7 @@ export const isSyncAccessError = (error: unknown): error is SyncAccessError =>
   error instanceof SyncAccessError;
 
 /** A configuration belongs to the account that it was made with. Without one it is only asked who is there. */
-export function evaluateSyncAccess(
-  account: OfficialAccount | null,
-  config?: Pick<CloudSyncConfig, 'ownerAccountId' | 'ownerAccountMail'> | null,
-): SyncAccess {
+export function evaluateSyncAccess(account: OfficialAccount | null, config?: SyncOwner | null): SyncAccess {
   if (!isOfficialAccountAvailable()) return { status: 'allowed', account };
   if (!account) return { status: 'signed-out', account };
   if (!config || [account.user.id, localOwnerId].includes(config.ownerAccountId)) {
@@ -54,11 +53,11 @@ export function evaluateSyncAccess(
   };
 }
 
-export const getSyncAccess = async (config?: CloudSyncConfig | null): Promise<SyncAccess> =>
+export const getSyncAccess = async (config?: SyncOwner | null): Promise<SyncAccess> =>
   evaluateSyncAccess(await getOfficialAccount(), config);
 
 /** Null only where this build knows no account service. */
-export async function requireSyncAccess(config?: CloudSyncConfig | null): Promise<OfficialAccount | null> {
+export async function requireSyncAccess(config?: SyncOwner | null): Promise<OfficialAccount | null> {
   const access = await getSyncAccess(config);
   if (access.status !== 'allowed') throw new SyncAccessError(access.status);
   return access.account;

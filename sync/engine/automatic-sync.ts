@@ -1,5 +1,5 @@
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
-import { getCloudSyncConfig, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { getCloudSyncPlan, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { requireSyncAccess } from '#sync/access/sync-access.ts';
 import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
@@ -47,9 +47,9 @@ export function inspectCloudSync(force = false): Promise<SyncEnvelope | null> {
 }
 
 async function syncAutomatically(): Promise<SyncReconcileResult | null> {
-  const config = await getCloudSyncConfig();
-  if (!config?.autoSyncEnabled) return null;
-  await requireSyncAccess(config);
+  const plan = await getCloudSyncPlan();
+  if (!plan?.autoSyncEnabled) return null;
+  await requireSyncAccess(plan);
   const passphrase = getCloudSyncSessionPassphrase() || (await getRememberedSyncPassphrase());
   if (!passphrase) return null;
   setCloudSyncSessionPassphrase(passphrase);

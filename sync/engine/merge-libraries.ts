@@ -1,5 +1,6 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { mergeWithSyncSDK, type SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
@@ -92,8 +93,7 @@ export async function mergeCloudSyncInternal(
 /** Changes with everything that the conflicts depend on. */
 function tokenOf(config: CloudSyncConfig, signature: string, revision: number): Promise<string> {
   const { lastSyncData, ownerAccountId, officialScope = null, provider } = config;
-  const { github, git, webdav, s3, icloud, localFolder, ftp, sftp } = config;
-  const place = [github, git, webdav, s3, icloud, localFolder, ftp, sftp];
-  const parts = [lastSyncData, signature, revision, ownerAccountId, officialScope, provider, ...place];
+  const places = syncPlaceNames.map((name) => config[name]);
+  const parts = [lastSyncData, signature, revision, ownerAccountId, officialScope, provider, ...places];
   return sha256(JSON.stringify(parts));
 }

@@ -1,5 +1,4 @@
-import { getCloudSyncConfig, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
-import { normalizeAutoSyncIntervalSeconds } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { getCloudSyncPlan, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { platform } from '#platform/platform.ts';
 import { getSyncAccess } from '#sync/access/sync-access.ts';
 import { autoSyncCloud } from '#sync/engine/automatic-sync.ts';
@@ -19,8 +18,8 @@ export const defineCloudSyncBackgroundTask = (): void =>
 /** Nobody is there to type the password, so the task needs one that is remembered. */
 export async function updateCloudSyncBackgroundTask(): Promise<void> {
   const tasks = platform().backgroundTasks;
-  const config = await getCloudSyncConfig();
-  const isWanted = config?.autoSyncEnabled && (await getRememberedSyncPassphrase()) !== null;
+  const plan = await getCloudSyncPlan();
+  const isWanted = plan?.autoSyncEnabled && (await getRememberedSyncPassphrase()) !== null;
   if (!isWanted) {
     if (await tasks.isRegistered(taskId)) await tasks.unregister(taskId);
     registeredMinutes = 0;
@@ -30,7 +29,7 @@ export async function updateCloudSyncBackgroundTask(): Promise<void> {
     registeredMinutes = 0;
     return;
   }
-  const seconds = normalizeAutoSyncIntervalSeconds(config.autoSyncIntervalSeconds);
+  const seconds = plan.autoSyncIntervalSeconds;
   const minutes = Math.max(shortestIntervalMinutes, Math.ceil(seconds / 60));
   const isRegistered = await tasks.isRegistered(taskId);
   if (isRegistered && minutes === registeredMinutes) return;
@@ -41,9 +40,9 @@ export async function updateCloudSyncBackgroundTask(): Promise<void> {
 
 async function syncInBackground(): Promise<'success' | 'failure'> {
   try {
-    const config = await getCloudSyncConfig();
-    const passphrase = config?.autoSyncEnabled ? await getRememberedSyncPassphrase() : null;
-    if (!passphrase || (await getSyncAccess(config)).status !== 'allowed') return 'success';
+    const plan = await getCloudSyncPlan();
+    const passphrase = plan?.autoSyncEnabled ? await getRememberedSyncPassphrase() : null;
+    if (!passphrase || (await getSyncAccess(plan)).status !== 'allowed') return 'success';
     // The user may have changed the password or answered a conflict since the last time.
     if (!isSyncOperationPending()) {
       setCloudSyncSessionPassphrase(passphrase);

@@ -1,6 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { cloudSyncConfigKey } from '#core/cloud-sync/cloud-sync-config-record.ts';
-import { syncSecretFields } from '#core/cloud-sync/sync-secrets.ts';
+import { secretFieldsOf, syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { isPlaintextSecret } from '#core/database/plaintext-secret.ts';
 import { credentialSecrets, hostSecrets, type SecretTable } from '#core/database/record-secrets.ts';
@@ -108,10 +108,10 @@ async function migrateSyncConfig(
     await handle.run('DELETE FROM app_kv WHERE key = ?', [cloudSyncConfigKey]);
     return;
   }
-  for (const [provider, fields] of Object.entries(syncSecretFields)) {
-    const settings = config[provider];
+  for (const place of syncPlaceNames) {
+    const settings = config[place];
     if (!isPlainRecord(settings)) continue;
-    for (const field of fields) {
+    for (const field of secretFieldsOf(place)) {
       const value = settings[field];
       if (typeof value === 'string' && value !== '') settings[field] = keepPlaintext(value, counts) ?? '';
     }

@@ -1,5 +1,5 @@
 import type { SyncProxy } from '#contract/ssh/sync-config.ts';
-import { defaultGitDirectory } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { defaultGitDirectory } from '#core/cloud-sync/sync-places.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

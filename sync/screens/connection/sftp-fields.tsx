@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { defaultRemoteSyncDirectory } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import { defaultRemoteSyncDirectory } from '#core/cloud-sync/sync-places.ts';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';

@@ -2,7 +2,7 @@ import {
   defaultRemoteSyncDirectory,
   defaultS3Directory,
   defaultWebDAVDirectory,
-} from '#core/cloud-sync/cloud-sync-defaults.ts';
+} from '#core/cloud-sync/sync-places.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

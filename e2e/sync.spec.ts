@@ -76,12 +76,19 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
 
   // Both rename the host; the first one to sync has nothing to decide.
   await other.getByRole('switch', { name: 'Automatic sync' }).click();
-  await rename(page, 'Anna');
+  await rename(page, 'Anna', 'rack 4');
   await button(page, 'Sync now').click();
   await expect(page.getByText('Local v2')).toBeVisible();
   await rename(other, 'Berta');
   await button(other, 'Sync now').click();
   await expect(other.getByText('Name: Anna')).toBeVisible();
+  await expect(other.getByText('Notes: rack 4')).toBeVisible();
+
+  // Whoever puts it off is reminded, also on the next page.
+  await button(other, 'Back').click();
+  await expect(button(other, 'Cloud sync Sync conflict needs attention')).toBeVisible();
+  await other.reload();
+  await button(other, 'Cloud sync Sync conflict needs attention').click();
   await button(other, 'Keep local: Host · Berta').click();
   await button(other, 'Confirm and sync').click();
   await expect(other.getByText('Cloud and local versions match')).toBeVisible();
@@ -104,17 +111,46 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   await expect(other.getByText('Cloud and local versions match')).toBeVisible();
 });
 
+test('the new key of an SFTP server is accepted after both fingerprints were shown', async ({ page }) => {
+  const sshd = await lab.start('sshd');
+  await openSync(page);
+  await button(page, /^Sync provider/).click();
+  await button(page, /^SFTP/).click();
+  await field(page, 'SFTP host').fill('127.0.0.1');
+  await field(page, 'Port').fill(sshd);
+  await field(page, 'Username').fill('tester');
+  await field(page, 'Password').fill('pw-1');
+  await field(page, 'Sync directory').fill(`/home/tester/${crypto.randomUUID()}`);
+  await button(page, 'Next').click();
+  await field(page, 'Sync password').fill('correct horse');
+  await field(page, 'Confirm sync password').fill('correct horse');
+  await button(page, 'Next').click();
+  await button(page, 'Enable cloud sync and upload').click();
+  await expect(page.getByText('Cloud and local versions match')).toBeVisible();
+
+  await lab.stop('sshd');
+  await lab.start('sshd.b', { port: Number(sshd) });
+  await button(page, 'Sync now').click();
+  const question = page.getByRole('alertdialog');
+  await expect(
+    question.getByText(/Previous SHA256 fingerprint:\s+SHA256:.*New SHA256 fingerprint:\s+SHA256:/s),
+  ).toBeVisible();
+  await question.getByRole('button', { name: 'Accept key' }).click();
+  await expect(page.getByText('Cloud and local versions match')).toBeVisible();
+});
+
 async function leaveSync(page: Page): Promise<void> {
   await button(page, 'Back').click();
   await button(page, 'Hosts').click();
 }
 
 /** From the sync screen and back to it. */
-async function rename(page: Page, name: string): Promise<void> {
+async function rename(page: Page, name: string, notes?: string): Promise<void> {
   await leaveSync(page);
   await button(page, 'More actions for Lab').click();
   await button(page, 'Edit host').click();
   await field(page, 'Name').fill(name);
+  if (notes) await field(page, 'Notes (optional)').fill(notes);
   await button(page, 'Save').click();
   await openSync(page);
 }

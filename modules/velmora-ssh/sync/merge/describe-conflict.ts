@@ -24,20 +24,22 @@ type Sides = Record<'local' | 'remote', Library>;
 export function describeConflict(
   kind: SyncKind,
   key: string,
-  { local, remote }: Partial<Versions>,
+  { base, local, remote }: Partial<Versions>,
   relatedCount: number,
   sides: Sides,
 ): SyncConflictItem {
   const record = local ?? remote;
   const fields = local && remote ? differingFields(local, remote) : [];
+  // Where one side has deleted the record, the other one's changes are what would be lost.
+  const shown = record && base && !(local && remote) ? differingFields(base, record) : fields;
   return {
     key: key ? `${kind}/${key}` : kind,
     kind,
     name: String(record?.name || record?.label || record?.path || record?.address || key || kind),
     relatedCount,
     fields,
-    localDetails: detailsOf(kind, local, fields, sides.local),
-    remoteDetails: detailsOf(kind, remote, fields, sides.remote),
+    localDetails: detailsOf(kind, local, shown, sides.local),
+    remoteDetails: detailsOf(kind, remote, shown, sides.remote),
     localDeleted: !local && !!remote,
     remoteDeleted: !remote && !!local,
   };

@@ -80,7 +80,7 @@ test('the user decides about records that both sides have changed, without seein
   const remote = library({
     hosts: [
       host('a', { password: 'SECRET-2', groupId: 'o' }),
-      host('b', { port: 23 }),
+      host('b', { port: 23, remark: 'moved' }),
       host('same', { port: 2 }),
     ],
     sftpFavoritePaths: [favorite],
@@ -100,7 +100,10 @@ test('the user decides about records that both sides have changed, without seein
       localDeleted: false,
       remoteDeleted: false,
     },
-    expect.objectContaining({ key: 'hosts/b', relatedCount: 1, localDeleted: true, remoteDeleted: false }),
+    expect.objectContaining({
+      ...{ key: 'hosts/b', relatedCount: 1, localDeleted: true, remoteDeleted: false },
+      remoteDetails: { name: 'b', address: 'b.example', port: 23, remark: 'moved' },
+    }),
   ]);
   expect(merge(base, local, remote, { 'hosts/a': 'local' })).toEqual(conflicts);
 

@@ -1,6 +1,7 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
+import { risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
-import { refuseHiddenFiles } from './refuse-hidden-files.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
@@ -25,8 +26,12 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       if (command.length > longestCommand) {
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
-      const risk = judgeCommand(command);
-      const look = (until: AbortSignal) => refuseHiddenFiles(host, risk.files, until);
+      let risk = judgeCommand(command);
+      const folders = risk.files.filter(({ use }) => use === 'all shown');
+      // A secret that lies among the rest is for the user to decide on.
+      if (await findHiddenFile(host, folders, signal)) risk = riskOf('unclear');
+      const files = risk.files.filter(({ use }) => use !== 'all shown');
+      const look = (until: AbortSignal) => refuseHiddenFiles(host, files, until);
       const onlyReads = risk.level === 'reads';
       // The user looks at all that is grave, and at what it may hide.
       if (!onlyReads && risk.level !== 'grave') await look(signal);
@@ -35,7 +40,8 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         host.use(until, async ({ connection }, either) => {
           const { environment } = host;
           const limit = timeoutSecs * 1000;
-          const outcome = await runShellCommand(connection, command, environment, limit, either);
+          const variables = onlyReads ? { ...environment, ...readingEnvironment } : environment;
+          const outcome = await runShellCommand(connection, command, variables, limit, either, onlyReads);
           return { ...outcome, output: withoutSecrets(outcome.output, environment) };
         });
       return {
@@ -43,7 +49,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         host,
         risk,
         async run(until) {
-          if (!onlyReads || !risk.files.length) return execute(until);
+          if (!onlyReads || !files.length) return execute(until);
           // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
           const hidden = new AbortController();
           const looking = look(until).catch((error) => {
@@ -57,6 +63,19 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
     },
   };
 }
+
+/** Keeps git from starting what the settings of a project name, and from fetching what is missing there. */
+const readingEnvironment = {
+  GIT_OPTIONAL_LOCKS: '0',
+  GIT_NO_LAZY_FETCH: '1',
+  GIT_CONFIG_COUNT: '3',
+  GIT_CONFIG_KEY_0: 'core.fsmonitor',
+  GIT_CONFIG_VALUE_0: 'false',
+  GIT_CONFIG_KEY_1: 'safe.bareRepository',
+  GIT_CONFIG_VALUE_1: 'explicit',
+  GIT_CONFIG_KEY_2: 'log.showSignature',
+  GIT_CONFIG_VALUE_2: 'false',
+};
 
 const secretName = /pass|secret|token|key|auth|cred|pwd/i;
 

@@ -26,11 +26,11 @@ export interface Word {
 const lengthLimit = 4000;
 
 /**
- * Letters of scripts that look like no others, beside ASCII. Everything invisible and whatever can pass for
+ * Signs and letters of scripts that look like no others, beside ASCII. Everything invisible and whatever can pass for
  * something else is left out.
  */
 const clearText =
-  /^[\t\n\x20-\x7eÀ-ÖØ-öø-ÿ\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u;
+  /^[\t\n\x20-\x7e°€…•←-⇿─-◿\p{Extended_Pictographic}À-ÖØ-öø-ÿ\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u;
 export const isClearText = (text: string): boolean => clearText.test(text);
 
 /** Variables that tell nothing secret. */
@@ -41,7 +41,7 @@ const mostDepth = 10;
 
 /**
  * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. There are no
- * assignments, background jobs or keywords here, but for loops over plain words, which are read once for each.
+ * assignments, background jobs or keywords here, but for "if", and loops over plain words, which are read once for each.
  */
 export function readCommandLine(source: string): SimpleCommand[] | null {
   if (source.length > lengthLimit || !isClearText(source)) return null;
@@ -91,7 +91,7 @@ function createReader(text: string) {
     }
   }
 
-  /** "{ ...; }", "( ... )" and "for x in a b; do ...; done". Null where none begins. */
+  /** "{ ...; }", "( ... )", "if ...; then ...; fi" and "for x in a b; do ...; done". Null where none begins. */
   function readGroup(): SimpleCommand[] | null {
     const commands: SimpleCommand[] = [];
     const loop = next(/for[ \t]+[a-z]\w*[ \t]+in(?=[ \t])/y);
@@ -113,6 +113,10 @@ function createReader(text: string) {
         commands.push(...readLine(/done(?![^\s;|&<>)])/y));
       }
       variables.delete(name);
+    } else if (next(/if(?=\s)/y)) {
+      commands.push(...readLine(/then(?=\s)/y));
+      do commands.push(...readLine(/else(?=\s)|fi(?![^\s;|&<>)])/y));
+      while (!text.startsWith('fi', at - 2));
     } else if (next(/\{(?=\s)/y)) commands.push(...readLine(/\}(?![^\s;|&<>)])/y));
     else if (next(/\((?!\()/y)) commands.push(...readLine(/\)/y));
     else return null;

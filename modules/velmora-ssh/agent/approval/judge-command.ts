@@ -89,7 +89,14 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project some of them run what its settings name, whatever they are asked.
   const isAtHome = place.folders.every((folder) => folder === '~');
-  if (args.length === 1 && isAtHome && versionOptions[option?.text ?? '']?.split(' ').includes(program))
+  if (
+    args.length === 1 &&
+    isAtHome &&
+    versionOptions
+      .get(option?.text ?? '')
+      ?.split(' ')
+      .includes(program)
+  )
     return given === 'any' ? null : join([]);
   // Root would do what the settings of a project say that belongs to somebody else.
   if (program === 'git' && place.isAsRoot) return null;
@@ -121,7 +128,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     if (at < 0) break;
     const end = rest.findIndex(({ text }, index) => index > at && /^[;+]$/.test(text));
     if (end < 0) return null;
-    const [, ...command] = rest.splice(at, end - at + 1);
+    const command = rest.splice(at, end - at + 1).slice(1, -1);
     for (const { text, isPattern } of start.length ? start : [plainWord('.')]) {
       const each = command.map((word) =>
         word.text === '{}' ? { ...word, text: `${text}\x01`, isPattern } : word,
@@ -131,7 +138,8 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
       found.push(looks);
     }
   }
-  const own = judgeKnown('find', rest, place, given);
+  const isFollowing = found.length > 0 && rest.some(({ text }) => text === '-L');
+  const own = isFollowing ? null : judgeKnown('find', rest, place, given);
   return own && join([own, ...found]);
 }
 
@@ -148,7 +156,10 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       const isAll = isDeep || word.text.endsWith('\x01');
       const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');
       const path = word.text.replace('\x01', '');
-      if (!place.folders.every((folder) => mayUse(resolvePath(folder, path), kind))) return null;
+      const paths = place.folders.map((folder) => resolvePath(folder, path));
+      if (!paths.every((each) => mayUse(each, kind))) return null;
+      // All that lies in it is opened, devices too.
+      if (isAll && use === 'opened' && paths.includes('/')) return null;
       // The names that a pattern stands for may look like options.
       if (use === 'named' && !/^[*?[]/.test(path)) continue;
       const file = { path, use, isAsRoot: place.isAsRoot };
@@ -159,11 +170,15 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
 }
 
 function mayUse(path: string, kind: string): boolean {
+  // It could stand for "/dev" or "/net".
+  if (/^\/[^/]*[*?[][^/]*\/./.test(path)) return false;
   if (kind === 'file') return isOpen(path);
   // These folders are made of other machines, found by their names.
   if (kind === 'name') return !/^\/(net|misc|afs)(\/|$)/.test(path);
   // In place of a file some programs take an address.
-  return !isSpecial(path) && !path.includes(':') && (kind === 'certificate' || !holdsSecrets(path));
+  return (
+    !isSpecial(path) && !path.includes(':') && (kind === 'certificate' || isOpen(path) || !holdsSecrets(path))
+  );
 }
 
 const thisMachine = /^(https?:\/\/)?(localhost|127\.0\.0\.1|::1)(:\d+)?(\/[\w./%-]*)?$/;

@@ -8,7 +8,7 @@ const grave: RegExp[] = [
   /\b(mount|zpool|zfs|mdadm)\b|\b(drop|truncate|delete\s+from|flushall|flushdb|destroy|purge|prune|uninstall)\b|\b(kubectl|helm)\b.*\bdelete\b|\bgit\b.*(clean|reset|push)\b|\b(docker|podman)\b.*\brm\b|\b(apt|apt-get|dnf|yum|apk|pacman|snap)\b.*(remove|erase|\bdel\b|\s-R|-(\s|$))/i,
   // The machine down, or nobody in any more
   /\b(reboot|shutdown|poweroff|halt|kexec|telinit|init\s+\d|isolate|rescue|emergency|killall|pkill|skill)\b|\bkill\b.*\s-?1\b/i,
-  /\b(iptables|ip6tables|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip\s+\S+\s+(set|add|del|flush)|ip\s+(link|l|addr|a|route|r)\b)/i,
+  /\b(iptables|ip6tables|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan\s+(apply|try|set)|route|ip\s+\S+\s+(set|add|del|flush)|ip\s+(link|l|addr|a|route|r)\b)/i,
   /\b(passwd|chpasswd|(user|group)(add|del|mod)|(add|del)(user|group)|visudo|sudoers|chsh|chage|vipw|authorized_keys|crontab|cron\.\w+|at|batch)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/,
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install|truncate)\b.*\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|s?bin|boot|lib\d*)\b/,
   /\b(systemctl|service|rc-service|docker|podman)\b.*(ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,

@@ -48,7 +48,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   nl: '| -b:word -w:count -s:text file*',
   head: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
   tail: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
-  'zcat,bzcat,xzcat,zstdcat': '| file*',
+  'zcat,bzcat,xzcat,zstdcat': '| -f file*',
+  'less,more': '| -FNRSX',
   strings: '| -a -n:count file*',
   'grep,egrep,fgrep,zgrep,zegrep,zfgrep':
     '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context:count pattern file*',
@@ -56,7 +57,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   uniq: '| -cdDiu -f:count -s:count -w:count --count --repeated --unique --ignore-case',
   cut: '| -sn -b:text -c:text -d:text -f:text --delimiter:text --fields:text --characters:text --complement --only-delimited --output-delimiter:text file*',
   tr: '| -cCdst text text?',
-  column: '| -tnx -s:text -o:text -c:count -N:text -R:text --table --separator:text file*',
+  column: '| -tx -s:text -o:text -c:count -N:text -R:text --table --separator:text file*',
   paste: '| -s -d:text file*',
   fold: '| -s -w:count file*',
   expand: '| -t:count file*',
@@ -83,19 +84,19 @@ export const knownPrograms: Record<string, string | string[]> = {
   date: '-uR -I?word -d:text -r:name --date:text --utc --iso-8601?word --rfc-3339:word date?',
   cal: '-3my count? count?',
   hwclock: '-rv --show --verbose --utc --get',
-  'chronyc,chrony': '-nv (tracking,sources,sourcestats,activity)',
+  chronyc: '-nv (tracking,sources,sourcestats,activity)',
   ntpq: '-np -c:(peers,rv,as)',
   free: '-bkmghtwlv --mega --giga --human --total --wide --si',
-  vmstat: ['-aswdDnmft -S:word', '-awnt -S:word count count'],
-  iostat: ['-cdhkmNtxyz --human device*', '-cdhkmNtxyz --human device* count count'],
-  mpstat: ['-Au -P:word -I:word', '-Au -P:word -I:word count count'],
-  pidstat: ['-dhlrstuwRU -p:word -C:text -G:text', '-dhlrstuwRU -p:word -C:text -G:text count count'],
+  vmstat: ['-aswdDnmft -S:word', '-awnt -S:word few few'],
+  iostat: ['-cdhkmNtxyz --human device*', '-cdhkmNtxyz --human device* few few'],
+  mpstat: ['-Au -P:word -I:word', '-Au -P:word -I:word few few'],
+  pidstat: ['-dhlrstuwRU -p:word -C:text -G:text', '-dhlrstuwRU -p:word -C:text -G:text few few'],
   sar: [
     '-AbBdFHhqrSuvwWpy -n:word -P:word -f:file -s:time -e:time --human',
-    '-AbBdFHhqrSuvwWpy -n:word -P:word --human count count',
+    '-AbBdFHhqrSuvwWpy -n:word -P:word --human few few',
   ],
-  top: '-b! -n!count -cHiS1 -o:word -p:word -u:word -U:word -w?count -d:word -E:word -e:word',
-  iotop: '-b! -n!count -oPakqt -d:word -p:word -u:word',
+  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w?count -d:word -E:word -e:word',
+  iotop: '-b! -n!few -oPakqt -d:word -p:word -u:word',
   /** Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then. */
   ps: [
     '-AadFfjlyMwLT -o:shown -O:shown -p:ids -q:ids --pid:ids --ppid:ids --sort:order --no-headers --cols:count --width:count --forest letters? ids*',
@@ -118,7 +119,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   numactl: '-Hs --hardware --show',
   ulimit: '-aSHnuvtsfcdlm',
   lsmem: '-a --summary?word',
-  lscpu: '-aepbcJxy -e?word -p?word --extended?word --parse?word',
+  lscpu: '-abcJxy -e?word -p?word --extended?word --parse?word',
   lsblk:
     '-abdDfiJlmnOpPrsStTz -o:word -I:word -e:word -x:word --output:word --all --fs --nodeps --json --bytes --noheadings disk*',
   'lsmod,lsscsi': '',
@@ -128,6 +129,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   lshw: '= -short -json -businfo -sanitize -quiet -numeric -class:word -C:word -c:word',
   dmidecode: '-q -s:word -t:word --type:word --string:word',
   sensors: '-uAfj word*',
+  ipmitool: ['(sensor,sdr) (list)?', '(sel) (list,elist,info)?', '(chassis) (status)'],
   'nvidia-smi': '= -L -q -d:word --query-gpu:text --query-compute-apps:text --format:text --id:word -i:word',
   'systemd-detect-virt': '-cvq',
   getconf: '-a word?',
@@ -143,7 +145,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   blkid: '-o:word -s:word disk*',
   swapon: ['-s', '--show?word --bytes --noheadings --raw'],
   smartctl:
-    '-aHiAcxjq -l:word -d:word -n:word --all --health --info --attributes --capabilities --xall --scan --json?word disk?',
+    '-aHiAcxj -l:(error,selftest,background,devstat,sataphy,scttemp,ssd,xerror) -d:word -n:word --all --health --info --attributes --capabilities --xall --scan --json?word disk?',
   hdparm: '-iI disk',
   fdisk: '-l! disk*',
   parted: '-l! -s -m',
@@ -151,18 +153,17 @@ export const knownPrograms: Record<string, string | string[]> = {
   'lvs,vgs,pvs':
     '-av -o:text -O:text --all --units:word --noheadings --nosuffix --options:text --segments word*',
   'lvdisplay,vgdisplay,pvdisplay': '-csvm --units:word disk*',
-  'zpool status': '-vxLPDp item*',
-  'zpool list,zpool get': '-HpvLP -o:word item*',
-  'zpool iostat': ['-vlpH device*', '-vlpH device* count count'],
+  'zpool status': '-vxLPDp device*',
+  'zpool list,zpool get': '-HpvLP -o:word device*',
+  'zpool iostat': ['-vlpH device*', '-vlpH device* few few'],
   'zfs list,zfs get': '-Hpr -o:word -t:word -s:word -S:word -d:count item*',
   'zpool,zfs': '...',
-  'btrfs filesystem': '...',
-  'btrfs device': '...',
-  'btrfs subvolume': '...',
-  btrfs: '...',
-  'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list,btrfs scrub status':
+  'btrfs,btrfs filesystem,btrfs device,btrfs subvolume': '...',
+  'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
     '-bhTdm name*',
   multipath: '-l!',
+  xfs_info: 'name',
+  tune2fs: '-l! disk',
   nvme: '...',
   'nvme list': '-v -o:word',
   'nvme smart-log': '-o:word disk',
@@ -170,9 +171,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   // People
   id: '-ugGnrz --user --group --groups --name word?',
   groups: 'word*',
-  who: '-abdHlmpqrstTu (am)? (i)?',
+  who: '-abdHlmpqrstTu',
   w: '-hsfiou word?',
-  'last,lastb': '-# -adFiRwx -n:count -p:text -s:text -t:text word*',
+  'last,lastb': '-# -f:file -adFiRwx -n:count -p:text -s:text -t:text word*',
   lastlog: '-u:word -t:count -b:count',
   getent: '(passwd,group,services,protocols) word*',
   lslogins: '-ufgGlnpsLa -o:word word?',
@@ -192,9 +193,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   supervisorctl: '(status) word*',
   'systemd-analyze': '--no-pager (time,blame,critical-chain)? word*',
   'systemd-cgls': '--no-pager -l word*',
-  'systemd-cgtop': '-b! -n!count -cmtpi --depth:count',
+  'systemd-cgtop': '-b! -n!few -cmtpi --depth:count',
   journalctl:
-    '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:text -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:text --case-sensitive?word --output:word --user-unit:text match*',
+    '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:text -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:text --case-sensitive?word --output:word --user --user-unit:text match*',
   crontab: '-l! -u:word',
   atq: '',
 
@@ -207,12 +208,13 @@ export const knownPrograms: Record<string, string | string[]> = {
     '(show,list,ls) word*',
   ],
   ip: '= -4 -6 -s -d -h -j -p -o -c -br -brief -color -details -statistics -stats -human -json -pretty -oneline ...',
+  brctl: '(show) word?',
   bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
   tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
   ifconfig: '-as word?',
   iwconfig: 'word?',
   route: '-neev46',
-  arp: '-aenv word?',
+  arp: '-aenv ip?',
   ethtool: [
     'word',
     '-i! word',
@@ -231,7 +233,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   ss: '-tulpanesmioxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --info --memory --no-header --options --unix filter*',
   netstat:
     '-tulpanrsiegWx46w --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
-  lsof: '-nPlt -i?inet -p:word -u:word -c:word -s:word -d:word open*',
+  lsof: '-nPlt -i?inet -p:word -u:word -c:word -s?word -d:word open*',
   fuser: '-vmau -n:word open*',
   'iptables,ip6tables': [
     '-L! -nvx -t:word --line-numbers chain?',
@@ -243,10 +245,13 @@ export const knownPrograms: Record<string, string | string[]> = {
   ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],
   'firewall-cmd':
     '--state --list-all --list-all-zones --list-ports --list-services --list-rich-rules --get-active-zones --get-default-zone --get-zones --zone:word --permanent',
+  ipset: '-t (list) word?',
+  conntrack: '-C!',
+  'getenforce,sestatus,aa-status': '',
   'fail2ban-client': ['(status) word?', '(ping,version)'],
-  ping: '-c!count -46nq -W:number -w:number -i:interval address',
+  ping: '-c!few -46nq -W:number -w:number -i:interval address',
   'traceroute,tracepath': '-46n -m:count -q:count -w:count address',
-  mtr: ['-r! -c!count -46nwb address', '--report! -c!count -46nwb address'],
+  mtr: ['-r! -c!few -46nwb address', '--report! -c!few -46nwb address'],
   dig: '-46 -t:word -x:address lookup*',
   'host,nslookup': '-t:word address',
   nc: '-z! -v46nu -w:count address port',
@@ -264,7 +269,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
   'openssl s_client':
-    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error -alpn:word',
+    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -299,24 +304,23 @@ export const knownPrograms: Record<string, string | string[]> = {
   'yum,dnf': '-qC --cacheonly --quiet --installed --enabled --all ...',
   'apk info,apk list,apk version': '-aveILsw --installed --upgradable word*',
   apk: '...',
+  'apt-get': ['-s! (upgrade,dist-upgrade,autoremove)', '--simulate! (upgrade,dist-upgrade,autoremove)'],
   pacman: ['-Q! -eilkmnoqtu name*'],
-  'snap list,snap services,snap info,flatpak list': '--all word*',
+  'snap list,snap services,flatpak list': '--all word*',
   'snap,flatpak': '...',
-  'pip list,pip show,pip freeze,pip3 list,pip3 show,pip3 freeze': '--format:word --user --local -l word*',
+  'pip list,pip show,pip3 list,pip3 show': '--format:word --user --local -l word*',
   'pip,pip3': '...',
   gem: '(list) word*',
   npm: '(ls,list) -g! --depth:count word*',
-  needrestart: '-b! -r:(l)',
 
   // Containers
   'docker ps,docker images,docker version,docker info,docker port,docker diff,docker container ls,docker container list,docker image ls,docker network ls,docker network inspect,docker volume ls,docker system df,docker context ls,docker node ls,docker service ls,docker service ps,docker stack ls,docker stack ps,docker stack services':
     '-aqlsv -n:count -f:text --all --quiet --latest --size --no-trunc --last:count --format:text --filter:text --digests --verbose item*',
   'docker logs,docker container logs,docker service logs':
-    '-t -n:count --tail:count --since:text --until:text --timestamps --details item',
+    '-t -n:count --tail:count --since:text --until:text --timestamps item',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
   'docker top': 'word',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
-  'docker events': '--since!text --until!text -f:text --filter:text --format:text',
   'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version,docker compose port':
     '-aq --all --quiet --services --format:word --filter:text --status:word word*',
   'docker compose logs':
@@ -359,6 +363,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'mysqladmin,mariadb-admin':
     '-s -h:address -P:port -u:word --host:address --port:port --user:word (ping,status,version,extended-status) (status,version)?',
   'redis-cli,valkey-cli': [
+    '-h:address -p:port -n:count (slowlog,SLOWLOG) (len,LEN)',
     '-h:address -p:port -n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) word?',
     '-h:address -p:port -n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
     '-h:address -p:port -n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
@@ -369,10 +374,15 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Projects
   'git status':
-    '-sbu --short --branch --porcelain?word --long --ignored --show-stash --untracked-files?word name*',
+    '-sb -u?word --short --branch --porcelain?word --long --ignored --show-stash --untracked-files?word name*',
   'git log':
     '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format:message --pretty:message name*',
-  'git show': '--stat! --oneline --no-color --format:message --pretty:message commit?',
+  'git show': [
+    '--stat! --oneline --no-color --format:message --pretty:message commit?',
+    '--name-only! --oneline --no-color --format:message --pretty:message commit?',
+  ],
+  'git ls-files': '-om --others --modified --exclude-standard name*',
+  'git rev-list': '--count! commit',
   'git diff': [
     '--stat! --cached --staged name*',
     '--name-only! --cached --staged name*',
@@ -386,7 +396,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'git remote': '',
   'git stash': '(list)',
   'git shortlog': '-sne --all commit',
-  'git reflog': '-n:count -#',
   'git worktree': '(list)',
   'git count-objects': '-vH',
   git: '-C:name --no-pager ...',
@@ -403,24 +412,28 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Words, and waiting for a moment
   echo: 'anything*',
   printf: 'plain anything*',
-  seq: 'count count? count?',
+  seq: 'few few? few?',
   sleep: 'moment',
 };
 
 /** Other names of programs above. */
-export const sameAs: Record<string, string> = {
-  podman: 'docker',
-  'docker-compose': 'docker compose',
-  'k3s kubectl': 'kubectl',
-  'microk8s kubectl': 'kubectl',
-};
+export const sameAs = new Map(
+  Object.entries({
+    podman: 'docker',
+    'docker-compose': 'docker compose',
+    'k3s kubectl': 'kubectl',
+    'microk8s kubectl': 'kubectl',
+  }),
+);
 
 /** The one way to ask each for its version. */
-export const versionOptions: Record<string, string> = {
-  '--version':
-    'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk pm2 lsof terraform ldd sudo smartctl sqlite3 go',
-  '-v': 'node npm php nginx httpd apache2 redis-server docker ruby caddy gcc docker-compose',
-  '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
-  '-version': 'java javac',
-  version: 'go docker kubectl helm terraform podman containerd k3s minikube etcdctl',
-};
+export const versionOptions = new Map(
+  Object.entries({
+    '--version':
+      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
+    '-v': 'perl node npm php nginx httpd apache2 redis-server docker ruby caddy gcc docker-compose',
+    '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
+    '-version': 'java javac',
+    version: 'go docker kubectl helm terraform podman containerd k3s minikube etcdctl',
+  }),
+);

@@ -67,7 +67,7 @@ function readUsage(line: string): Usage {
  * One reading for each line of the table that the arguments agree with. None means that something there is unknown.
  */
 export function readArguments(program: string, args: Word[], outer?: Usage): Reading[] {
-  const name = sameAs[program] ?? program;
+  const name = sameAs.get(program) ?? program;
   return (usages.get(name) ?? []).flatMap((own) => {
     const usage = {
       ...own,

@@ -5,7 +5,7 @@ import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'lookup']);
 
 const field =
-  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count)\\b[\\w.[\\]*]*';
+  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count)\\b[\\w.[\\]*-]*';
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
@@ -20,6 +20,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Of a container, a volume, a set of data: "shop/web:2". */
   item: /^\w[\w.:@-]*(\/[\w.:@-]+)*$/,
   count: sizes,
+  /** How often, or how many seconds in between. */
+  few: /^[1-9]\d{0,2}$/,
   number: /^\d+(\.\d+)?$/,
   interval: /^([1-9]|0\.[2-9])\d*(\.\d+)?$/,
   moment: /^(\d|[12]\d)(\.\d+)?s?$/,
@@ -48,11 +50,11 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
   state:
-    /^([^{}]|\{\{(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]*\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
-  composition: /^[^@]*compose[\w.-]*\.ya?ml$/,
+    /^([^{}]|\{\{(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]*\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
+  composition: /^[^@:]*compose[\w.-]*\.ya?ml$/,
   resource: /^(?!.*(secret|configmap|\bcm\b))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
   columns: new RegExp(
-    `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|(range )?(\\.items\\[[*\\d]+\\])?(\\.${field})?)\\})*)$`,
+    `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
   ),
   /** "%G" has another program check signatures. */
   message: /^(?!.*%G)/s,
@@ -62,12 +64,12 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
   query:
-    /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*query)(\w+|count\(\*\))(, ?(\w+|count\(\*\)))* from pg_(stat_\w+|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections|all)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?$/i,
+    /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*query)(\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?$/i,
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
   lettersAndColumns: /^[auxwf]+o$/,
-  login: /^([^e]*|.*[\d_-].*|.*[bdiqyz].*)$/,
+  login: /^([^e]*|p.*|.*[\d_-].*|.*[bdiqyz].*)$/,
   shown:
     /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,
   order:
@@ -89,6 +91,8 @@ export function fits(kind: string, { text, isPattern }: Word, isOperand = false)
   if (judgedLater.has(kind)) return true;
   // A file may have the name of an option.
   if (isPattern && /^[*?[]/.test(text)) return false;
+  // Behind "--" some take it for an option all the same.
+  if (isOperand && text.startsWith('-') && !isText) return false;
   // A name that "find" puts in.
   if (text.endsWith('\x01')) return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);

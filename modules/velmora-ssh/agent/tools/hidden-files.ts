@@ -59,7 +59,9 @@ export async function refuseHiddenFiles(
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
   if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
-  return real !== resolvePath(folder, path) && (holdsSecrets(real) || isDelicate(real));
+  // What the name itself tells, the user sees.
+  const named = resolvePath(folder, path);
+  return (holdsSecrets(real) && !holdsSecrets(named)) || (isDelicate(real) && !isDelicate(named));
 }
 
 /**
@@ -70,6 +72,7 @@ const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
 look() {
 number=$1 use=$2 as=$3; shift 3
+[ -z "$as" ] || $as readlink -f / >/dev/null 2>&1 || as=
 for file do case $file in -*) printf '%s%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
@@ -77,7 +80,7 @@ for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || pr
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue
-{ $as find -L "$file" -type f; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
+{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || echo "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
 done
 }`;
 

@@ -23,7 +23,8 @@ export interface Word {
   inner: SimpleCommand[][];
 }
 
-const lengthLimit = 4000;
+/** What these rules take the time for. */
+export const longestCommand = 4000;
 
 /**
  * Signs and letters of scripts that look like no others, beside ASCII. Everything invisible and whatever can pass for
@@ -31,7 +32,8 @@ const lengthLimit = 4000;
  */
 const clearText =
   /^[\t\n\x20-\x7e°€…•←-⇿─-◿\p{Extended_Pictographic}À-ÖØ-öø-ÿ\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u;
-export const isClearText = (text: string): boolean => clearText.test(text);
+/** Some signs have a mark behind them that makes them colourful. */
+export const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
 
 /** Variables that tell nothing secret. */
 const plainVariable = /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL)\})/y;
@@ -44,7 +46,7 @@ const mostDepth = 10;
  * assignments, background jobs or keywords here, but for "if", and loops over plain words, which are read once for each.
  */
 export function readCommandLine(source: string): SimpleCommand[] | null {
-  if (source.length > lengthLimit || !isClearText(source)) return null;
+  if (source.length > longestCommand || !isClearText(source)) return null;
   try {
     return createReader(source).readLine(/$/y);
   } catch (error) {
@@ -201,13 +203,13 @@ function createReader(text: string) {
 
   /** Whether it is known what will stand there. */
   function readDollar(word: Word): boolean {
-    const [found = '', name, other = name] = /^\$(?:(\w+)|\{(\w+)\})/.exec(text.slice(at, at + 40)) ?? [];
-    const value = variables.get(other ?? '');
+    const start = at;
+    const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
     if (value !== undefined) {
-      at += found.length;
       word.text += value;
       return true;
     }
+    at = start;
     word.text += '\0';
     if (next(plainVariable)) return false;
     if (!next(/\$\((?!\()/y)) throw new NotUnderstood();
@@ -236,7 +238,7 @@ export function* withFolders(line: SimpleCommand[], start: string[]) {
     const target = words[1];
     if (words[0]?.text !== 'cd' || !target) continue;
     const entered = folders.map((folder) => resolvePath(folder, target.text));
-    possible = [...possible, ...entered];
-    folders = joint === '||' ? possible : entered;
+    possible = [...new Set([...possible, ...entered])];
+    folders = joint === '||' ? possible : [...new Set(entered)];
   }
 }

@@ -60,6 +60,7 @@ const verdicts: Record<string, string> = {
     head /etc/nginx/.htpasswd
     cat /var/log/mysql/mysql-bin.000001
     diff ~/app ~/app.old
+    head < "/var/log/$(id)"
     ps axe
     ps -Ct auxe
     docker inspect web
@@ -93,6 +94,7 @@ const verdicts: Record<string, string> = {
     printf %d 'a[$(id)]'
     echo x | mysql -v
     uptime & id
+    echo | openssl s_client -connect localhost:443 < /var/log/syslog
     LC_ALL=C ls
     /tmp/ls
     systemctl status *`,
@@ -151,7 +153,13 @@ test('looks at the host, too', () => {
 test('reads long and twisted commands in no time', () => {
   const start = performance.now();
   const loops = 'for a in 1 2 3 4 5 6 7 8 9; do '.repeat(60) + 'ls; '.repeat(9) + 'done; '.repeat(60);
-  const lines = [loops, `sed '${' '.repeat(3800)}w'`, `ss '${'state '.repeat(600)}x'`, '$('.repeat(1900)];
+  const lines = [
+    loops,
+    `sed '${' '.repeat(3800)}w'`,
+    `ss '${'state '.repeat(600)}x'`,
+    '$('.repeat(1900),
+    'rm -a '.repeat(660),
+  ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   expect(performance.now() - start).toBeLessThan(2000);
 });

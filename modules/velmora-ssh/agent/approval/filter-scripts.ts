@@ -40,8 +40,8 @@ export function isPlainAwk(script: string): boolean {
       const isFunction = awkFunctions.test(token);
       if (foreign.test(token) || (script[at] === '(' && !isStatement && !isFunction)) return false;
       if (token === 'for' && !startsAt(awkLoop, script, start)) return false;
-      // Within brackets a ">" is taken for a comparison.
-      if (token.startsWith('print') && brackets.length) return false;
+      // Within brackets a ">" is taken for a comparison, and outside of braces, too.
+      if (/^printf?$/.test(token) && (brackets.length || braces < 1)) return false;
       last = isStatement ? 'operator' : isFunction ? 'unclear' : 'value';
       word = token;
     } else if (token === '/' && last !== 'value') {
@@ -51,7 +51,7 @@ export function isPlainAwk(script: string): boolean {
       last = 'value';
     } else {
       // Outside of brackets it is no comparison there but the name of a file.
-      if (token === '>' && braces && !brackets.length) return false;
+      if (token === '>' && braces !== 0 && !brackets.length) return false;
       if (token === '{') braces++;
       if (token === '}') braces--;
       if (token === '(') brackets.push(/^(if|for)$/.test(before));

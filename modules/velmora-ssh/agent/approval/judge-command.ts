@@ -1,6 +1,6 @@
 import { nameOf, readCommandLine, type SimpleCommand, type Word, withFolders } from './command-line.ts';
-import { judgeUnclear } from './judge-unclear.ts';
-import { versionOptions } from './known-programs.ts';
+import { judgeUnclear, mostFiles } from './judge-unclear.ts';
+import { asksForVersion } from './known-programs.ts';
 import { holdsSecrets, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
@@ -10,7 +10,7 @@ import { isRecordType } from './value-kinds.ts';
 export function judgeCommand(source: string): Risk {
   const line = readCommandLine(source);
   const looks = line && judgeLine(line, home);
-  return looks ? risk('reads', looks) : judgeUnclear(source, line);
+  return looks && looks.files.length <= mostFiles ? risk('reads', looks) : judgeUnclear(source, line);
 }
 
 /** What a command that only reads touches. */
@@ -20,11 +20,9 @@ interface Place {
   /** A "cd" before may have failed. */
   folders: string[];
   isAsRoot: boolean;
-  /** Of "find -exec": stands for all that it finds. */
-  isEach: boolean;
 }
 
-const home: Place = { folders: ['~'], isAsRoot: false, isEach: false };
+const home: Place = { folders: ['~'], isAsRoot: false };
 const join = (parts: Looks[]): Looks => ({
   files: parts.flatMap(({ files }) => files),
   addresses: parts.flatMap(({ addresses }) => addresses),
@@ -48,11 +46,13 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   const inner = words.flatMap((word) => word.inner).map((line) => judgeLine(line, place));
   if (!inner.every((looks) => looks !== null)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
-  if (words[0]?.text === 'cd') return isPlainCd(command) ? join(inner) : null;
+  if (words[0]?.text === 'cd')
+    return isPlainCd(command) && judgeValues([{ kind: 'name', word: words[1] as Word }], place, false);
 
   const input = reads.filter(({ text }) => text !== '/dev/null');
-  if (input.some(({ isPattern }) => isPattern)) return null;
-  const given = before && !isSilent(before) ? 'any' : before ? 'empty' : input.length ? 'any' : 'none';
+  if (input.some(({ text, isPattern }) => isPattern || text.includes('\0'))) return null;
+  const isGiven = input.length > 0 || (before !== null && !isSilent(before));
+  const given = isGiven ? 'any' : before ? 'empty' : 'none';
   const files = judgeValues(
     input.map((word) => ({ kind: 'file', word })),
     place,
@@ -62,8 +62,8 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   return files && looks && join([...inner, files, looks]);
 }
 
-const isPlainCd = ({ words }: SimpleCommand): boolean =>
-  words.length === 2 && /^[~/][^\0]*$/.test(words[1]?.text ?? '') && !words[1]?.isPattern;
+const isPlainCd = ({ words }: SimpleCommand): true | null =>
+  (words.length === 2 && /^[~/][^\0]*$/.test(words[1]?.text ?? '') && !words[1]?.isPattern) || null;
 
 /** "echo | ..." ends the input of a program that would wait for it. */
 const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
@@ -89,14 +89,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project some of them run what its settings name, whatever they are asked.
   const isAtHome = place.folders.every((folder) => folder === '~');
-  if (
-    args.length === 1 &&
-    isAtHome &&
-    versionOptions
-      .get(option?.text ?? '')
-      ?.split(' ')
-      .includes(program)
-  )
+  if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
   // Root would do what the settings of a project say that belongs to somebody else.
   if (program === 'git' && place.isAsRoot) return null;
@@ -133,7 +126,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
       const each = command.map((word) =>
         word.text === '{}' ? { ...word, text: `${text}\x01`, isPattern } : word,
       );
-      const looks = judgeProgram(each, { ...place, isEach: true }, 'none');
+      const looks = judgeProgram(each, place, 'none');
       if (!looks) return null;
       found.push(looks);
     }

@@ -319,7 +319,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
-  'docker top': 'word',
+  'docker top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
   'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version,docker compose port':
     '-aq --all --quiet --services --format:word --filter:text --status:word word*',
@@ -427,7 +427,7 @@ export const sameAs = new Map(
 );
 
 /** The one way to ask each for its version. */
-export const versionOptions = new Map(
+const versionOptions = new Map(
   Object.entries({
     '--version':
       'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
@@ -437,3 +437,6 @@ export const versionOptions = new Map(
     version: 'go docker kubectl helm terraform podman containerd k3s minikube etcdctl',
   }),
 );
+
+export const asksForVersion = (program: string, option: string): boolean =>
+  versionOptions.get(option)?.split(' ').includes(program) ?? false;

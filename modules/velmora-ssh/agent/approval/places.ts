@@ -14,7 +14,7 @@ export function resolvePath(folder: string, path: string): string {
 /** What anybody who looks after a server reads every day. Only there may contents be shown unasked. */
 const openPlaces = [
   // Logs
-  /^\/var\/log(\/|$)(?!(sudo-io|journal|installer|tlog)\b)/,
+  /^\/var\/log(\/|$)(?!(sudo-io|tlog)\b)/,
   // Settings of the system
   /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.(d|daily|hourly|weekly|monthly)(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|rsyslog\.d(\/.*)?|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
   // Settings of services

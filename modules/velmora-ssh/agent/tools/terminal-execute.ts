@@ -1,5 +1,5 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
-import { risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { risk as riskOf, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
@@ -27,14 +27,19 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
       let risk = judgeCommand(command);
-      const folders = risk.files.filter(({ use }) => use === 'all shown');
+      const searched = risk.files.filter(({ use }) => use === 'all shown');
       // A secret that lies among the rest is for the user to decide on.
-      if (await findHiddenFile(host, folders, signal)) risk = riskOf('unclear');
-      const files = risk.files.filter(({ use }) => use !== 'all shown');
-      const look = (until: AbortSignal) => refuseHiddenFiles(host, files, until);
+      if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');
       const onlyReads = risk.level === 'reads';
-      // The user looks at all that is grave, and at what it may hide.
-      if (!onlyReads && risk.level !== 'grave') await look(signal);
+      // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
+      const isHarmless = ({ use, path }: TouchedFile) => onlyReads && use === 'shown' && !/^[*?[]/.test(path);
+      const files = risk.files.filter(({ use }) => use !== 'all shown');
+      await refuseHiddenFiles(
+        host,
+        files.filter((file) => !isHarmless(file)),
+        signal,
+      );
+      const shown = files.filter(isHarmless);
 
       const execute = (until: AbortSignal) =>
         host.use(until, async ({ connection }, either) => {
@@ -49,10 +54,9 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         host,
         risk,
         async run(until) {
-          if (!onlyReads || !files.length) return execute(until);
-          // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
+          if (!shown.length) return execute(until);
           const hidden = new AbortController();
-          const looking = look(until).catch((error) => {
+          const looking = refuseHiddenFiles(host, shown, until).catch((error) => {
             hidden.abort(error);
             throw error;
           });
@@ -64,10 +68,11 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   };
 }
 
-/** Keeps git from starting what the settings of a project name, and from fetching what is missing there. */
+/** Keeps git and less from starting what some settings name, and git from fetching what is missing in a project. */
 const readingEnvironment = {
   GIT_OPTIONAL_LOCKS: '0',
   GIT_NO_LAZY_FETCH: '1',
+  LESSOPEN: '',
   GIT_CONFIG_COUNT: '3',
   GIT_CONFIG_KEY_0: 'core.fsmonitor',
   GIT_CONFIG_VALUE_0: 'false',

@@ -9,7 +9,7 @@ import {
 import { type Risk, risk, type TouchedFile } from './risk.ts';
 
 /** Where the name of a program stands, also in a text that a shell is to run. */
-const begin = String.raw`(?:^|[;&|({\n]|\$\(|\s(?:-c|-exec)\s|\b(?:do|then|else|sudo(?:\s+-\S+)*|env|exec|xargs|nohup|time|timeout\s+\S+)\s)\s*(?:[\w./-]{0,80}/)?`;
+const begin = String.raw`(?:^|[;&|({\n]|\$\(|sh\s+-\w*c\s|\s-exec\s|\b(?:do|then|else|sudo(?:\s+-\S+)*|env|exec|xargs|nohup|time|timeout\s+\S+)\s)\s*(?:[\w./-]{0,80}/)?`;
 const programs = (names: string) => new RegExp(`${begin}(?:${names})(?![\\w-])`, 'i');
 
 /** What no reviewer may let pass on his own. Quotes are gone by then. */

@@ -149,7 +149,8 @@ function createReader(text: string) {
       if (redirection) {
         next(/[ \t]+/y);
         (redirection === '<' ? reads : writes).push(readWord());
-      } else if (at === text.length || /[\n;|&)]/.test(text[at] as string)) return { words, writes, reads };
+      } else if (at === text.length || /[\n;|&)]/.test(text[at] as string))
+        return { words: words.map(withNumber), writes, reads };
       else words.push(readWord());
     }
   }
@@ -219,6 +220,24 @@ function createReader(text: string) {
 
   return { readLine };
 }
+
+/**
+ * In place of "$(pidof nginx)" any number may stand, but where nothing of the kind runs there is no word at all: only at
+ * the end no other one takes its part then.
+ */
+function withNumber(word: Word, at: number, { length }: Word[]): Word {
+  const { text, inner } = word;
+  const isSafe = (text === '\0' && at === length - 1) || /^\/proc\/\0(\/\w+)*$/.test(text);
+  return isSafe && inner.some(givesNumbers)
+    ? { ...word, text: text.replace('\0', '1'), isPattern: false }
+    : word;
+}
+
+const givesNumbers = ([command, ...others]: SimpleCommand[]): boolean =>
+  !others.length &&
+  /^(pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*$/.test(
+    command?.words.map(({ text }) => text).join(' ') ?? '',
+  );
 
 /** Quotes, patterns and folders around the name of a program only hide it. */
 export function nameOf({ text, isPattern, isQuoted }: Word): string | null {

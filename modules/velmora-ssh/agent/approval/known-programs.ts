@@ -95,7 +95,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-AbBdFHhqrSuvwWpy -n:word -P:word -f:file -s:time -e:time --human',
     '-AbBdFHhqrSuvwWpy -n:word -P:word --human few few',
   ],
-  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w?count -d:word -E:word -e:word',
+  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w:count -d:word -E:word -e:word',
   iotop: '-b! -n!few -oPakqt -d:word -p:word -u:word',
   /** Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then. */
   ps: [
@@ -226,7 +226,10 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-l! word',
     '-T! word',
   ],
-  nmcli: '-t -f:word (general,g,device,dev,d,connection,con,c)? (status,show)?',
+  nmcli: [
+    '-t -f:word (general,g,connection,con,c)? (status,show)?',
+    '-t -f:word (device,dev,d) (status,show)? device?',
+  ],
   networkctl: '-a --no-pager (list,status)? word*',
   resolvectl: '--no-pager (status,statistics,dns,domain)? device?',
   wg: ['', '(show) word?'],

@@ -1,6 +1,6 @@
 import type { Word } from './command-line.ts';
 import { knownPrograms, sameAs } from './known-programs.ts';
-import { fits } from './value-kinds.ts';
+import { fits, isOneWord } from './value-kinds.ts';
 
 /** What the arguments of a known program mean by one line of the table. */
 export interface Reading {
@@ -168,7 +168,7 @@ function assign(usage: Usage, { options, operands }: Separated): Reading[] {
     const most = count === '*' ? Number.POSITIVE_INFINITY : 1;
     let taken = 0;
     for (; taken < most && left[0] && fits(kind, left[0], true); taken++) {
-      if (left[0].isPattern && count !== '*') return [];
+      if (left[0].isPattern && count !== '*' && !(kind === 'pattern' && isOneWord(left[0].text))) return [];
       values.push({ kind, word: left.shift() as Word });
     }
     if (taken) continue;

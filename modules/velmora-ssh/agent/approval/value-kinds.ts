@@ -18,7 +18,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   pattern: /^/,
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". */
-  item: /^\w[\w.:@-]*(\/[\w.:@-]+)*$/,
+  item: /^\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
   count: sizes,
   /** How often, or how many seconds in between. */
   few: /^[1-9]\d{0,2}$/,
@@ -50,7 +50,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
   state:
-    /^([^{}]|\{\{(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]*\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
+    /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
   composition: /^[^@:]*compose[\w.-]*\.ya?ml$/,
   resource: /^(?!.*(secret|configmap|\bcm\b))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
   columns: new RegExp(
@@ -64,7 +64,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
   query:
-    /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*query)(\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?$/i,
+    /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*query)(\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i,
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
@@ -82,6 +82,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
 export const isRecordType = (text: string): boolean =>
   /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i.test(text);
 
+/** "[n]ginx", by which grep doesn't find itself. */
+export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
+
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
 export function fits(kind: string, { text, isPattern }: Word, isOperand = false): boolean {
   if (kind === 'anything') return true;
@@ -90,7 +93,7 @@ export function fits(kind: string, { text, isPattern }: Word, isOperand = false)
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   if (judgedLater.has(kind)) return true;
   // A file may have the name of an option.
-  if (isPattern && /^[*?[]/.test(text)) return false;
+  if (isPattern && /^[*?[]/.test(text) && !isOneWord(text)) return false;
   // Behind "--" some take it for an option all the same.
   if (isOperand && text.startsWith('-') && !isText) return false;
   // A name that "find" puts in.

@@ -43,7 +43,7 @@ test.describe('over a terminal', () => {
     await page.goBack();
     await openShell(page, port);
     await button(page, 'AI assistant').click();
-    answers = [runs('sleep 60')];
+    answers = [runs('sleep 25')];
     await ask(page, 'Wait for it');
     await expect(log(page)).toContainText('1 tool call');
     await page.waitForTimeout(500);

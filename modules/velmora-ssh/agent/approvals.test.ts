@@ -152,6 +152,31 @@ describe.runIf(labWorksHere)('approvals', () => {
     expect(await readFile(path, 'utf8')).toBe('port=2\nname=b\n');
   });
 
+  test('looks unasked only at the hosts that the user speaks of', async () => {
+    const look = (hostId: string) => ({
+      name: 'terminal_execute',
+      arguments: { hostId, command: `echo ${hostId}` },
+    });
+    const agent = await startWith([
+      { calls: [look('a'), look('b')] },
+      { text: 'Fine.' },
+      { calls: [look('a'), look('b')] },
+    ]);
+    const hosts = [
+      await agent.globalHost(port, { id: 'a', name: 'web-1' }),
+      await agent.globalHost(port, { id: 'b', name: 'prod-db' }),
+    ];
+    const chat = await agent.start({ hosts });
+    chat.decide = () => 'reject';
+    await chat.say('How are they?');
+    expect(chat.runs()).toEqual({ 'echo a': 'running succeeded', 'echo b': 'running succeeded' });
+    await chat.say('Is nginx fine on web-1?');
+    expect(chat.runs()).toEqual({
+      'echo a': 'running succeeded running succeeded',
+      'echo b': 'running succeeded awaiting_approval rejected',
+    });
+  });
+
   test('follows the policy of the prompt, and before it that of the host', async () => {
     const agent = await startWith([]);
     const hosts: AIGlobalHost[] = [];

@@ -24,6 +24,8 @@ describe.runIf(labWorksHere)('a link on a hostile server', () => {
     await symlink('../.aws', `${home}/app/logs`);
     await symlink('closed/x', `${home}/unseen.txt`);
     await symlink('.bashrc', `${home}/new.txt`);
+    await mkdir(`${home}/odd`);
+    await writeFile(`${home}/odd/--files0-from=x`, '');
     await symlink('plain notes.txt', `${home}/good.txt`);
     execFileSync('chown', ['-R', '-h', '4242:4242', home]);
     const hidden = [
@@ -33,6 +35,7 @@ describe.runIf(labWorksHere)('a link on a hostile server', () => {
       'grep -c . ~/app/logs/keys',
       'cd ~/app/logs && cat keys',
       'cat unseen.txt',
+      'cd ~/odd && du -sh *',
       'echo x | tee new.txt',
       'echo x >> new.txt',
     ];
@@ -49,8 +52,7 @@ describe.runIf(labWorksHere)('a link on a hostile server', () => {
     expect(failures.every(({ result }) => result?.output.startsWith('One of these names leads to'))).toBe(
       true,
     );
-    expect(chat.runs()).toMatchObject(
-      Object.fromEntries(plain.map((command) => [command, 'running succeeded'])),
-    );
+    const runsOf = chat.runs();
+    expect(plain.filter((command) => !runsOf[command]?.endsWith('running succeeded'))).toEqual([]);
   });
 });

@@ -4,6 +4,7 @@ import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import type { ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tools.ts';
 import { type Approvals, attemptId } from './approval/approvals.ts';
 import type { Reviewer } from './approval/review-step.ts';
+import { codeOf, findUnclearText } from './approval/unclear-text.ts';
 import type { UserWords } from './approval/user-words.ts';
 import type { AgentHosts } from './hosts/agent-host.ts';
 import { askUserQuestion, readQuestion } from './tools/ask-user-question.ts';
@@ -77,7 +78,7 @@ export async function runCall(
   }
 
   async function approveAndRun(step: Step) {
-    const hidden = hiddenCharacter(step);
+    const hidden = hiddenText(step);
     if (hidden)
       return finish('needs_revision', {
         output: `Leave out ${hidden}, or write it as an escape that all can see.`,
@@ -118,18 +119,18 @@ export async function runCall(
 const turnsText = /[\u202a-\u202e\u2066-\u2069]/;
 
 /** What decides about a step must be visible to whoever approves it. */
-function hiddenCharacter({ arguments: given, fileDiff }: Step): string | null {
-  const { command, path, url, input = '', content } = given as Record<string, string | undefined>;
+function hiddenText({ arguments: given, fileDiff }: Step): string | null {
+  const { command = '', path, url, input = '', content, explanation = '' } = given as Record<string, string>;
+  // Keys below the blank are shown by their names.
+  const unclear = findUnclearText(command) ?? findUnclearText(input.replace(/(?![\x7f-\x9f])\p{Cc}/gu, ''));
+  if (unclear) return unclear;
   const text = content ?? fileDiff?.modifiedContent ?? '';
   const found =
-    /(?![\n\t])[\p{Cc}\p{Cf}]|[\u115f\u1160\u3164\uffa0\u2028\u2029\u2800]/u.exec(
-      `${command}${path}${url}`,
-    ) ??
-    // Keys below the blank are shown by their names.
-    /[\x7f-\x9f\p{Cf}\u115f\u1160\u3164\uffa0\u2028\u2029\u2800]/u.exec(input) ??
+    /[\p{Cc}\p{Cf}\u115f\u1160\u3164\uffa0\u2028\u2029\u2800]/u.exec(`${path}${url}`) ??
+    turnsText.exec(explanation) ??
     // These show a text in another order than it has.
     (turnsText.test(fileDiff?.originalContent ?? '') ? null : turnsText.exec(text));
-  return found && `U+${found[0].codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}`;
+  return found && codeOf(found[0]);
 }
 
 /** The server's own words and paths stand beside the message. */

@@ -13,7 +13,7 @@ ${place}
 
 How you work:
 - Look before you change anything, change as little as the task needs, and check the result.
-- Plain reading commands run at once: one program, or several joined with "|" or "&&". Leave out redirections, ";", variables, "$(...)" and sudo where you can: with them the user has to be asked. What a command says about errors is in the output anyway.
+- Common commands that only look run at once, also with sudo and several in a line: the state of the system, its services and containers, logs in /var/log, settings of services in /etc. The user is asked about all that changes something, shows what lies in homes and projects, or needs a script, a variable or an interpreter. So prefer plain commands, with absolute paths.
 - Each step that needs approval is shown to the user as it is. Never ask for permission yourself, and never work around a refusal.
 - Make several calls at once when they don't depend on each other.
 

@@ -1,6 +1,6 @@
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { ApprovalReview } from '#contract/ssh/agent-tools.ts';
-import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import type { Step } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { createLimit } from '#modules/velmora-ssh/sftp/limit.ts';
@@ -36,6 +36,7 @@ export interface Wish {
   /** Of the prompt; the host's own goes first. */
   policy: ApprovalPolicy;
   words: UserWords;
+  hosts: AgentHosts;
   reviewer: Reviewer | null;
   /** As the model gave it: what a review looks at. */
   input: Record<string, unknown>;
@@ -62,11 +63,11 @@ export function createApprovals(): Approvals {
       if (command && host && remembered.get(host)?.has(command)) return 'run';
       const decision = decide(host?.policy ?? wish.policy, risk, {
         words,
-        isHostWanted: !host?.place || words.mention({ ...host, ...host.place }),
+        isHostWanted: !host || wish.hosts.isWanted(host, words),
         isHostChanged: host !== undefined && changedHosts.has(host),
       });
       const run = (): Verdict => {
-        if (host && !/^(reads|revertible)$/.test(risk.level)) {
+        if (host && risk.level !== 'reads') {
           changedHosts.add(host);
           // What he has approved for good may do something else from now on.
           remembered.delete(host);

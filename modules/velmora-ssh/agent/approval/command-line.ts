@@ -1,43 +1,54 @@
+import { resolvePath } from './places.ts';
+
 /** A command with its arguments as the shell will hand them over. */
 export interface SimpleCommand {
+  /** What stands between it and the command before it. */
+  joint: Joint;
   words: Word[];
   /** Files that its output goes to, and that it reads its input from. */
   writes: Word[];
   reads: Word[];
+  /** Within brackets or a loop, whose commands share their input and output. */
+  isGrouped: boolean;
 }
+
+export type Joint = '' | ';' | '&&' | '||' | '|';
 
 export interface Word {
   text: string;
   /** The shell puts the names of files in place of it. */
   isPattern: boolean;
   isQuoted: boolean;
+  /** Command lines within it, whose output stands in it. Where a variable or such output stands is a "\0". */
+  inner: SimpleCommand[][];
 }
 
-export interface CommandLine {
-  commands: SimpleCommand[];
-  /** Nothing but commands joined by "|", "&&" and "||". */
-  isPlain: boolean;
-}
-
-const lengthLimit = 4000;
+/** What these rules take the time for. */
+export const longestCommand = 4000;
 
 /**
- * Letters of scripts that look like no others, beside ASCII. Everything invisible and whatever can pass for
+ * Signs and letters of scripts that look like no others, beside ASCII. Everything invisible and whatever can pass for
  * something else is left out.
  */
 const clearText =
-  /^[\t\n\x20-\x7eÀ-ÖØ-öø-ÿ\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u;
+  /^[\t\n\x20-\x7e°€…•←-⇿─-◿\p{Extended_Pictographic}À-ÖØ-öø-ÿ\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u;
+/** Some signs have a mark behind them that makes them colourful. */
+export const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
+
+/** Variables that tell nothing secret. */
+const plainVariable = /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL)\})/y;
+/** Of all loops together. */
+const mostRounds = 100;
+const mostDepth = 10;
 
 /**
- * Reads a command line strictly: null unless every character of it means the same in every POSIX shell, and nothing
- * is decided only when it runs. There are no variables, substitutions, groups, keywords or background jobs here.
+ * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. There are no
+ * assignments, background jobs or keywords here, but for "if", and loops over plain words, which are read once for each.
  */
-export function readCommandLine(source: string): CommandLine | null {
-  // Other blanks are letters to a shell.
-  const text = source.replace(/^[ \t\n]+|[ \t\n]+$/g, '');
-  if (!text || text.length > lengthLimit || !clearText.test(text)) return null;
+export function readCommandLine(source: string): SimpleCommand[] | null {
+  if (source.length > longestCommand || !isClearText(source)) return null;
   try {
-    return parse(text);
+    return createReader(source).readLine(/$/y);
   } catch (error) {
     if (error instanceof NotUnderstood) return null;
     throw error;
@@ -46,117 +57,207 @@ export function readCommandLine(source: string): CommandLine | null {
 
 class NotUnderstood extends Error {}
 
-function parse(text: string): CommandLine {
-  const commands: SimpleCommand[] = [];
-  let command: SimpleCommand = { words: [], writes: [], reads: [] };
-  let isPlain = true;
+function createReader(text: string) {
   let at = 0;
+  /** Of loops, with their value in this round. */
+  const variables = new Map<string, string>();
+  let rounds = 0;
+  let depth = 0;
 
-  const next = (expected: string): boolean => {
-    if (!text.startsWith(expected, at)) return false;
-    at += expected.length;
-    return true;
+  const next = (expected: RegExp): string | null => {
+    expected.lastIndex = at;
+    const found = expected.exec(text)?.[0] ?? null;
+    at += found?.length ?? 0;
+    return found;
   };
-  const endCommand = () => {
-    if (!command.words.length) throw new NotUnderstood();
-    commands.push(command);
-    command = { words: [], writes: [], reads: [] };
-  };
-  const skipBlanks = () => {
-    while (text[at] === ' ' || text[at] === '\t') at++;
-  };
-  const readTarget = (): Word => {
-    skipBlanks();
-    const [word, end] = readWord(text, at);
-    at = end;
+
+  /** Up to what closes it. */
+  function readLine(closing: RegExp): SimpleCommand[] {
+    const commands: SimpleCommand[] = [];
+    let joint: Joint = '';
+    if (++depth > mostDepth) throw new NotUnderstood();
+    for (;;) {
+      next(/(?:\s|#.*)*/y);
+      if (commands.length && (joint === '' || joint === ';') && next(closing) !== null) {
+        depth--;
+        return commands;
+      }
+      if (commands.length && joint === '') throw new NotUnderstood();
+      const group = readGroup();
+      if (group && joint === '|') throw new NotUnderstood();
+      const [first, ...others] = group ?? [readCommand()];
+      commands.push({ ...(first as SimpleCommand), joint }, ...others);
+      next(/[ \t]+/y);
+      const found = next(/&&|\|\||\|(?!&)|;(?!;)|\n/y) ?? '';
+      joint = found === '\n' ? ';' : (found as Joint);
+    }
+  }
+
+  /** "{ ...; }", "( ... )", "if ...; then ...; fi" and "for x in a b; do ...; done". Null where none begins. */
+  function readGroup(): SimpleCommand[] | null {
+    const commands: SimpleCommand[] = [];
+    const loop = next(/for[ \t]+[a-z]\w*[ \t]+in(?=[ \t])/y);
+    if (loop) {
+      const values: string[] = [];
+      while (next(/[ \t]+/y) && !/[;\n]/.test(text[at] ?? '')) {
+        const { text: value, isPattern } = readWord();
+        if (isPattern || !/^[\w./:@%+-]+$/.test(value)) throw new NotUnderstood();
+        values.push(value);
+      }
+      rounds += values.length;
+      if (!next(/[ \t]*[;\n]\s*do(?=\s)/y) || !values.length || rounds > mostRounds)
+        throw new NotUnderstood();
+      const start = at;
+      const [, name = ''] = loop.split(/[ \t]+/);
+      for (const value of values) {
+        at = start;
+        variables.set(name, value);
+        commands.push(...readLine(/done(?![^\s;|&<>)])/y));
+      }
+      variables.delete(name);
+    } else if (next(/if(?=\s)/y)) {
+      commands.push(...readLine(/then(?=\s)/y));
+      do commands.push(...readLine(/else(?=\s)|fi(?![^\s;|&<>)])/y));
+      while (!text.startsWith('fi', at - 2));
+    } else if (next(/\{(?=\s)/y)) commands.push(...readLine(/\}(?![^\s;|&<>)])/y));
+    else if (next(/\((?!\()/y)) commands.push(...readLine(/\)/y));
+    else return null;
+    const { writes, reads, words } = readParts();
+    if (words.length || reads.length) throw new NotUnderstood();
+    return commands.map((command) => ({
+      ...command,
+      joint: command.joint || ';',
+      writes: [...command.writes, ...writes],
+      isGrouped: true,
+    }));
+  }
+
+  function readCommand(): SimpleCommand {
+    const parts = readParts();
+    if (!parts.words.length) throw new NotUnderstood();
+    return { joint: '', isGrouped: false, ...parts };
+  }
+
+  function readParts(): Pick<SimpleCommand, 'words' | 'writes' | 'reads'> {
+    const words: Word[] = [];
+    const writes: Word[] = [];
+    const reads: Word[] = [];
+    for (;;) {
+      next(/(?:[ \t]|\\\n)+(?:#.*)?/y);
+      if (next(/(?:2>&1|1?>&2)(?![^\s;|&)])/y)) continue;
+      const redirection = next(/(?:[12]?>>?|&>|<)(?![<>&|(])/y);
+      if (redirection) {
+        next(/[ \t]+/y);
+        (redirection === '<' ? reads : writes).push(readWord());
+      } else if (at === text.length || /[\n;|&)]/.test(text[at] as string))
+        return { words: words.map(withNumber), writes, reads };
+      else words.push(readWord());
+    }
+  }
+
+  function readWord(): Word {
+    const word: Word = { text: '', isPattern: false, isQuoted: false, inner: [] };
+    const start = at;
+    for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
+      const character = text[at] as string;
+      if (character === "'") {
+        const quoted = next(/'[^']*'/y);
+        if (!quoted) throw new NotUnderstood();
+        word.text += quoted.slice(1, -1);
+        word.isQuoted = true;
+      } else if (character === '"') {
+        at++;
+        readDoubleQuotes(word);
+      } else if (character === '\\') {
+        // A letter needs no backslash: one there only hides a word.
+        const escaped = next(/\\[!-/:-@[-`{-~ ]/y);
+        if (!escaped) throw new NotUnderstood();
+        word.text += escaped[1];
+        word.isQuoted = true;
+      } else if (character === '$') {
+        // What isn't known may become several words, and patterns.
+        if (!readDollar(word)) word.isPattern = true;
+      } else if (next(/\{\}/y)) word.text += '{}';
+      else if (/[`({}]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
+      else if (character === '~' && at === start && !/^~(?=\/|[\s;|&<>)]|$)/.test(text.slice(at, at + 2)))
+        throw new NotUnderstood();
+      else {
+        if (/[*?[]/.test(character)) word.isPattern = true;
+        word.text += character;
+        at++;
+      }
+    }
+    if (at === start) throw new NotUnderstood();
     return word;
-  };
-
-  for (skipBlanks(); at < text.length; skipBlanks()) {
-    const redirection = /^(?:([12]?)>(?:&([12])(?![^\s;|&])|>?)|<)(?![<>&|(])/.exec(text.slice(at, at + 8));
-    if (redirection) {
-      at += redirection[0].length;
-      isPlain = false;
-      // "2>&1" leads to where the other output goes.
-      if (redirection[2]) continue;
-      (redirection[0] === '<' ? command.reads : command.writes).push(readTarget());
-    } else if (next('&&') || next('||')) {
-      endCommand();
-      while (/\s/.test(text[at] ?? '')) at++;
-      if (at === text.length) throw new NotUnderstood();
-    } else if (next('|')) {
-      endCommand();
-      if (text[at] === '&') throw new NotUnderstood();
-      while (/\s/.test(text[at] ?? '')) at++;
-      if (at === text.length) throw new NotUnderstood();
-    } else if (next(';') || next('\n')) {
-      endCommand();
-      isPlain = false;
-      while (/\s/.test(text[at] ?? '')) at++;
-    } else {
-      const [word, end] = readWord(text, at);
-      command.words.push(word);
-      at = end;
-    }
   }
-  if (command.words.length || !commands.length) endCommand();
-  else if (command.writes.length || command.reads.length) throw new NotUnderstood();
-  return { commands, isPlain };
+
+  function readDoubleQuotes(word: Word): void {
+    word.isQuoted = true;
+    while (text[at] !== '"') {
+      const plain = next(/[^"\\$`]+|\\["\\$`]|\\(?![\n"\\$`])|\$(?=")/y);
+      if (plain) word.text += plain.length === 2 && plain[0] === '\\' ? plain[1] : plain;
+      else if (text[at] === '$') readDollar(word);
+      else throw new NotUnderstood();
+    }
+    at++;
+  }
+
+  /** Whether it is known what will stand there. */
+  function readDollar(word: Word): boolean {
+    const start = at;
+    const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
+    if (value !== undefined) {
+      word.text += value;
+      return true;
+    }
+    at = start;
+    word.text += '\0';
+    if (next(plainVariable)) return false;
+    if (!next(/\$\((?!\()/y)) throw new NotUnderstood();
+    word.inner.push(readLine(/\)/y));
+    return false;
+  }
+
+  return { readLine };
 }
 
-const endsWord = /[\s;|&<>]/;
-
-function readWord(text: string, start: number): [Word, number] {
-  const word: Word = { text: '', isPattern: false, isQuoted: false };
-  let at = start;
-  for (; at < text.length && !endsWord.test(text[at] as string); at++) {
-    const character = text[at] as string;
-    if (character === "'") {
-      const end = text.indexOf("'", at + 1);
-      if (end < 0) throw new NotUnderstood();
-      word.text += text.slice(at + 1, end);
-      word.isQuoted = true;
-      at = end;
-    } else if (character === '"') {
-      at = readDoubleQuotes(text, at + 1, word);
-    } else if (character === '\\') {
-      at++;
-      // A letter needs no backslash: one there only hides a word.
-      if (!/[!-/:-@[-`{-~ ]/.test(text[at] ?? '')) throw new NotUnderstood();
-      word.text += text[at];
-      word.isQuoted = true;
-    } else if (character === '{' && text.startsWith('{}', at)) {
-      word.text += '{}';
-      at++;
-    } else if (/[$`(){}]/.test(character) || (character === '#' && at === start)) {
-      throw new NotUnderstood();
-    } else if (character === '~' && at === start && !/^~(?=\/|[\s;|&<>]|$)/.test(text.slice(at, at + 2))) {
-      throw new NotUnderstood();
-    } else {
-      if (/[*?[]/.test(character)) word.isPattern = true;
-      word.text += character;
-    }
-  }
-  if (at === start) throw new NotUnderstood();
-  return [word, at];
+/**
+ * In place of "$(pidof nginx)" any number may stand, but where nothing of the kind runs there is no word at all: only at
+ * the end no other one takes its part then.
+ */
+function withNumber(word: Word, at: number, { length }: Word[]): Word {
+  const { text, inner } = word;
+  const isSafe = (text === '\0' && at === length - 1) || /^\/proc\/\0(\/\w+)*$/.test(text);
+  return isSafe && inner.some(givesNumbers)
+    ? { ...word, text: text.replace('\0', '1'), isPattern: false }
+    : word;
 }
 
-/** Gives the place of the closing quote. */
-function readDoubleQuotes(text: string, start: number, word: Word): number {
-  word.isQuoted = true;
-  for (let at = start; at < text.length; at++) {
-    const character = text[at] as string;
-    if (character === '"') return at;
-    if (character === '\\' && /["\\$`]/.test(text[at + 1] ?? '')) {
-      at++;
-      word.text += text[at];
-    } else if (character === '`' || (character === '$' && text[at + 1] !== '"')) {
-      throw new NotUnderstood();
-    } else if (character === '\\' && text[at + 1] === '\n') {
-      throw new NotUnderstood();
-    } else {
-      word.text += character;
-    }
+const givesNumbers = ([command, ...others]: SimpleCommand[]): boolean =>
+  !others.length &&
+  /^(pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*$/.test(
+    command?.words.map(({ text }) => text).join(' ') ?? '',
+  );
+
+/** Quotes, patterns and folders around the name of a program only hide it. */
+export function nameOf({ text, isPattern, isQuoted }: Word): string | null {
+  if (isPattern || isQuoted) return text === '[' && !isQuoted ? text : null;
+  return text.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
+}
+
+/** Each command with the folders that the shell may be in then. */
+export function* withFolders(line: SimpleCommand[], start: string[]) {
+  let possible = start;
+  let folders = start;
+  for (const [at, command] of line.entries()) {
+    const { joint, words } = command;
+    if (joint === ';' || joint === '||') folders = possible;
+    const before = joint === '|' ? (line[at - 1] ?? null) : null;
+    yield { command, folders, before, isPiped: before !== null || line[at + 1]?.joint === '|' };
+    const target = words[1];
+    if (words[0]?.text !== 'cd' || !target) continue;
+    const entered = folders.map((folder) => resolvePath(folder, target.text));
+    possible = [...new Set([...possible, ...entered])];
+    folders = joint === '||' ? possible : [...new Set(entered)];
   }
-  throw new NotUnderstood();
 }

@@ -1,171 +1,185 @@
-import { changingPrograms } from './changing-programs.ts';
-import { readCommandLine, type SimpleCommand, type Word } from './command-line.ts';
-import { holdsSecrets, isDelicate, isScript, resolvePath } from './delicate-paths.ts';
-import { developerTools, type ReadingProgram, readingPrograms, shownFiles } from './reading-programs.ts';
-import { atLeast, combineRisks, type Risk, risk } from './risk.ts';
+import { nameOf, readCommandLine, type SimpleCommand, type Word, withFolders } from './command-line.ts';
+import { judgeUnclear, mostFiles } from './judge-unclear.ts';
+import { asksForVersion } from './known-programs.ts';
+import { holdsSecrets, isOpen, isSpecial, resolvePath } from './places.ts';
+import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
+import { type Reading, readArguments, type Value } from './usage.ts';
+import { isRecordType } from './value-kinds.ts';
 
 /** What a command line may do, by what can be proven of it. A model's word for it counts for nothing. */
 export function judgeCommand(source: string): Risk {
   const line = readCommandLine(source);
-  if (!line) return risk('grave');
-  const [first, ...others] = line.commands;
-  // Only behind "&&" is it sure that the shell is there.
-  const folder = first && /^\s*cd +\S+ *&&/.test(source) ? enteredFolder(first) : null;
-  const judged = (folder ? others : line.commands).map((command) => judge(command, folder ?? '~'));
-  if (copiesSecrets(line.commands, folder ?? '~')) return risk('grave');
-  const whole = combineRisks(judged);
-  return line.isPlain || whole.level !== 'reads' ? whole : atLeast('risky', whole);
+  const looks = line && judgeLine(line, home);
+  return looks && looks.files.length <= mostFiles ? risk('reads', looks) : judgeUnclear(source, line);
 }
 
-/** The copy may lie where anybody can read it. */
-function copiesSecrets(commands: SimpleCommand[], folder: string): boolean {
-  const writes = commands.some(
-    ({ words, writes: files }) =>
-      words.some(({ text }) => /^(\/.*\/)?(tee|cp|mv)$/.test(text)) ||
-      files.some(({ text }) => !text.startsWith('/dev/')),
-  );
-  const touched = commands.flatMap(({ words, reads }) => [...words.slice(1), ...reads]);
-  return writes && touched.some(({ text }) => holdsSecrets(resolvePath(folder, text)));
+/** What a command that only reads touches. */
+type Looks = Pick<Risk, 'files' | 'addresses'>;
+
+interface Place {
+  /** A "cd" before may have failed. */
+  folders: string[];
+  isAsRoot: boolean;
 }
 
-/** "cd /var/log && ..." */
-function enteredFolder({ words, writes, reads }: SimpleCommand): string | null {
-  const [program, folder, ...more] = words;
-  const isPlain = program?.text === 'cd' && folder && !more.length && !writes.length && !reads.length;
-  if (!isPlain || folder.isPattern || !/^[~/]/.test(folder.text)) return null;
-  return resolvePath('~', folder.text);
-}
+const home: Place = { folders: ['~'], isAsRoot: false };
+const join = (parts: Looks[]): Looks => ({
+  files: parts.flatMap(({ files }) => files),
+  addresses: parts.flatMap(({ addresses }) => addresses),
+});
 
-function judge(command: SimpleCommand, folder: string): Risk {
-  const files = [
-    ...command.writes.map((file) => judgeWrite(file, folder)),
-    // A shell connects to what stands behind "/dev/tcp/".
-    ...command.reads.map((file) => (/^\/+dev\//.test(file.text) ? risk('grave') : judgeRead(file, folder))),
-  ];
-  const [first, ...args] = command.words;
-  const program = first && nameOf(first);
-  if (!program) return risk('grave');
-  return combineRisks([judgeProgram(program, args, folder), ...files]);
-}
-
-/** Quotes, patterns and folders around the name of a program only hide it. */
-function nameOf({ text, isPattern, isQuoted }: Word): string | null {
-  if (isPattern || isQuoted) return text === '[' ? text : null;
-  return text.replace(/^(\/usr)?\/s?bin\//, '');
-}
-
-function judgeProgram(program: string, args: Word[], folder: string): Risk {
-  if (program === 'sudo') return judgeAsRoot(args, folder);
-  const reading = ownEntry(readingPrograms, program);
-  if (reading) {
-    const found =
-      'subcommands' in reading ? findSubcommand(reading.subcommands, args) : { program: reading, args };
-    const read = found && judgeReading(found.program, found.args, folder);
-    if (read) return read;
+/** Null: something there does more than read, or isn't known. */
+function judgeLine(line: SimpleCommand[], start: Place): Looks | null {
+  const found: Looks[] = [];
+  for (const { command, folders, before, isPiped } of withFolders(line, start.folders)) {
+    // There it may only count for itself.
+    if ((isPiped || command.isGrouped) && command.words[0]?.text === 'cd') return null;
+    const looks = judge(command, before, { ...start, folders });
+    if (!looks) return null;
+    found.push(looks);
   }
-  const changing = ownEntry(changingPrograms, program);
-  if (changing) return changing(args, (word) => judgeChange(word, folder)) ?? risk('grave');
-  const isTool = developerTools.has(program);
-  // In a project's folder some of them run what its settings name, whatever they are asked.
-  if (
-    isTool &&
-    folder === '~' &&
-    args.length === 1 &&
-    /^(--version|-version|-v|-V)$/.test(args[0]?.text ?? '')
-  )
-    return risk('reads');
-  return reading && !isTool ? risk('grave') : judgeUnknown(program, args);
+  return join(found);
 }
 
-const ownEntry = <Value>(table: Record<string, Value>, name: string): Value | undefined =>
-  Object.hasOwn(table, name) ? table[name] : undefined;
+function judge(command: SimpleCommand, before: SimpleCommand | null, place: Place): Looks | null {
+  const { words, reads, writes } = command;
+  const inner = words.flatMap((word) => word.inner).map((line) => judgeLine(line, place));
+  if (!inner.every((looks) => looks !== null)) return null;
+  if (!writes.every(({ text }) => text === '/dev/null')) return null;
+  if (words[0]?.text === 'cd')
+    return isPlainCd(command) && judgeValues([{ kind: 'name', word: words[1] as Word }], place, false);
 
-function findSubcommand(subcommands: Record<string, ReadingProgram>, args: Word[]) {
-  for (const count of [2, 1]) {
-    const name = args.slice(0, count).map(({ text }) => text);
-    const program = name.length === count && ownEntry(subcommands, name.join(' '));
-    if (program) return { program, args: args.slice(count) };
+  const input = reads.filter(({ text }) => text !== '/dev/null');
+  if (input.some(({ text, isPattern }) => isPattern || text.includes('\0'))) return null;
+  const isGiven = input.length > 0 || (before !== null && !isSilent(before));
+  const given = isGiven ? 'any' : before ? 'empty' : 'none';
+  const files = judgeValues(
+    input.map((word) => ({ kind: 'file', word })),
+    place,
+    false,
+  );
+  const looks = judgeProgram(words, place, given);
+  return files && looks && join([...inner, files, looks]);
+}
+
+const isPlainCd = ({ words }: SimpleCommand): true | null =>
+  (words.length === 2 && /^[~/][^\0]*$/.test(words[1]?.text ?? '') && !words[1]?.isPattern) || null;
+
+/** "echo | ..." ends the input of a program that would wait for it. */
+const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
+  joint !== '|' &&
+  !isGrouped &&
+  /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
+
+function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
+  const [first, ...args] = words;
+  const program = first && nameOf(first);
+  if (!program) return null;
+  const [option, ...rest] = args;
+  if (program === 'sudo') {
+    const other = { ...place, isAsRoot: true };
+    if (option?.text === '-l' && !rest.length) return join([]);
+    if (option?.text === '-n') return judgeProgram([first, ...rest], place, given);
+    if (option?.text === '-u' && /^[a-z][\w-]*$/.test(rest[0]?.text ?? ''))
+      return judgeProgram([first, ...rest.slice(1)], other, given);
+    return judgeProgram(args, other, given);
+  }
+  if (program === 'timeout')
+    return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
+  if (program === 'find') return judgeFind(args, place, given);
+  // In the folder of a project some of them run what its settings name, whatever they are asked.
+  const isAtHome = place.folders.every((folder) => folder === '~');
+  if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
+    return given === 'any' ? null : join([]);
+  // Root would do what the settings of a project say that belongs to somebody else.
+  if (program === 'git' && place.isAsRoot) return null;
+  return judgeKnown(program, args, place, given);
+}
+
+function judgeKnown(program: string, args: Word[], place: Place, given: Reading['input']): Looks | null {
+  for (const { values, isDeep, input } of readArguments(program, args)) {
+    if (given === 'any' ? input !== 'any' : given === 'empty' && input === 'none') continue;
+    // Without a folder it takes all that is here.
+    const isHere = isDeep && !values.some(({ kind }) => kind === 'file');
+    const all = isHere ? [...values, { kind: 'file', word: plainWord('.') }] : values;
+    const looks = judgeValues(all, place, isDeep);
+    if (looks) return looks;
   }
   return null;
 }
 
-/** Null when the program would do more than read. */
-function judgeReading(program: ReadingProgram, given: Word[], folder: string): Risk | null {
-  const { options, operands, only, joins } = program;
-  // A file may be called "-delete".
-  const mayBeOptions = given.some(({ text, isPattern }) => isPattern && /^[*?[]/.test(text));
-  if (mayBeOptions && !program.bearsAnyName) return null;
-  const args = joins ? joinValues(given, joins) : given;
-  const isKnown = args.every(({ text }) => {
-    if (text.startsWith('-') && text !== '-') return options ? options.test(text) : only !== undefined;
-    return operands === 'none' ? false : !operands || operands.test(text);
-  });
-  if (!isKnown || (only && !only(args.map(({ text }) => text)))) return null;
-  const isDeep = args.some(({ text }) => program.searchesFolders?.test(text));
-  const files = shownFiles(program, args).map((file) => ({ ...file, isPattern: file.isPattern || isDeep }));
-  const contents = combineRisks(files.map((file) => judgeRead(file, folder)));
-  const shown = { ...contents, startsPrograms: program.startsPrograms ?? false };
-  // Without a folder it takes all that is here.
-  return program.showsSecrets || (isDeep && !files.length) ? atLeast('risky', shown) : shown;
-}
+const plainWord = (text: string): Word => ({ text, isPattern: false, isQuoted: true, inner: [] });
 
-function joinValues(args: Word[], joins: RegExp): Word[] {
-  const joined: Word[] = [];
-  for (const arg of args) {
-    const last = joined.at(-1);
-    if (last && !arg.isPattern && joins.test(last.text))
-      joined[joined.length - 1] = { ...arg, text: last.text + arg.text };
-    else joined.push(arg);
+/** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
+function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
+  const firstTest = args.findIndex(({ text }) => /^[-(!]/.test(text) && !/^-[LHP]$/.test(text));
+  const start = (firstTest < 0 ? args : args.slice(0, firstTest)).filter(({ text }) => !text.startsWith('-'));
+  const found: Looks[] = [];
+  const rest = [...args];
+  for (;;) {
+    const at = rest.findIndex(({ text }) => text === '-exec');
+    if (at < 0) break;
+    const end = rest.findIndex(({ text }, index) => index > at && /^[;+]$/.test(text));
+    if (end < 0) return null;
+    const command = rest.splice(at, end - at + 1).slice(1, -1);
+    for (const { text, isPattern } of start.length ? start : [plainWord('.')]) {
+      const each = command.map((word) =>
+        word.text === '{}' ? { ...word, text: `${text}\x01`, isPattern } : word,
+      );
+      const looks = judgeProgram(each, place, 'none');
+      if (!looks) return null;
+      found.push(looks);
+    }
   }
-  return joined;
+  const isFollowing = found.length > 0 && rest.some(({ text }) => text === '-L');
+  const own = isFollowing ? null : judgeKnown('find', rest, place, given);
+  return own && join([own, ...found]);
 }
 
-/** The rights of another user make secrets readable, so even reading has to be wanted. */
-function judgeAsRoot(args: Word[], folder: string): Risk {
-  const rest = args[0]?.text === '-n' ? args.slice(1) : args;
-  const [first, ...others] = rest;
-  const program = first && nameOf(first);
-  if (!program || program.startsWith('-') || program === 'sudo') return risk('grave');
-  const inner = judgeProgram(program, others, folder);
-  if (inner.level !== 'reads') return inner;
-  const operands = others.filter(({ text }) => !text.startsWith('-')).map(({ text }) => text);
-  return atLeast('revertible', { ...inner, targets: operands });
+const uses: Record<string, FileUse> = { name: 'named', opened: 'opened', certificate: 'opened' };
+
+function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
+  const looks: Looks = { files: [], addresses: [] };
+  for (const { kind, word } of values) {
+    if (/^(address|lookup)$/.test(kind)) {
+      const address = judgeAddress(word.text, kind);
+      if (address === null) return null;
+      if (address) looks.addresses.push(address);
+    } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
+      const isAll = isDeep || word.text.endsWith('\x01');
+      const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');
+      const path = word.text.replace('\x01', '');
+      const paths = place.folders.map((folder) => resolvePath(folder, path));
+      if (!paths.every((each) => mayUse(each, kind))) return null;
+      // All that lies in it is opened, devices too.
+      if (isAll && use === 'opened' && paths.includes('/')) return null;
+      // The names that a pattern stands for may look like options.
+      if (use === 'named' && !/^[*?[]/.test(path)) continue;
+      const file = { path, use, isAsRoot: place.isAsRoot };
+      looks.files.push(...place.folders.map((folder): TouchedFile => ({ ...file, folder })));
+    }
+  }
+  return looks;
 }
 
-/** Of log files anybody may take all at once; elsewhere a pattern could catch a secret. */
-const plainPattern = /^\/var\/log\/|\.(log|conf|txt|md|service|csv|out|err)(\.\d+|\.gz|\*)*$/;
-
-function judgeRead({ text, isPattern }: Word, folder: string): Risk {
-  // "HEAD:.env", "--file=.env"
-  const paths = [text, ...text.split(/[:=]/)].map((part) => resolvePath(folder, part));
-  const isSecret = paths.some(holdsSecrets) || (isPattern && !plainPattern.test(paths[0] ?? ''));
-  return isSecret
-    ? risk('risky', [text])
-    : { ...risk('reads'), files: [{ path: text, folder, isWritten: false }] };
-}
-
-function judgeWrite({ text, isPattern }: Word, folder: string): Risk {
-  const path = resolvePath(folder, text);
-  return isPattern || isDelicate(path) || isScript(path)
-    ? risk('grave')
-    : { ...risk('risky', [text]), files: [{ path: text, folder, isWritten: true }] };
-}
-
-/** Written to, "/dev/null" stays what it is; moved or removed it is gone. */
-const judgeChange = (file: Word, folder: string): Risk =>
-  /^\/dev(\/|$)/.test(resolvePath(folder, file.text)) ? risk('grave') : judgeWrite(file, folder);
-
-/** Words that turn a program nobody knows into one that destroys, or that runs what it is given. */
-const graveWords =
-  /^(rm|rmdir|unlink|shred|dd|mk\w*fs.*|mkswap|\w*fdisk|gdisk|sgdisk|parted|wipefs|blkdiscard|hdparm|nvme|zpool|zfs|[lvp]v(remove|reduce|resize)|vg\w+|mdadm|cryptsetup|losetup|dmsetup|u?mount|swapoff|shutdown|reboot|halt|poweroff|init|telinit|kexec|ip6?tables.*|nft|ufw|firewall-cmd|ifdown|ifup|nmcli|netplan|route|passwd|chpasswd|(user|group)(add|del|mod)|(add|del)(user|group)|visudo|chage|chsh|vipw|crontab|at|batch|kill\w*|pkill|skill|su|sudo|doas|runuser|env|nice|ionice|nohup|timeout|time|xargs|parallel|watch|setsid|stdbuf|exec|eval|cd|pushd|popd|builtin|command|source|chroot|unshare|nsenter|(ba|da|k|z|c|tc|fi|a|r)?sh|busybox|toybox|flock|script|strace|gdb|systemd-run|ssh|scp|sftp|rsync|nc|ncat|netcat|socat|telnet|ftp|mail\w*|sendmail|drop\w*|truncate|delete|del|remove|purge|prune|destroy|wipe|erase|format|reset|flush\w*|uninstall|terminate|clean|if|then|else|fi|for|while|until|do|done|case|esac|function|select|coproc|!|\[\[)$/i;
-
-function judgeUnknown(program: string, args: Word[]): Risk {
-  const words = [program, ...args.map(({ text }) => text)];
-  const isClear =
-    /^[\w./~+-]*\w$/.test(program) &&
-    args.every(({ text, isPattern, isQuoted }) => !isPattern && !isQuoted && /^[\w@%+=:,./-]+$/.test(text));
-  const isGrave = words.some((word) =>
-    word.split(/[/=:,]/).some((part) => graveWords.test(part.replace(/^-+/, ''))),
+function mayUse(path: string, kind: string): boolean {
+  // It could stand for "/dev" or "/net".
+  if (/^\/[^/]*[*?[][^/]*\/./.test(path)) return false;
+  if (kind === 'file') return isOpen(path);
+  // These folders are made of other machines, found by their names.
+  if (kind === 'name') return !/^\/(net|misc|afs)(\/|$)/.test(path);
+  // In place of a file some programs take an address.
+  return (
+    !isSpecial(path) && !path.includes(':') && (kind === 'certificate' || isOpen(path) || !holdsSecrets(path))
   );
-  return isClear && !isGrave ? risk('unknown', [], [words.join(' ')]) : risk('grave');
+}
+
+const thisMachine = /^(https?:\/\/)?(localhost|127\.0\.0\.1|::1)(:\d+)?(\/[\w./%-]*)?$/;
+
+/** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
+function judgeAddress(text: string, kind: string): string | null {
+  if (kind === 'lookup' && (/^\+[a-z]+(=\d+)?$/.test(text) || isRecordType(text))) return '';
+  const address = kind === 'lookup' ? text.replace(/^@/, '') : text;
+  if (thisMachine.test(address)) return '';
+  return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
 }

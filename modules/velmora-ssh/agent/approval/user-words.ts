@@ -4,10 +4,7 @@ import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
 export interface UserWords {
   /** For the reviewer, the newest last. */
   texts: string[];
-  /** Whether he wrote this name, or that of the file at this path. */
-  name(target: string): boolean;
-  /** Whether he wrote just this, whole. */
-  spell(text: string): boolean;
+  /** Whether he wrote this address. Each letter counts: what differs could carry something away. */
   holdAddress(address: string): boolean;
   /** Whether he mentioned this host, or one of the groups it is in. */
   mention(host: MentionedHost): boolean;
@@ -36,25 +33,20 @@ export function readUserWords(texts: string[]): UserWords {
     const escaped = text.replace(/[$()*+./?[\\\]^{|}-]/g, '\\$&');
     return new RegExp(`(?<![\\w./~-])${escaped}(?![\\w/-]|\\.\\w)`, 'i').test(words);
   };
-  const name = (target: string) => spell(target.replace(/\.service$/, ''));
   return {
-    spell,
     texts: texts.map((text) =>
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
-    name(target) {
-      const file = /^[~/].*\/([^/]+\.\w{2,})$/.exec(target)?.[1];
-      return name(target) || (file !== undefined && name(file));
-    },
     holdAddress(address) {
+      if (/^(https?:\/\/)?[^/?#]*[A-Z]/.test(address)) return false;
       addresses ??= new Set(addressesIn(words));
       return addresses.has(normalAddress(address));
     },
-    mention: ({ id, name: hostName, address, groupIds = [] }) =>
+    mention: ({ id, name, address, groupIds = [] }) =>
       mentioned.has(`host ${id}`) ||
       groupIds.some((group) => mentioned.has(`group ${group}`)) ||
-      name(hostName) ||
-      (address !== undefined && name(address)),
+      spell(name) ||
+      (address !== undefined && spell(address)),
   };
 }
 
@@ -65,11 +57,13 @@ function idOf(link: string): string {
 
 /** With or without "https://" in front, as people write them. */
 function addressesIn(text: string): string[] {
-  const found =
+  const written =
     text.match(/(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)*(?::\d+)?(?:[/?#][^\s<>"'，。；）]*)?/gi) ?? [];
-  return found.flatMap((address) => {
+  return written.flatMap((address) => {
     const whole = address.replace(/[.,;:!?)\]]+$/, '');
-    return [normalAddress(address), normalAddress(whole)];
+    const found = [normalAddress(address), normalAddress(whole)];
+    // "Ping it" may follow the address of a page.
+    return [...found, ...found.map((each) => each.replace(/[:/?].*/, ''))];
   });
 }
 

@@ -1,5 +1,6 @@
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { BackspaceMode, TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import type { ServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
 
@@ -12,8 +13,6 @@ export interface AgentHost {
   readonly environment: Record<string, string>;
   /** The host's own policy wins over that of the prompt. */
   readonly policy: ApprovalPolicy | null;
-  /** For finding out whether the user has mentioned it. Null where there is no other host to confuse it with. */
-  readonly place: { address: string; groupIds: string[] } | null;
   /**
    * Works on the host and keeps the connection for as long. The signal aborts with the one given, and when the
    * server is lost.
@@ -39,5 +38,7 @@ export const cutOff = (reason: string): string =>
 export interface AgentHosts {
   /** The host that a call is about. Throws with a word for the model. */
   find(named: { hostId: string | undefined; sessionId: string | undefined }): AgentHost;
+  /** Whether the user's request is about this host: he has mentioned it, or none at all. */
+  isWanted(host: AgentHost, words: UserWords): boolean;
   close(): void;
 }

@@ -19,6 +19,10 @@ export function createGlobalHosts(known: ReadonlyMap<string, AIGlobalHost>): Age
       hosts.set(found.id, host);
       return host;
     },
+    isWanted({ id }, words) {
+      const mentioned = [...known.values()].filter(words.mention);
+      return !mentioned.length || mentioned.some((host) => host.id === id);
+    },
     close() {
       for (const host of hosts.values()) host.close();
     },
@@ -33,7 +37,7 @@ interface Line {
 }
 
 function createGlobalHost(config: AIGlobalHost): AgentHost & { close(): void } {
-  const { id, name, address, groupIds, restrictedShell } = config;
+  const { id, name, restrictedShell } = config;
   const local = config.source === 'local' ? config : null;
   let line: Line | null = null;
 
@@ -65,7 +69,6 @@ function createGlobalHost(config: AIGlobalHost): AgentHost & { close(): void } {
     isRestricted: restrictedShell ?? false,
     environment: local?.environment ?? {},
     policy: local?.aiCommandPolicy === 'default' ? null : (local?.aiCommandPolicy ?? null),
-    place: { address, groupIds: groupIds ?? [] },
     async use(signal, work) {
       line ??= connect();
       const used = line;

@@ -46,7 +46,6 @@ export function createTerminalHosts(first: Session, hostId: string): TerminalHos
     isRestricted: first.connection?.isRestricted ?? false,
     environment: {},
     policy: null,
-    place: null,
     async use(signal, work) {
       signal.throwIfAborted();
       const { access, lost } = await livingLine(signal);
@@ -62,6 +61,7 @@ export function createTerminalHosts(first: Session, hostId: string): TerminalHos
         throw new ToolFailure('This chat works on its own terminal only.');
       return host;
     },
+    isWanted: () => true,
     close() {
       isClosed = true;
       line.forget();

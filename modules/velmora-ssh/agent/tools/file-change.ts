@@ -1,5 +1,5 @@
 import type { ToolFileDiff } from '#contract/ssh/agent-tools.ts';
-import { isDelicate, isScript, mayHoldProgram } from '#modules/velmora-ssh/agent/approval/delicate-paths.ts';
+import { isDelicate } from '#modules/velmora-ssh/agent/approval/places.ts';
 import { type Risk, risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
 import type { RemoteFile } from './remote-file.ts';
@@ -32,9 +32,5 @@ export function showChange(before: string, after: string): Required<ToolFileDiff
   return shown;
 }
 
-/** Texts can be put back: what was there stands in the conversation. A program may have run by then. */
-export function riskOfChange({ path, isProgram }: RemoteFile, content: string, isKept: boolean): Risk {
-  if (isDelicate(path) || isScript(path) || isProgram || content.startsWith('#!'))
-    return risk('grave', [path]);
-  return risk(isKept && !mayHoldProgram(path) ? 'revertible' : 'risky', [path]);
-}
+export const riskOfChange = ({ path, isProgram }: RemoteFile, content: string): Risk =>
+  risk(isDelicate(path) || isProgram || content.startsWith('#!') ? 'grave' : 'unclear');

@@ -38,7 +38,7 @@ export function createFileEdit(isGlobal: boolean): Tool {
       return {
         arguments: { ...hostArguments(input, host), path: before.path },
         host,
-        risk: riskOfChange(before, changed, true),
+        risk: riskOfChange(before, changed),
         fileDiff: showChange(old, changed),
         async run(either) {
           await writeOver(host, before, changed, either);

@@ -1,4 +1,4 @@
-import { holdsSecrets } from '#modules/velmora-ssh/agent/approval/delicate-paths.ts';
+import { isOpen } from '#modules/velmora-ssh/agent/approval/places.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
@@ -26,7 +26,7 @@ export function createFileRead(isGlobal: boolean): Tool {
       return {
         arguments: { ...hostArguments(input, host), path, ...(startLine > 1 && { startLine }) },
         host,
-        risk: risk(holdsSecrets(path) ? 'risky' : 'reads', [path]),
+        risk: risk(isOpen(path) ? 'reads' : 'unclear'),
         async run(either) {
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();

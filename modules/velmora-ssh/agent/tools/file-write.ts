@@ -28,7 +28,7 @@ export function createFileWrite(isGlobal: boolean): Tool {
       return {
         arguments: { ...hostArguments(input, host), path: before.path, content },
         host,
-        risk: riskOfChange(before, content, isKept),
+        risk: riskOfChange(before, content),
         fileDiff: { originalContent, fileExisted: before.content !== null },
         async run(either) {
           await writeOver(host, before, content, either);

@@ -15,7 +15,7 @@ const killedCode = 137;
 
 /**
  * Runs a command as it stands: in bash where there is one, since models write for it, else in /bin/sh. It has no
- * input and no terminal, and ends with the time limit or the signal.
+ * input and no terminal, and ends with the time limit or the signal. Where memory runs out, an expendable one goes first.
  */
 export async function runShellCommand(
   connection: Connection,
@@ -23,6 +23,7 @@ export async function runShellCommand(
   environment: Record<string, string>,
   timeoutMs: number,
   signal: AbortSignal,
+  isExpendable = false,
 ): Promise<Outcome> {
   const output = createClippedText();
   const channel = await connection.exec('exec /bin/sh');
@@ -47,7 +48,7 @@ export async function runShellCommand(
   collect(channel.stderr, output.add);
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
-  else channel.write(launcher(command, environment));
+  else channel.write(launcher(command, environment, isExpendable));
   try {
     return await promise;
   } finally {
@@ -58,13 +59,13 @@ export async function runShellCommand(
   }
 }
 
-function launcher(command: string, environment: Record<string, string>): string {
+function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
   const variables = Object.entries(environment)
     .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
   return `set -- ${quoteForShell(command)}
 PATH=$PATH:${furtherFolders}
-${variables.join('')}${guard}`;
+${variables.join('')}${isExpendable ? '{ echo 1000 >/proc/$$/oom_score_adj; } 2>/dev/null\n' : ''}${guard}`;
 }
 
 /**

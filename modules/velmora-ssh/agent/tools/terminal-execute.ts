@@ -1,6 +1,7 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
+import { risk as riskOf, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
-import { refuseHiddenFiles } from './refuse-hidden-files.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
@@ -25,17 +26,27 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       if (command.length > longestCommand) {
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
-      const risk = judgeCommand(command);
-      const look = (until: AbortSignal) => refuseHiddenFiles(host, risk.files, until);
+      let risk = judgeCommand(command);
+      const searched = risk.files.filter(({ use }) => use === 'all shown');
+      // A secret that lies among the rest is for the user to decide on.
+      if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');
       const onlyReads = risk.level === 'reads';
-      // The user looks at all that is grave, and at what it may hide.
-      if (!onlyReads && risk.level !== 'grave') await look(signal);
+      // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
+      const isHarmless = ({ use, path }: TouchedFile) => onlyReads && use === 'shown' && !/^[*?[]/.test(path);
+      const files = risk.files.filter(({ use }) => use !== 'all shown');
+      await refuseHiddenFiles(
+        host,
+        files.filter((file) => !isHarmless(file)),
+        signal,
+      );
+      const shown = files.filter(isHarmless);
 
       const execute = (until: AbortSignal) =>
         host.use(until, async ({ connection }, either) => {
           const { environment } = host;
           const limit = timeoutSecs * 1000;
-          const outcome = await runShellCommand(connection, command, environment, limit, either);
+          const variables = onlyReads ? { ...environment, ...readingEnvironment } : environment;
+          const outcome = await runShellCommand(connection, command, variables, limit, either, onlyReads);
           return { ...outcome, output: withoutSecrets(outcome.output, environment) };
         });
       return {
@@ -43,10 +54,9 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         host,
         risk,
         async run(until) {
-          if (!onlyReads || !risk.files.length) return execute(until);
-          // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
+          if (!shown.length) return execute(until);
           const hidden = new AbortController();
-          const looking = look(until).catch((error) => {
+          const looking = refuseHiddenFiles(host, shown, until).catch((error) => {
             hidden.abort(error);
             throw error;
           });
@@ -57,6 +67,20 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
     },
   };
 }
+
+/** Keeps git and less from starting what some settings name, and git from fetching what is missing in a project. */
+const readingEnvironment = {
+  GIT_OPTIONAL_LOCKS: '0',
+  GIT_NO_LAZY_FETCH: '1',
+  LESSOPEN: '',
+  GIT_CONFIG_COUNT: '3',
+  GIT_CONFIG_KEY_0: 'core.fsmonitor',
+  GIT_CONFIG_VALUE_0: 'false',
+  GIT_CONFIG_KEY_1: 'safe.bareRepository',
+  GIT_CONFIG_VALUE_1: 'explicit',
+  GIT_CONFIG_KEY_2: 'log.showSignature',
+  GIT_CONFIG_VALUE_2: 'false',
+};
 
 const secretName = /pass|secret|token|key|auth|cred|pwd/i;
 

@@ -21,7 +21,7 @@ export function createWebFetch(network: Network): Tool {
       return {
         arguments: { url, ...explanationOf(input) },
         // An address can carry away what a model knows, so it has to be the user's own.
-        risk: risk('reads', [url], [url]),
+        risk: risk('reads', { addresses: [url] }),
         async run(signal) {
           const limit = AbortSignal.timeout(timeMs);
           try {

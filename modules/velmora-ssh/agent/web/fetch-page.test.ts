@@ -37,7 +37,7 @@ async function startInternet(names: Record<string, string[]>) {
   };
   const never = new AbortController().signal;
   const read = async (url: string) => {
-    const context = { hosts: { find: () => expect.fail(), close() {} }, signal: never };
+    const context = { hosts: { find: () => expect.fail(), close() {}, isWanted: () => true }, signal: never };
     const step = await createWebFetch(network).prepare(readToolInput(JSON.stringify({ url })), context);
     return (await step.run(never)).output;
   };

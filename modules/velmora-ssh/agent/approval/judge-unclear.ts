@@ -1,0 +1,82 @@
+import {
+  isClearText,
+  longestCommand,
+  nameOf,
+  type SimpleCommand,
+  type Word,
+  withFolders,
+} from './command-line.ts';
+import { type Risk, risk, type TouchedFile } from './risk.ts';
+
+/** Where the name of a program stands, also in a text that a shell is to run. */
+const begin = String.raw`(?:^|[;&|({\n]|\$\(|sh\s+-\w*c\s|\s-exec\s|\b(?:do|then|else|sudo(?:\s+-\S+)*|env|exec|xargs|nohup|time|timeout\s+\S+)\s)\s*(?:[\w./-]{0,80}/)?`;
+const programs = (names: string) => new RegExp(`${begin}(?:${names})(?![\\w-])`, 'i');
+
+/** What no reviewer may let pass on his own. Quotes are gone by then. */
+const grave: RegExp[] = [
+  // Data gone for good
+  programs(
+    String.raw`shred|wipefs|blkdiscard|mkfs\S*|mkswap|\w*fdisk|parted|cryptsetup|[lvp]v(?:remove|reduce)|vgremove|swapoff|u?mount|truncate|dropdb|zpool|zfs|mdadm`,
+  ),
+  /\brm\b.*(\s-\w*r|--recursive|[*?])|(-exec|xargs)\b.*\brm\b|-delete\b|\bdd\b.*\bof=|[>\s]\/dev\/(?!null|std)|\brmtree\b/i,
+  /\b(drop|truncate)\s+(database|table|schema|user)\b|\bdelete\s+from\b|\b(flushall|flushdb)\b|\b(kubectl|helm)\b.*\b(delete|uninstall)\b|\b(terraform|vagrant|virsh)\b.*\bdestroy\b|\bgit\b.*\s(clean|reset|push)\b|\b(docker|podman)\b.*\s(rm|prune|down)\b|\b(apt|apt-get|dnf|yum|apk|pacman|snap)\b.*(remove|purge|erase|\bdel\b|\s-R|-(\s|$))/i,
+  // The machine down, or nobody in any more
+  programs(
+    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|passwd|chpasswd|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
+  ),
+  /\bkill\b.*\s-?1\b|\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
+  /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|s?bin|boot|lib\d*)\b/,
+  /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
+  // What it does shows only when it runs
+  programs(String.raw`eval|source|\.(?=\s)|["']?[$\`*?].*`),
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\|\s*(sudo\s+)?\S*(sh|python\d?|perl|ruby|node|php)\b|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=/,
+];
+
+/** They carry away whatever stands in their arguments. */
+const networkPrograms =
+  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|getent|openssl|ss|lsof|resolvectl|https?)\b/;
+
+/** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
+const runsFiles =
+  /^(.*\/.*|\.|source|(ba|da|z|k|fi)?sh|python[\d.]*|perl|ruby|node|php|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|git|ansible\S*|docker-compose)$/;
+
+/** Each is looked up on the server. */
+export const mostFiles = 200;
+
+/** Anything that isn't known to only read. */
+export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk {
+  const bare = source.replace(/["'\\]/g, '').replace(/\$\{?IFS\}?/g, ' ');
+  const isHidden = line?.some(({ words: [program] }) => !program || !nameOf(program));
+  if (
+    !source.trim() ||
+    source.length > longestCommand ||
+    !isClearText(source) ||
+    isHidden ||
+    grave.some((each) => each.test(bare))
+  )
+    return risk('grave');
+  if (!line) return risk(networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
+  const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
+    const { words, reads, writes } = command;
+    const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
+      /^[^-\0][^\0]*$/.test(text),
+    );
+    return folders.flatMap((folder) =>
+      operands.map(({ text }): TouchedFile => ({ path: text, folder, use: 'unclear', isAsRoot: false })),
+    );
+  });
+  if (files.length > mostFiles) return risk('grave');
+  return risk('unclear', {
+    files,
+    addresses: line.flatMap(({ words }) => addressesOf(words)),
+    startsPrograms: line.some(({ words: [program] }) => program && runsFiles.test(nameOf(program) ?? '/')),
+  });
+}
+
+function addressesOf(words: Word[]): string[] {
+  const texts = words.map(({ text }) => text);
+  if (!texts.some((text) => networkPrograms.test(text) || text.includes('://'))) return [];
+  return texts.filter(
+    (text) => /[.:@\0]/.test(text) && !/^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/.test(text),
+  );
+}

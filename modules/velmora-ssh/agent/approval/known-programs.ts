@@ -1,0 +1,445 @@
+const systemctlOptions =
+  '-alqr -n:count -o:word -t:word --no-pager --all --full --failed --plain --no-legend --quiet --state:word --type:word --lines:count --output:word --user --value --reverse --recursive';
+
+/**
+ * Programs that only look, and all that may stand behind them. What isn't here is unknown, and asked for. No line
+ * may let a program run another one, write, send something away, or go on for ever: check each option against the
+ * manual page before you add it.
+ *
+ *     -abc  -#          options without a value; a number with a hyphen
+ *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
+ *     --color?word      the value can only be attached
+ *     -c!count  -b!     must be there
+ *     -r/               goes through folders, with all that is in them
+ *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
+ *                       behind one that is left out nothing else may stand
+ *     |                 may stand behind a pipe, and reads there what the command before it has shown
+ *     <                 may stand behind an "echo" that says nothing
+ *     =                 options are whole words: "-name" is one, not five
+ *     ...               a subcommand follows, with an entry of its own; the options here may stand before and behind it
+ *
+ * Several lines for one program are alternatives.
+ */
+export const knownPrograms: Record<string, string | string[]> = {
+  // What lies where
+  ls: '-aAbBcCdDfFgGhHiklLmnNopqQrRsStuUvxXZ1 -I:text -w:count -T:count --all --almost-all --human-readable --sort:word --time:word --time-style:text --full-time --color?word --group-directories-first --directory --recursive --reverse --size --inode --si --block-size:word --ignore:text --hide:text --numeric-uid-gid name*',
+  stat: '-Lft -c:text --format:text --printf:text --dereference --file-system --terse name*',
+  'readlink,realpath': '-femnqsz --canonicalize name*',
+  'basename,dirname': '-az -s:text name*',
+  namei: '-lomvx name*',
+  'getfacl,lsattr': '-adpRn name*',
+  tree: '-adfhipstuDgCF -L:count -I:text -P:text --du --noreport --dirsfirst name*',
+  du: '-abchklmsx0SDHLP -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --time?word --threshold:word --si name*',
+  df: '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si name*',
+  /** The command behind "-exec" has to be known, too. */
+  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:text -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:name -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
+  file: '-bhikL --brief --mime --mime-type opened*',
+  '[,test': '-fdeLhrwxs name (])?',
+  'which,whereis': '-abms word*',
+  command: ['-v! word*', '-V! word*'],
+  type: '-atp word*',
+  quota: '-sugv word?',
+  'md5sum,sha1sum,sha256sum,sha512sum,cksum': '| -b opened*',
+  wc: '| -lwcmL --lines --words --bytes --chars opened*',
+
+  // What stands in files
+  cat: '| -AbeEnstTuv --number --show-all file*',
+  'tac,rev': '| file*',
+  nl: '| -b:word -w:count -s:text file*',
+  head: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
+  tail: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
+  'zcat,bzcat,xzcat,zstdcat': '| -f file*',
+  'less,more': '| -FNRSX',
+  strings: '| -a -n:count file*',
+  'grep,egrep,fgrep,zgrep,zegrep,zfgrep':
+    '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context:count pattern file*',
+  sort: '| -bdfghiMnrRsuVz -k:text -t:text --key:text --field-separator:text --reverse --numeric-sort --human-numeric-sort --unique --version-sort --ignore-case file*',
+  uniq: '| -cdDiu -f:count -s:count -w:count --count --repeated --unique --ignore-case',
+  cut: '| -sn -b:text -c:text -d:text -f:text --delimiter:text --fields:text --characters:text --complement --only-delimited --output-delimiter:text file*',
+  tr: '| -cCdst text text?',
+  column: '| -tx -s:text -o:text -c:count -N:text -R:text --table --separator:text file*',
+  paste: '| -s -d:text file*',
+  fold: '| -s -w:count file*',
+  expand: '| -t:count file*',
+  comm: '-123 file file',
+  diff: '-#qsuwbBiyc -U:count -W:count --brief --unified?count --side-by-side --suppress-common-lines --ignore-all-space file file',
+  od: '| -cvx -A:word -t:word -N:count file*',
+  hexdump: '| -Cv -n:count file*',
+  numfmt: '| --to:word --from:word --field:word --header?count --suffix:word --padding:count',
+  awk: '| -F:text -v:assignment awk file*',
+  'gawk,mawk': '| -F:text -v:assignment awk file*',
+  sed: '| -nErsuz -e:sed --expression:sed --quiet --silent --regexp-extended sed file*',
+  jq: '| -acCeMnrRsS --raw-output --compact-output --slurp --tab --indent:count jq file*',
+
+  // The machine
+  uptime: '-ps --pretty --since',
+  uname: '-asnrvmpio --all --kernel-release',
+  'arch,whoami,pwd,tty,true,false,users': '',
+  nproc: '--all',
+  hostname: '-fIisdAy --fqdn --all-ip-addresses --short',
+  'hostnamectl,localectl': '--no-pager --static (status)?',
+  timedatectl:
+    '-p:word --property:word --value --no-pager (status,show,timesync-status,show-timesync,list-timezones)?',
+  lsb_release: '-aidrcs',
+  date: '-uR -I?word -d:text -r:name --date:text --utc --iso-8601?word --rfc-3339:word date?',
+  cal: '-3my count? count?',
+  hwclock: '-rv --show --verbose --utc --get',
+  chronyc: '-nv (tracking,sources,sourcestats,activity)',
+  ntpq: '-np -c:(peers,rv,as)',
+  free: '-bkmghtwlv --mega --giga --human --total --wide --si',
+  vmstat: ['-aswdDnmft -S:word', '-awnt -S:word few few'],
+  iostat: ['-cdhkmNtxyz --human device*', '-cdhkmNtxyz --human device* few few'],
+  mpstat: ['-Au -P:word -I:word', '-Au -P:word -I:word few few'],
+  pidstat: ['-dhlrstuwRU -p:word -C:text -G:text', '-dhlrstuwRU -p:word -C:text -G:text few few'],
+  sar: [
+    '-AbBdFHhqrSuvwWpy -n:word -P:word -f:file -s:time -e:time --human',
+    '-AbBdFHhqrSuvwWpy -n:word -P:word --human few few',
+  ],
+  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w:count -d:word -E:word -e:word',
+  iotop: '-b! -n!few -oPakqt -d:word -p:word -u:word',
+  /** Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then. */
+  ps: [
+    '-AadFfjlyMwLT -o:shown -O:shown -p:ids -q:ids --pid:ids --ppid:ids --sort:order --no-headers --cols:count --width:count --forest letters? ids*',
+    '-e! -AFfjlyMwH -o:shown --format:shown --sort:order --no-headers --forest',
+    '-e! -FfjlyMwL -o:shown --sort:order --no-headers',
+    '-C!word -Ffjlw -o:shown --sort:order --no-headers',
+    '-u!login -Ffjlw -o:shown --sort:order --no-headers',
+    '-U!login -Ffjlw -o:shown --sort:order --no-headers',
+    '--sort:order --no-headers lettersAndColumns shown',
+  ],
+  pstree: '-aAcghlnpsStTuUZ word?',
+  pgrep:
+    '-acflnovxi -d:text -u:word -U:word -P:word -t:word -g:word -G:word --full --list-name --list-full --count pattern?',
+  pidof: '-sxc word*',
+  pmap: '-xXdpq count*',
+  lslocks: '-nu -p:count',
+  lsns: '-nlp -t:word -p:count',
+  ipcs: '-aqmstcplu',
+  slabtop: '-o! -s:word',
+  numactl: '-Hs --hardware --show',
+  ulimit: '-aSHnuvtsfcdlm',
+  lsmem: '-a --summary?word',
+  lscpu: '-abcJxy -e?word -p?word --extended?word --parse?word',
+  lsblk:
+    '-abdDfiJlmnOpPrsStTz -o:word -I:word -e:word -x:word --output:word --all --fs --nodeps --json --bytes --noheadings disk*',
+  'lsmod,lsscsi': '',
+  modinfo: '-n -F:word word',
+  lspci: '-vknmDt -s:text -d:text',
+  lsusb: '-tv -s:text -d:text',
+  lshw: '= -short -json -businfo -sanitize -quiet -numeric -class:word -C:word -c:word',
+  dmidecode: '-q -s:word -t:word --type:word --string:word',
+  sensors: '-uAfj word*',
+  ipmitool: ['(sensor,sdr) (list)?', '(sel) (list,elist,info)?', '(chassis) (status)'],
+  'nvidia-smi': '= -L -q -d:word --query-gpu:text --query-compute-apps:text --format:text --id:word -i:word',
+  'systemd-detect-virt': '-cvq',
+  getconf: '-a word?',
+  locale: '-a word?',
+  sysctl: '-aneNqb --all --values --names --pattern:text -r:text setting*',
+  dmesg:
+    '-THxkurtePSL -l:word -f:word --level:word --facility:word --ctime --human --nopager --decode --color?word --since:text --until:text --kernel --userspace --reltime --time-format:word',
+
+  // Disks
+  mount: '-l -t:word',
+  findmnt:
+    '-aAbCDfilnPrRJsuvm -t:word -o:word -T:name -S:word -M:name --output:word --target:name --types:word --df --real --verify --json name?',
+  blkid: '-o:word -s:word disk*',
+  swapon: ['-s', '--show?word --bytes --noheadings --raw'],
+  smartctl:
+    '-aHiAcxj -l:(error,selftest,background,devstat,sataphy,scttemp,ssd,xerror) -d:word -n:word --all --health --info --attributes --capabilities --xall --scan --json?word disk?',
+  hdparm: '-iI disk',
+  fdisk: '-l! disk*',
+  parted: '-l! -s -m',
+  mdadm: ['--detail! --scan disk*', '-D! -s disk*', '--examine! --scan disk*', '-E! disk*'],
+  'lvs,vgs,pvs':
+    '-av -o:text -O:text --all --units:word --noheadings --nosuffix --options:text --segments word*',
+  'lvdisplay,vgdisplay,pvdisplay': '-csvm --units:word disk*',
+  'zpool status': '-vxLPDp device*',
+  'zpool list,zpool get': '-HpvLP -o:word device*',
+  'zpool iostat': ['-vlpH device*', '-vlpH device* few few'],
+  'zfs list,zfs get': '-Hpr -o:word -t:word -s:word -S:word -d:count item*',
+  'zpool,zfs': '...',
+  'btrfs,btrfs filesystem,btrfs device,btrfs subvolume': '...',
+  'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
+    '-bhTdm name*',
+  multipath: '-l!',
+  xfs_info: 'name',
+  tune2fs: '-l! disk',
+  nvme: '...',
+  'nvme list': '-v -o:word',
+  'nvme smart-log': '-o:word disk',
+
+  // People
+  id: '-ugGnrz --user --group --groups --name word?',
+  groups: 'word*',
+  who: '-abdHlmpqrstTu',
+  w: '-hsfiou word?',
+  'last,lastb': '-# -f:file -adFiRwx -n:count -p:text -s:text -t:text word*',
+  lastlog: '-u:word -t:count -b:count',
+  getent: '(passwd,group,services,protocols) word*',
+  lslogins: '-ufgGlnpsLa -o:word word?',
+  chage: '-l! word',
+  passwd: '-S! -a word?',
+  loginctl:
+    '--no-pager --no-legend (list-sessions,list-users,session-status,user-status,show-session,show-user,list-seats)? word*',
+
+  // Services and logs
+  'systemctl status,systemctl is-active,systemctl is-enabled,systemctl is-failed,systemctl list-units,systemctl list-unit-files,systemctl list-timers,systemctl list-sockets,systemctl list-jobs,systemctl list-dependencies,systemctl get-default,systemctl is-system-running':
+    'word*',
+  'systemctl show': ['-p!property word*', '--property!property word*'],
+  systemctl: [systemctlOptions, `${systemctlOptions} ...`],
+  service: ['word (status)', '--status-all!'],
+  'rc-service': 'word (status)',
+  'rc-status': '-as word?',
+  supervisorctl: '(status) word*',
+  'systemd-analyze': '--no-pager (time,blame,critical-chain)? word*',
+  'systemd-cgls': '--no-pager -l word*',
+  'systemd-cgtop': '-b! -n!few -cmtpi --depth:count',
+  journalctl:
+    '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:text -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:text --case-sensitive?word --output:word --user --user-unit:text match*',
+  crontab: '-l! -u:word',
+  atq: '',
+
+  // Networks
+  'ip addr,ip address,ip a': ['', '(show,list,ls,sh,s) word*'],
+  'ip link,ip l': ['', '(show,list,ls,sh) word*'],
+  'ip route,ip r,ip ro': ['', '(show,list,ls,sh) word*', '(get) ip'],
+  'ip neigh,ip neighbour,ip neighbor,ip n,ip rule,ip maddr,ip netns,ip tunnel,ip tuntap': [
+    '',
+    '(show,list,ls) word*',
+  ],
+  ip: '= -4 -6 -s -d -h -j -p -o -c -br -brief -color -details -statistics -stats -human -json -pretty -oneline ...',
+  brctl: '(show) word?',
+  bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
+  tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
+  ifconfig: '-as word?',
+  iwconfig: 'word?',
+  route: '-neev46',
+  arp: '-aenv ip?',
+  ethtool: [
+    'word',
+    '-i! word',
+    '-S! word',
+    '-k! word',
+    '-g! word',
+    '-c! word',
+    '-a! word',
+    '-l! word',
+    '-T! word',
+  ],
+  nmcli: [
+    '-t -f:word (general,g,connection,con,c)? (status,show)?',
+    '-t -f:word (device,dev,d) (status,show)? device?',
+  ],
+  networkctl: '-a --no-pager (list,status)? word*',
+  resolvectl: '--no-pager (status,statistics,dns,domain)? device?',
+  wg: ['', '(show) word?'],
+  ss: '-tulpanesmioxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --info --memory --no-header --options --unix filter*',
+  netstat:
+    '-tulpanrsiegWx46w --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
+  lsof: '-nPlt -i?inet -p:word -u:word -c:word -s?word -d:word open*',
+  fuser: '-vmau -n:word open*',
+  'iptables,ip6tables': [
+    '-L! -nvx -t:word --line-numbers chain?',
+    '-S! -v -t:word chain?',
+    '--list! -nvx -t:word --line-numbers chain?',
+  ],
+  'iptables-save,ip6tables-save': '-c -t:word',
+  nft: '-anst (list) word*',
+  ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],
+  'firewall-cmd':
+    '--state --list-all --list-all-zones --list-ports --list-services --list-rich-rules --get-active-zones --get-default-zone --get-zones --zone:word --permanent',
+  ipset: '-t (list) word?',
+  conntrack: '-C!',
+  'getenforce,sestatus,aa-status': '',
+  'fail2ban-client': ['(status) word?', '(ping,version)'],
+  ping: '-c!few -46nq -W:number -w:number -i:interval address',
+  'traceroute,tracepath': '-46n -m:count -q:count -w:count address',
+  mtr: ['-r! -c!few -46nwb address', '--report! -c!few -46nwb address'],
+  dig: '-46 -t:word -x:address lookup*',
+  'host,nslookup': '-t:word address',
+  nc: '-z! -v46nu -w:count address port',
+  curl: [
+    '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 address*',
+    '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose address*',
+    '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) -H:host --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written --header:host health*',
+  ],
+  wget: [
+    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count address',
+    '-qS -O!(-) -T:count -t:count --quiet --timeout:count --tries:count health',
+  ],
+
+  // Certificates
+  'openssl x509':
+    '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
+  'openssl s_client':
+    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
+  'openssl version': '= -a -v',
+  openssl: '= ...',
+  certbot: '(certificates)',
+
+  // Packages
+  dpkg: [
+    '-l! word*',
+    '-L! word*',
+    '-s! word*',
+    '-S! name*',
+    '--list! word*',
+    '--status! word*',
+    '--listfiles! word*',
+    '--search! name*',
+    '--print-architecture! ',
+    '--get-selections! word*',
+    '--audit!',
+  ],
+  'dpkg-query': [
+    '-W! -f:text word*',
+    '-l! word*',
+    '-s! word*',
+    '-L! word*',
+    '-S! name*',
+    '--show! -f:text --showformat:text word*',
+  ],
+  'apt list,apt show,apt policy,apt search,apt-cache policy,apt-cache show,apt-cache search,apt-cache madison,apt-cache depends,apt-cache rdepends,apt-cache stats,apt-mark showhold,apt-mark showmanual,apt-mark showauto':
+    '-an --installed --upgradable --upgradeable --all-versions --names-only word*',
+  'apt,apt-cache,apt-mark': '...',
+  rpm: '-q! -ailRcdf --last --qf:text --queryformat:text --all --info --list --changelog name*',
+  'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist': '(installed)? word*',
+  'yum,dnf': '-qC --cacheonly --quiet --installed --enabled --all ...',
+  'apk info,apk list,apk version': '-aveILsw --installed --upgradable word*',
+  apk: '...',
+  'apt-get': ['-s! (upgrade,dist-upgrade,autoremove)', '--simulate! (upgrade,dist-upgrade,autoremove)'],
+  pacman: ['-Q! -eilkmnoqtu name*'],
+  'snap list,snap services,flatpak list': '--all word*',
+  'snap,flatpak': '...',
+  'pip list,pip show,pip3 list,pip3 show': '--format:word --user --local -l word*',
+  'pip,pip3': '...',
+  gem: '(list) word*',
+  npm: '(ls,list) -g! --depth:count word*',
+
+  // Containers
+  'docker ps,docker images,docker version,docker info,docker port,docker diff,docker container ls,docker container list,docker image ls,docker network ls,docker network inspect,docker volume ls,docker system df,docker context ls,docker node ls,docker service ls,docker service ps,docker stack ls,docker stack ps,docker stack services':
+    '-aqlsv -n:count -f:text --all --quiet --latest --size --no-trunc --last:count --format:text --filter:text --digests --verbose item*',
+  'docker logs,docker container logs,docker service logs':
+    '-t -n:count --tail:count --since:text --until:text --timestamps item',
+  'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
+  'docker top': 'item',
+  'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
+  'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version,docker compose port':
+    '-aq --all --quiet --services --format:word --filter:text --status:word word*',
+  'docker compose logs':
+    '-t -n:count --tail:count --since:text --until:text --timestamps --no-color --no-log-prefix word*',
+  'docker compose': '-f:composition --file:composition -p:word --project-name:word ...',
+  'docker container,docker image,docker network,docker volume,docker system,docker context,docker node,docker service,docker stack,docker':
+    '...',
+  'crictl ps,crictl pods,crictl images,crictl stats,crictl info': '-aq word*',
+  'crictl logs': '-t --tail:count --since:text word',
+  crictl: '...',
+  'k3s,microk8s': '...',
+  'kubectl get':
+    '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:text --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
+  'kubectl describe': '-A -l:text --selector:text --all-namespaces --show-events?word resource resource*',
+  'kubectl logs':
+    '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers?word --prefix --limit-bytes:count resource?',
+  'kubectl top':
+    '-A -l:text --all-namespaces --containers --sort-by:word --no-headers --selector:text (node,nodes,no,pod,pods,po) word*',
+  'kubectl version,kubectl cluster-info,kubectl api-resources,kubectl api-versions':
+    '-o:word --client --short --output:word --namespaced?word',
+  'kubectl config': '(current-context,get-contexts,get-clusters)',
+  'kubectl rollout': [
+    '(history) resource resource?',
+    '(status) --watch!(false) --timeout:word resource resource?',
+  ],
+  'kubectl events': '-A --all-namespaces --types:word --for:resource',
+  'kubectl auth': '(can-i) word word',
+  kubectl: '-n:word --namespace:word --context:word --request-timeout:word ...',
+  'helm list,helm ls,helm history,helm version': '-aAqd --all --all-namespaces --short word?',
+  helm: '-n:word --namespace:word ...',
+
+  // Databases
+  pg_isready: '-q -h:address -p:port -U:word -d:word -t:count --host:address --port:port',
+  pg_lsclusters: '-h --no-header',
+  psql: [
+    '-XAtxqw -h:address -p:port -U:word -d:word -c!query word? word?',
+    '-l! -XAtw -h:address -p:port -U:word',
+  ],
+  'mysql,mariadb': '-NstE -h:address -P:port -u:word -e!query',
+  'mysqladmin,mariadb-admin':
+    '-s -h:address -P:port -u:word --host:address --port:port --user:word (ping,status,version,extended-status) (status,version)?',
+  'redis-cli,valkey-cli': [
+    '-h:address -p:port -n:count (slowlog,SLOWLOG) (len,LEN)',
+    '-h:address -p:port -n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) word?',
+    '-h:address -p:port -n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
+    '-h:address -p:port -n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
+    '-h:address -p:port -n:count (client,CLIENT) (list,LIST)',
+    '-h:address -p:port -n:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly,dir,port,bind,databases,timeout)',
+  ],
+  rabbitmqctl: ['(status,cluster_status,list_vhosts)', '(list_queues,list_connections,list_channels) word*'],
+
+  // Projects
+  'git status':
+    '-sb -u?word --short --branch --porcelain?word --long --ignored --show-stash --untracked-files?word name*',
+  'git log':
+    '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format:message --pretty:message name*',
+  'git show': [
+    '--stat! --oneline --no-color --format:message --pretty:message commit?',
+    '--name-only! --oneline --no-color --format:message --pretty:message commit?',
+  ],
+  'git ls-files': '-om --others --modified --exclude-standard name*',
+  'git rev-list': '--count! commit',
+  'git diff': [
+    '--stat! --cached --staged name*',
+    '--name-only! --cached --staged name*',
+    '--name-status! --cached --staged name*',
+    '--shortstat! --cached --staged name*',
+  ],
+  'git branch': '-avr --all --remotes --show-current --no-color --merged --no-merged --sort:word --list',
+  'git rev-parse': '--short --abbrev-ref --show-toplevel --is-inside-work-tree --verify commit?',
+  'git describe': '--tags --always --long --dirty --all --abbrev:count',
+  'git tag': ['-n --sort:word', '-l! -n --sort:word text?'],
+  'git remote': '',
+  'git stash': '(list)',
+  'git shortlog': '-sne --all commit',
+  'git worktree': '(list)',
+  'git count-objects': '-vH',
+  git: '-C:name --no-pager ...',
+
+  // Settings of web servers
+  nginx: ['-t! -q', '-T! -q'],
+  'apachectl,apache2ctl,httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
+  'php-fpm': '-t!',
+  php: '-m!',
+  caddy: '(version,list-modules)',
+  sshd: ['-t!', '-T!'],
+  a2query: '-smv word?',
+
+  // Words, and waiting for a moment
+  echo: 'anything*',
+  printf: 'plain anything*',
+  seq: 'few few? few?',
+  sleep: 'moment',
+};
+
+/** Other names of programs above. */
+export const sameAs = new Map(
+  Object.entries({
+    podman: 'docker',
+    'docker-compose': 'docker compose',
+    'k3s kubectl': 'kubectl',
+    'microk8s kubectl': 'kubectl',
+  }),
+);
+
+/** The one way to ask each for its version. */
+const versionOptions = new Map(
+  Object.entries({
+    '--version':
+      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
+    '-v': 'perl node npm php nginx httpd apache2 redis-server docker ruby caddy gcc docker-compose',
+    '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
+    '-version': 'java javac',
+    version: 'go docker kubectl helm terraform podman containerd k3s minikube etcdctl',
+  }),
+);
+
+export const asksForVersion = (program: string, option: string): boolean =>
+  versionOptions.get(option)?.split(' ').includes(program) ?? false;

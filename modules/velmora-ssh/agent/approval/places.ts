@@ -1,0 +1,68 @@
+import { posix } from 'node:path';
+
+/** Where a path leads from a folder. The home directory is "~", as its real name isn't known here. */
+export function resolvePath(folder: string, path: string): string {
+  const start = path.startsWith('~') || path.startsWith('/') ? path : `${folder}/${path}`;
+  const isHome = start.startsWith('~');
+  const clean = posix.normalize(isHome ? `/~${start.slice(1)}` : start.replace(/^\/+/, '/'));
+  const short = clean.replace(/(.)\/$/, '$1');
+  // Above the home directory are the homes of others, with all that they hold.
+  if (isHome && !/^\/~(\/|$)/.test(short)) return '/home';
+  return isHome ? short.slice(1) : short;
+}
+
+/** What anybody who looks after a server reads every day. Only there may contents be shown unasked. */
+const openPlaces = [
+  // Logs
+  /^\/var\/log(\/|$)(?!(sudo-io|tlog)\b)/,
+  // Settings of the system
+  /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.(d|daily|hourly|weekly|monthly)(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|rsyslog\.d(\/.*)?|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
+  // Settings of services
+  /^\/etc\/(nginx|apache2|httpd|varnish|php|php-fpm\.d|php\.ini|my\.cnf\.d|memcached\.conf|fail2ban)(\/|$)/,
+  /^\/etc\/(mysql\/(mysql|mariadb)\.conf\.d(\/|$)|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
+  /^\/usr\/(share\/(doc|man|zoneinfo|nginx|common-licenses)|lib\/(systemd|sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
+  /^\/lib\/systemd(\/|$)/,
+  /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,
+  // Facts that the kernel tells. Opening other files there can stop the machine.
+  /^\/proc\/(buddyinfo|cmdline|cpuinfo|devices|diskstats|filesystems|interrupts|loadavg|mdstat|meminfo|modules|mounts|partitions|pressure\/\w+|slabinfo|softirqs|stat|swaps|uptime|version|vmstat|zoneinfo|sys\/(fs|kernel|net|vm)\/[\w./*-]+|(self\/|\d+\/)?net\/\w+|(self|\d+)\/(cgroup|comm|cmdline|io|limits|mountinfo|mounts|oom_score(_adj)?|sched|schedstat|stat|statm|status|wchan))$/,
+  /^\/sys\/(class|block|devices|bus)\/([\w.:*-]+\/)*(operstate|speed|mtu|address|carrier|duplex|(rx|tx)_\w+|temp|type|temp\d*_\w+|fan\d*_\w+|name|capacity|status|size|stat|state|model|vendor|rotational|scheduler|nr_requests|read_ahead_kb|scaling_\w+|cpuinfo_\w+|online|possible|present|meminfo|product_\w+|sys_vendor|bios_\w+|board_\w+)$/,
+  /^\/sys\/(fs\/cgroup\/([\w.:@*\\-]+\/)*(memory|cpu|io|pids|cgroup|cpuset)\.[\w.]+|kernel\/mm\/[\w./-]+)$/,
+];
+
+/** Names of files that hold passwords, keys or tokens, wherever they lie. */
+const secretName =
+  /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(\W.*)?$|(^|\/)velmora|stable_secret|fastopen_key/i;
+
+/** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. */
+const isLog = (path: string): boolean =>
+  /^\/var\/log\//.test(path) &&
+  !/\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env)\b|-bin\.|binlog|cloud-init/.test(path);
+
+export const holdsSecrets = (path: string): boolean => secretName.test(path);
+
+/** Whether the content of a file, or of all that lies in a folder, may be shown unasked. */
+export const isOpen = (path: string): boolean =>
+  openPlaces.some((place) => place.test(path)) &&
+  (isLog(path) || path === '/etc/passwd' || !(holdsSecrets(path) || path.startsWith('/var/log/')));
+
+/** To open it has effects of its own, or it never ends. */
+export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/.test(path);
+
+/** Below these the user keeps what he works on, and no part of it runs or opens doors by itself. */
+const commonPlaces =
+  /^(~|\/home\/[^/]+|\/srv|\/opt|\/var\/(www|log|tmp|cache|opt)|\/tmp|\/mnt|\/media|\/data|\/app|\/usr\/share\/nginx|\/etc\/(nginx|apache2|httpd|caddy|haproxy|mysql|mariadb|postgresql|redis|php|prometheus|grafana|memcached|varnish))\/./;
+
+/** Whoever runs it next does what the last one has written into it. */
+const isScript = (path: string): boolean =>
+  /\.(sh|bash|zsh|ksh|csh|fish|command|run|service|timer|desktop)$/i.test(path);
+
+/** What a running system needs, who may log in, and what runs by itself. A change here can lock the user out. */
+export function isDelicate(path: string): boolean {
+  if (/^\/dev\/(null|stdout|stderr)$/.test(path)) return false;
+  return (
+    !commonPlaces.test(path) ||
+    /\/(\.|s?bin(\/|$)|cron)/.test(path) ||
+    /[\0\n\r]/.test(path) ||
+    isScript(path)
+  );
+}

@@ -1,0 +1,181 @@
+import type { Word } from './command-line.ts';
+import { knownPrograms, sameAs } from './known-programs.ts';
+import { fits, isOneWord } from './value-kinds.ts';
+
+/** What the arguments of a known program mean by one line of the table. */
+export interface Reading {
+  values: Value[];
+  /** Folders are gone through with all that is in them. */
+  isDeep: boolean;
+  /** What it may find behind a pipe. */
+  input: 'none' | 'empty' | 'any';
+}
+
+export interface Value {
+  kind: string;
+  word: Word;
+}
+
+interface Usage {
+  options: Map<string, Option>;
+  required: string[];
+  operands: { kind: string; count: string }[];
+  hasWordOptions: boolean;
+  hasSubcommand: boolean;
+  input: Reading['input'];
+}
+
+interface Option {
+  /** Of its value, if it has one. */
+  kind: string;
+  mark: string;
+}
+
+const usages = new Map<string, Usage[]>();
+for (const [names, lines] of Object.entries(knownPrograms))
+  for (const name of names.split(',')) usages.set(name, [lines].flat().map(readUsage));
+
+function readUsage(line: string): Usage {
+  const tokens = line.split(' ').filter(Boolean);
+  const hasWordOptions = tokens.includes('=');
+  const input = tokens.includes('|') ? 'any' : tokens.includes('<') ? 'empty' : 'none';
+  const usage: Usage = {
+    options: new Map(),
+    required: [],
+    operands: [],
+    hasWordOptions,
+    hasSubcommand: tokens.includes('...'),
+    input,
+  };
+  for (const token of tokens.filter((each) => !/^([=|<]|\.\.\.)$/.test(each))) {
+    const option = /^(-[^:?!/]+)([:?!/]?)(.*)$/.exec(token);
+    if (option) {
+      const [, name = '', mark = '', kind = ''] = option;
+      const isCluster = !name.startsWith('--') && !hasWordOptions;
+      const names = isCluster ? [...name.slice(1)].map((letter) => `-${letter}`) : [name];
+      for (const each of names) usage.options.set(each, { kind, mark });
+      if (mark === '!') usage.required.push(...names);
+    } else {
+      const count = /[?*]$/.exec(token)?.[0] ?? '';
+      usage.operands.push({ kind: count ? token.slice(0, -1) : token, count });
+    }
+  }
+  return usage;
+}
+
+/**
+ * One reading for each line of the table that the arguments agree with. None means that something there is unknown.
+ */
+export function readArguments(program: string, args: Word[], outer?: Usage): Reading[] {
+  const name = sameAs.get(program) ?? program;
+  return (usages.get(name) ?? []).flatMap((own) => {
+    const usage = {
+      ...own,
+      options: new Map([...(outer?.options ?? []), ...own.options]),
+      hasWordOptions: own.hasWordOptions || outer?.hasWordOptions === true,
+    };
+    const found = separate(usage, args);
+    if (!found) return [];
+    if (!usage.hasSubcommand) return assign(usage, found);
+    const [subcommand, ...rest] = found.operands;
+    if (!subcommand || subcommand.isPattern) return [];
+    const before = args.slice(0, args.indexOf(subcommand));
+    return readArguments(`${name} ${subcommand.text}`, [...before, ...rest], usage);
+  });
+}
+
+interface Separated {
+  options: { name: string; value: Word | null }[];
+  operands: Word[];
+}
+
+/** Tells options from operands, as getopt does. Null: one of the options is unknown. */
+function separate(usage: Usage, args: Word[]): Separated | null {
+  const found: Separated = { options: [], operands: [] };
+  for (let at = 0; at < args.length; at++) {
+    const arg = args[at] as Word;
+    const { text } = arg;
+    if (!text.startsWith('-') || text === '-') {
+      // What stands behind a subcommand is its own affair.
+      if (usage.hasSubcommand) return { ...found, operands: args.slice(at) };
+      found.operands.push(arg);
+    } else if (usage.operands[0]?.kind === 'anything') {
+      found.operands.push(arg);
+    } else if (text === '--' && !usage.hasWordOptions) {
+      found.operands.push(...args.slice(at + 1));
+      break;
+    } else {
+      const last = readOption(usage, arg, found);
+      if (!last) return null;
+      if (last.value || !takesNext(usage, last.name)) continue;
+      const next = args[++at];
+      // A pattern may become several words, and the second one would be something else.
+      if (!next || (next.isPattern && !isTamePattern(usage, next))) return null;
+      last.value = next;
+    }
+  }
+  return found;
+}
+
+const takesNext = ({ options }: Usage, name: string): boolean => {
+  const { kind, mark } = options.get(name) ?? { kind: '', mark: '' };
+  return kind !== '' && mark !== '?';
+};
+
+/** Names that a pattern stands for can't be taken for words of "find" when they end like this. */
+const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word): boolean =>
+  hasWordOptions && /^[\w*?-]*\.[\w*?]*\w$/.test(text);
+
+/** Gives the last one of "-abc". */
+function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {
+  const { text } = arg;
+  const add = (name: string, value: string | null) => {
+    const option = { name, value: value === null ? null : { ...arg, text: value } };
+    options.push(option);
+    return option;
+  };
+  if (/^-\d+$/.test(text) && usage.options.has('-#')) return add('-#', null);
+  if (usage.hasWordOptions || text.startsWith('--')) {
+    const [name = '', ...value] = text.split('=');
+    const known = usage.options.get(name);
+    if (!known || (value.length && (!known.kind || !name.startsWith('--')))) return null;
+    return add(name, value.length ? value.join('=') : null);
+  }
+  for (let at = 1; at < text.length; at++) {
+    const name = `-${text[at]}`;
+    const known = usage.options.get(name);
+    if (!known) return null;
+    const rest = text.slice(at + 1);
+    if (known.kind && rest) return add(name, rest);
+    const option = add(name, null);
+    if (!rest) return option;
+  }
+  return null;
+}
+
+/** Gives each word its kind. The order alone decides, so that nothing can pass for something more harmless. */
+function assign(usage: Usage, { options, operands }: Separated): Reading[] {
+  const given = new Set(options.map(({ name }) => name));
+  if (!usage.required.every((name) => given.has(name))) return [];
+  const values = options.flatMap(({ name, value }) =>
+    value ? [{ kind: usage.options.get(name)?.kind ?? '', word: value }] : [],
+  );
+  // "grep -e PATTERN" and "sed -e SCRIPT" take all that follows for files.
+  const isGiven = (kind: string) =>
+    /^(pattern|sed)$/.test(kind) && values.some((value) => value.kind === kind);
+  const left = [...operands];
+  for (const { kind, count } of usage.operands.filter((operand) => !isGiven(operand.kind))) {
+    const most = count === '*' ? Number.POSITIVE_INFINITY : 1;
+    let taken = 0;
+    for (; taken < most && left[0] && fits(kind, left[0], true); taken++) {
+      if (left[0].isPattern && count !== '*' && !(kind === 'pattern' && isOneWord(left[0].text))) return [];
+      values.push({ kind, word: left.shift() as Word });
+    }
+    if (taken) continue;
+    if (!count) return [];
+    if (count === '?') break;
+  }
+  if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
+  const isDeep = options.some(({ name }) => usage.options.get(name)?.mark === '/');
+  return [{ values, isDeep, input: usage.input }];
+}

@@ -1,0 +1,105 @@
+import type { Word } from './command-line.ts';
+import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
+
+/** Checked where it is known in which folder the command runs, and what the user has written. */
+const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'lookup']);
+
+const field =
+  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count)\\b[\\w.[\\]*-]*';
+const column = `[\\w-]+:\\.${field}`;
+const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
+
+const listOf = ({ source }: RegExp) => new RegExp(`^(${source})(,(${source}))*$`);
+
+const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
+  /** Only for programs to which no argument makes a difference. */
+  anything: /^/,
+  text: /^/,
+  pattern: /^/,
+  word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
+  /** Of a container, a volume, a set of data: "shop/web:2". */
+  item: /^\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
+  count: sizes,
+  /** How often, or how many seconds in between. */
+  few: /^[1-9]\d{0,2}$/,
+  number: /^\d+(\.\d+)?$/,
+  interval: /^([1-9]|0\.[2-9])\d*(\.\d+)?$/,
+  moment: /^(\d|[12]\d)(\.\d+)?s?$/,
+  time: /^\d\d:\d\d(:\d\d)?$/,
+  port: /^\d+(-\d+)?$/,
+  ip: /^[\da-f]*[.:][\da-f.:]*$/i,
+  date: /^\+/,
+  device: /^[a-z][\w-]*$/i,
+  /** Opening any other device can have effects. */
+  disk: /^\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/)[\w.*:/-]*$/,
+  setting: /^[\w.*/-]+$/,
+  match: /^(\d+|[A-Z_]+=[^\n]+)$/,
+  inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
+  /** Nothing in it may be the name of another machine, which would be looked up. */
+  open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
+  filter:
+    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-\w+|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
+  chain: /^[A-Z][\w-]*$/,
+  /** For "curl -w", which can also read a file and write one. */
+  written: /^(?!@)([^%]|%\{\w+\})*$/,
+  host: /^Host: ?[\w.-]+$/i,
+  /** Pages by which a service of this server tells how it is, and its front page. */
+  health:
+    /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation))?\/?)?$/,
+  property: listOf(
+    /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
+  ),
+  state:
+    /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
+  composition: /^[^@:]*compose[\w.-]*\.ya?ml$/,
+  resource: /^(?!.*(secret|configmap|\bcm\b))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
+  columns: new RegExp(
+    `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
+  ),
+  /** "%G" has another program check signatures. */
+  message: /^(?!.*%G)/s,
+  /** The number of a file's old content would show that. */
+  commit: /^(HEAD|main|master)([~^]\d*)*$/,
+  /** In some shells numbers are worked out, with commands in them. */
+  plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
+  assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
+  query:
+    /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*query)(\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i,
+  ids: /^\d+(,\d+)*$/,
+  /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
+  letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
+  lettersAndColumns: /^[auxwf]+o$/,
+  login: /^([^e]*|p.*|.*[\d_-].*|.*[bdiqyz].*)$/,
+  shown:
+    /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,
+  order:
+    /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
+  awk: isPlainAwk,
+  sed: isPlainSed,
+  jq: isPlainJq,
+};
+
+export const isRecordType = (text: string): boolean =>
+  /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i.test(text);
+
+/** "[n]ginx", by which grep doesn't find itself. */
+export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
+
+/** Whether a word is of this kind, as far as that can be told from the word alone. */
+export function fits(kind: string, { text, isPattern }: Word, isOperand = false): boolean {
+  if (kind === 'anything') return true;
+  // What stands in place of a "\0" is unknown: several words, or an option.
+  const isText = kind === 'text' || kind === 'pattern';
+  if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
+  if (judgedLater.has(kind)) return true;
+  // A file may have the name of an option.
+  if (isPattern && /^[*?[]/.test(text) && !isOneWord(text)) return false;
+  // Behind "--" some take it for an option all the same.
+  if (isOperand && text.startsWith('-') && !isText) return false;
+  // A name that "find" puts in.
+  if (text.endsWith('\x01')) return false;
+  if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);
+  const known = kinds[kind];
+  if (!known) throw new Error(`No such kind of value: ${kind}`);
+  return known instanceof RegExp ? known.test(text) : known(text);
+}

@@ -1,0 +1,93 @@
+import {
+  holdsSecrets,
+  isDelicate,
+  isOpen,
+  isSpecial,
+  resolvePath,
+} from '#modules/velmora-ssh/agent/approval/places.ts';
+import type { TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
+import { runScript } from '#modules/velmora-ssh/run-script.ts';
+import { ToolFailure } from './tool.ts';
+
+/**
+ * The rules judge names, and so does the user. Looks on the server for links, patterns and folders that lead from a
+ * harmless name to something else, and gives the first one.
+ */
+export async function findHiddenFile(
+  host: AgentHost,
+  files: TouchedFile[],
+  signal: AbortSignal,
+): Promise<string | null> {
+  if (!files.length) return null;
+  const looks = files.map(
+    ({ path, folder, use, isAsRoot }, index) =>
+      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path)})`,
+  );
+  const { stdout, exitCode } = await host.use(signal, ({ connection }) =>
+    runScript(connection, `${script}\n${looks.join('\n')}\nexit 0`),
+  );
+  if (exitCode)
+    throw new ToolFailure("This server can't tell where links lead to. Read files with file_read.");
+  const [home = '', ...found] = stdout.split('\n');
+  for (const line of found) {
+    const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/.exec(line) ?? [];
+    const file = files[Number(index)];
+    if (!file) continue;
+    const real = target.replace(/^\/private(?=\/(etc|tmp|var)\/)/, '');
+    const path = home !== '/' && `${real}/`.startsWith(`${home}/`) ? `~${real.slice(home.length)}` : real;
+    if (mark === '-') return `./-${real}`;
+    if (mark === '?' || isHidden(path, file)) return real;
+  }
+  return null;
+}
+
+/** The model has to use the real path then, so that the user sees it. */
+export async function refuseHiddenFiles(
+  host: AgentHost,
+  files: TouchedFile[],
+  signal: AbortSignal,
+): Promise<void> {
+  const hidden = await findHiddenFile(host, files, signal);
+  if (hidden === null) return;
+  throw new ToolFailure(
+    `One of these names leads to ${hidden}. Use that path itself if you need it, so that the user sees it.`,
+  );
+}
+
+function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
+  // The log of the first start may hold a password, but lies among the others nearly everywhere.
+  if (use === 'all shown' && real.startsWith('/var/log/cloud-init')) return false;
+  if (use === 'shown' || use === 'all shown') return !isOpen(real);
+  if (use === 'opened') return isSpecial(real);
+  // What the name itself tells, the user sees.
+  const named = resolvePath(folder, path);
+  return (holdsSecrets(real) && !holdsSecrets(named)) || (isDelicate(real) && !isDelicate(named));
+}
+
+/**
+ * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, and "-" a
+ * name that would pass for an option. Old tools take one name at a time.
+ */
+const script = `[ "$(readlink -f /)" = / ] || exit 3
+readlink -f ~
+look() {
+number=$1 use=$2 as=$3; shift 3
+[ -z "$as" ] || $as readlink -f / >/dev/null 2>&1 || as=
+for file do case $file in -*) printf '%s%s\\n' "$number" "$file";; esac; done
+[ "$use" != named ] || return
+{ $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
+for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
+[ "$use" = 'all shown' ] || return
+for file do
+file=$($as readlink -f -- "$file") || continue
+{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || echo "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
+done
+}`;
+
+/** Stands for the same files as it does in the command. */
+const wordFor = (text: string): string =>
+  text.replace(/^~(?=\/|$)|[\w/.*?[\]!^:-]+|[^\w/.*?[\]!^:-]+/g, (part, at: number) =>
+    /^[\w/.*?[\]!^:-]+$/.test(part) || (part === '~' && at === 0) ? part : quoteForShell(part),
+  );

@@ -12,7 +12,7 @@ import { sendMessage } from './message-page.ts';
 import { messages } from './messages.ts';
 import { makeOneTimeCode, nameOfCode, OneTimeCodes } from './one-time-codes.ts';
 import { comesFromElsewhere, isForPage, type OwnAddress } from './own-address.ts';
-import { pagePolicy } from './page-policy.ts';
+import { openerPolicy, pagePolicy } from './page-policy.ts';
 import { sameText } from './same-text.ts';
 
 export interface EntranceOptions {
@@ -77,7 +77,7 @@ export class Entrance {
       onStranger();
       sendMessage(response, 503, messages.locked);
     } else if (browser) await this.#sendPage(request, response, browser, known);
-    else this.#ask(response);
+    else this.#ask(request, response);
   }
 
   /** A browser that was let in before shows so, or wants to know how. */
@@ -90,7 +90,7 @@ export class Entrance {
     if (!isForPage(request) || request.headers['sec-purpose'] || comesFromElsewhere(request))
       return sendMessage(response, 403, messages.foreign);
     const { question, browser = '', signature = '' } = Object.fromEntries(url.searchParams);
-    if (question === undefined) return this.#ask(response);
+    if (question === undefined) return this.#ask(request, response);
     const { key } = await this.#options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
     if (request.method === 'GET' && sameText(signature, expected) && this.#questions.take(question))
@@ -116,7 +116,8 @@ export class Entrance {
     return code;
   }
 
-  #ask(response: ServerResponse): void {
+  #ask(request: IncomingMessage, response: ServerResponse): void {
+    for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
     sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.#questions.key)));
   }
 
@@ -127,6 +128,7 @@ export class Entrance {
   #clear(code: string, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
     response.writeHead(303, {
       ...commonHeaders,
+      ...openerPolicy(request),
       ...this.#cleared.clear(request, own, nameOfCode(code)),
       'cache-control': 'no-store',
       location: `/?code=${code}`,

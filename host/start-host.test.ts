@@ -151,6 +151,32 @@ test('only a browser that loads a page gets to see ours', async () => {
   }
 });
 
+test('whoever has proved nothing can send little', async () => {
+  const { origin, host: address } = new URL(host.address);
+  const socket = new WebSocket(`ws://${address}/link?browser=b`, { headers: { origin } });
+  await once(socket, 'message');
+  socket.on('error', () => {});
+  // One frame of a message that never ends.
+  socket.send(randomBytes(1_000_000), { fin: false });
+  const sent = performance.now();
+  await once(socket, 'close');
+  expect(performance.now() - sent).toBeLessThan(5000);
+});
+
+test.runIf(process.platform === 'linux')(
+  'a browser that we start needs no code, once and while the system tells whose it is',
+  async () => {
+    const opened = { 'sec-fetch-site': 'none' };
+    expect((await enter(new URL('/', host.address).href, opened)).cookie).toBe('');
+    const address = host.inviteBrowser();
+    expect(address).not.toContain('code');
+    for (const site of ['same-origin', 'cross-site'])
+      expect((await enter(address, { 'sec-fetch-site': site })).cookie, site).toBe('');
+    expect(await link(await enter(address, opened))).toBe('in');
+    expect((await enter(address, opened)).cookie).toBe('');
+  },
+);
+
 test('a code works once, and a new address shows when somebody stands without one', async () => {
   await ask('/login');
   await ask(host.address, { 'sec-purpose': 'prefetch;prerender' });

@@ -6,8 +6,9 @@ import { nameOfCode } from './one-time-codes.ts';
 /**
  * Empty, and gone at once: it signs our question with the key that the browser has kept. Whatever stands between us and
  * the browser may read it and use the key too. All that it gains is that our page opens, which it doesn't get to see.
+ * Another tab may be coming back at the same time: the key is then expected to be there soon.
  */
-export const comeBackPage = (question: string): Message => ({
+export const comeBackPage = (question: string, isExpected: boolean): Message => ({
   title: '',
   text: '',
   script: `const { database, store, entry } = ${JSON.stringify(loginStore)};
@@ -24,8 +25,11 @@ async function readLogin() {
   return login;
 }
 async function comeBack() {
-  // Another tab may be coming back too, and get its new key right now.
-  const login = await readLogin() ?? await new Promise((resolve) => setTimeout(resolve, 500)).then(readLogin);
+  let login = await readLogin();
+  for (let tries = ${isExpected ? 50 : 0}; !login && tries > 0; tries--) {
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    login = await readLogin();
+  }
   const text = new TextEncoder().encode(${JSON.stringify(comeBackText(question))});
   const signature = new Uint8Array(await crypto.subtle.sign('HMAC', login.key ?? login, text));
   const proof = new URLSearchParams({
@@ -37,5 +41,5 @@ async function comeBack() {
   window.name = ${JSON.stringify(`${nameOfCode(question)} `)} + JSON.stringify(history.state);
   location.replace('${hostAddress.comeBack}?' + proof);
 }
-comeBack().catch(() => location.replace('${hostAddress.login}'));`,
+comeBack().catch(() => location.replace('${hostAddress.login}${isExpected ? '?lost' : ''}'));`,
 });

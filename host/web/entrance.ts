@@ -90,12 +90,22 @@ export class Entrance {
     if (!isForPage(request) || request.headers['sec-purpose'] || comesFromElsewhere(request))
       return sendMessage(response, 403, messages.foreign);
     const { question, browser = '', signature = '' } = Object.fromEntries(url.searchParams);
-    if (question === undefined) return this.#ask(request, response);
+    if (question === undefined)
+      return this.#ask(request, response, this.#cleared.find(request, own) !== null);
     const { key } = await this.#options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
     if (request.method === 'GET' && sameText(signature, expected) && this.#questions.take(question))
       this.#clear(this.#takeNewCode(nameOfCode(question)), own, request, response);
     else lead(response, hostAddress.login);
+  }
+
+  /** A browser without a login learns how to get one, unless another tab of it is just getting one. */
+  turnAway(url: URL, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
+    if (!url.search && this.#cleared.find(request, own)) lead(response, hostAddress.comeBack);
+    else {
+      this.#options.onStranger();
+      sendMessage(response, 401, messages.stranger);
+    }
   }
 
   async markOf(browser: string, own: OwnAddress): Promise<PageMark> {
@@ -116,9 +126,9 @@ export class Entrance {
     return code;
   }
 
-  #ask(request: IncomingMessage, response: ServerResponse): void {
+  #ask(request: IncomingMessage, response: ServerResponse, isExpected = false): void {
     for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
-    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.#questions.key)));
+    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.#questions.key), isExpected));
   }
 
   /**

@@ -87,7 +87,8 @@ export class Entrance {
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> {
-    if (!isForPage(request) || request.headers['sec-purpose'] || comesFromElsewhere(request))
+    if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
+    if (request.headers['sec-purpose'] || comesFromElsewhere(request))
       return sendMessage(response, 403, messages.foreign);
     const { question, browser = '', signature = '' } = Object.fromEntries(url.searchParams);
     if (question === undefined)

@@ -1,9 +1,11 @@
 /** Paths of the host beside the page's own files. */
 export const hostAddress = {
-  /** The WebSocket; wants the host's `run` and a fresh `nonce` that the host signs. */
+  /** The WebSocket; wants `run` and `browser` of the page, and a fresh `nonce` that the host signs. */
   link: '/link',
-  /** Content of one of the app's files, named by `uri`; wants its `signature`. */
+  /** Content of one of the app's files, named by `uri`; wants the `browser` and its `signature`. */
   file: '/file',
+  /** Where a browser shows that it was let in before: it signs the host's `question` and names itself, `browser`. */
+  comeBack: '/come-back',
   /** Tells a browser without a login how to get in. */
   login: '/login',
   /** Followed by the route that a sign-in leads back to: "/return/authorize". */

@@ -5,10 +5,12 @@
 export interface PageMark {
   /** Names the run of the host. No secret. */
   run: string;
+  /** Names this browser's login. No secret. */
+  browser: string;
   secret: string;
 }
 
-/** The `<meta>` element that holds it: run, ".", secret. */
+/** The `<meta>` element that holds it, in this order, with dots between. */
 export const markName = 'velmora-page';
 /** A browser's new key in hex, only in the page that a one-time code has opened. */
 export const keyName = 'velmora-key';
@@ -26,6 +28,18 @@ export interface PageProof {
 
 export const proofText = (side: 'host' | 'page', pageNonce: string, hostNonce: string, mark: PageMark) =>
   JSON.stringify([side, pageNonce, hostNonce, mark.run, mark.secret]);
+
+/** What a browser keeps in IndexedDB. Older ones hold the key alone. */
+export interface StoredLogin {
+  browser: string;
+  key: CryptoKey;
+}
+
+/** Its place there: the only store. */
+export const loginStore = { database: 'velmora-login', store: 'keys', entry: keyName };
+
+/** Signed by a browser that comes back after a restart of the host. */
+export const comeBackText = (question: string): string => JSON.stringify(['come back', question]);
 
 /** Signed with the login's key, it is the key that signs the addresses of files. */
 export const fileKeyText = (mark: PageMark): string => JSON.stringify(['files', mark.run, mark.secret]);

@@ -15,7 +15,7 @@ async function tryLogin(page: Page) {
       opening.onsuccess = () => {
         const [name = ''] = opening.result.objectStoreNames;
         const reading = opening.result.transaction(name).objectStore(name).getAll();
-        reading.onsuccess = () => resolve(reading.result[0]);
+        reading.onsuccess = () => resolve(reading.result[0].key);
       };
     });
     const taken = await crypto.subtle.exportKey('raw', key).then(
@@ -27,17 +27,20 @@ async function tryLogin(page: Page) {
     frame.src = '/';
     const opened = open('/');
     await new Promise((resolve) => setTimeout(resolve, 2000));
-    const documents = [frame.contentDocument, opened?.closed ? null : opened?.document];
-    const pages = [seen, ...documents.map((one) => one?.documentElement.outerHTML ?? '')];
+    const readDocument = (find: () => Document | null | undefined) => {
+      try {
+        return find()?.documentElement.outerHTML ?? '';
+      } catch {
+        return '';
+      }
+    };
+    const pages = [seen, readDocument(() => frame.contentDocument), readDocument(() => opened?.document)];
     return { taken, knowsOurPage: pages.some((text) => text.includes('velmora-page')) };
   });
 }
 
-for (const [what, workerSeesPages] of [
-  ['a worker between page and host', true],
-  ['a worker for scripts', false],
-] as const)
-  test(`who takes the port of a stopped app gets nothing, and nothing of theirs stays (${what})`, async ({
+for (const reading of ['none', 'preload', 'race'] as const)
+  test(`who takes the port of a stopped app gets nothing, and nothing of theirs stays (page reading: ${reading})`, async ({
     context,
   }) => {
     const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));
@@ -48,14 +51,13 @@ for (const [what, workerSeesPages] of [
     await expect(hosts(page)).toBeVisible();
     await app.stop();
 
-    const neighbour = await startNeighbour(Number(port), { workerSeesPages });
+    const neighbour = await startNeighbour(Number(port), reading);
     await expect(page.getByText('Reconnecting…')).toBeVisible();
     await expect.poll(() => neighbour.heard.length).toBeGreaterThan(2);
-    // No greeting, no signature, no cookie: only the way to the link, with a nonce of its own each time, and the names
-    // of screens that had not been loaded yet.
+    // No greeting and no signature: only the way to the link, with a nonce of its own each time, and the names of screens
+    // that had not been loaded yet.
     for (const line of neighbour.heard)
-      expect(line).toMatch(/^GET (\/link\?run=\w+&nonce=\S+|\/assets\/\S+\.js) /);
-    expect(neighbour.heard.join()).not.toContain('cookie');
+      expect(line).toMatch(/^GET (\/link\?run=\w+&browser=\w+&nonce=\S+|\/assets\/\S+\.js) /);
 
     const left = await context.newPage();
     await left.goto(origin);
@@ -71,9 +73,14 @@ for (const [what, workerSeesPages] of [
     await back.goto(origin);
     await expect(hosts(back)).toBeVisible();
     expect(await back.evaluate(() => localStorage.getItem('stolen'))).toBeNull();
+    await back.reload();
+    await expect(hosts(back)).toBeVisible();
+    expect(neighbour.seen.join()).not.toContain('velmora-page');
+    expect(neighbour.seen.some((page) => page.startsWith('opaqueredirect'))).toBe(reading !== 'none');
     expect(await back.evaluate(async () => (await navigator.serviceWorker.getRegistrations()).length)).toBe(
       0,
     );
+    neighbour.forget();
     await restarted.stop();
     await rm(dataFolder, { recursive: true });
   });

@@ -4,7 +4,6 @@ import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { keyName } from '#contract/login-proof.ts';
 
 let folder: string;
 const running = new Set<ChildProcess>();
@@ -47,7 +46,7 @@ test('a second start shows the way to the first, and a killed host is no obstacl
   expect(second.errors()).toContain('already running');
   const wayIn = await second.address;
   expect(new URL(wayIn).origin).toBe(new URL(address).origin);
-  expect(await (await fetch(wayIn)).text()).toContain(keyName);
+  expect((await fetch(wayIn, { redirect: 'manual' })).headers.get('clear-site-data')).toContain('storage');
 
   first.child.kill('SIGKILL');
   await first.ended;

@@ -57,7 +57,7 @@ async function start(dataFolder: string, port: number): Promise<void> {
   if (VELMORA_OPEN !== '0')
     // The printed address does it too.
     await findSystemOpener()
-      ?.openAddress(host.browserAddress)
+      ?.openAddress(host.inviteBrowser())
       .catch(() => {});
 }
 

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { linkVersion } from '#contract/link.ts';
-import { fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
+import { comeBackText, fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
 import { type StartedHost, startHost } from './start-host.ts';
 
 let folder: string;
@@ -54,11 +54,22 @@ async function ask(path: string, headers: Record<string, string> = {}): Promise<
 const metaIn = (body: string, name: string): string =>
   new RegExp(`name="${name}" content="([^"]+)"`).exec(body)?.[1] ?? '';
 
-/** What a browser holds after it has opened the address. */
-async function enter(address = host.address) {
-  const { body } = await ask(address);
-  const [run = '', secret = ''] = metaIn(body, markName).split('.');
-  return { key: Buffer.from(metaIn(body, keyName), 'hex'), mark: { run, secret } };
+/** What a browser holds after it has opened the address, and the cookie that it shows from then on. */
+async function enter(address = host.address, headers: Record<string, string> = {}) {
+  const first = await ask(address, headers);
+  const cookie = String(first.headers['set-cookie'] ?? '').split(';', 1)[0] ?? '';
+  const { body } = cookie ? await ask(String(first.headers.location), { cookie }) : first;
+  const [run = '', browser = '', secret = ''] = metaIn(body, markName).split('.');
+  return { key: Buffer.from(metaIn(body, keyName), 'hex'), mark: { run, browser, secret }, cookie };
+}
+
+/** A browser that was let in before the host has started anew. */
+async function comeBack({ key, mark }: Pick<Entered, 'key' | 'mark'>, headers: Record<string, string> = {}) {
+  const { body } = await ask('/');
+  const question = /question: "([^"]+)"/.exec(body)?.[1] ?? '';
+  const signature = sign(key, comeBackText(question)).digest('hex');
+  const proof = new URLSearchParams({ question, browser: mark.browser, signature });
+  return enter(new URL(`/come-back?${proof}`, host.address).href, headers);
 }
 
 type Entered = Awaited<ReturnType<typeof enter>>;
@@ -66,9 +77,12 @@ type Entered = Awaited<ReturnType<typeof enter>>;
 const sign = (key: Buffer, text: string) => createHmac('sha256', key).update(text);
 
 /** How far a page gets: "refused" by address, "outdated", "strange" host, "turned away" or "in". */
-async function link({ key, mark }: Entered, headers: Record<string, string> = {}): Promise<string> {
+async function link(
+  { key, mark }: Pick<Entered, 'key' | 'mark'>,
+  headers: Record<string, string> = {},
+): Promise<string> {
   const { origin } = new URL(host.address);
-  const address = new URL(`/link?run=${mark.run}&nonce=n`, host.address);
+  const address = new URL(`/link?run=${mark.run}&browser=${mark.browser}&nonce=n`, host.address);
   const socket = new WebSocket(String(address).replace('http', 'ws'), { headers: { origin, ...headers } });
   const closed = once(socket, 'close').then(([code]) => (code === 4002 ? 'outdated' : 'turned away'));
   const first = once(socket, 'message').catch(() => null);
@@ -112,24 +126,56 @@ test('only a page of ours in a browser that was let in reaches the link', async 
 });
 
 test('only a browser that loads a page gets to see ours', async () => {
-  const { mark } = await enter();
-  const code = new URL(host.browserAddress).search;
+  const { mark, cookie } = await enter();
+  const code = new URL(host.address).search;
   for (const dest of ['empty', 'iframe', 'object', 'script'])
-    for (const path of ['/', `/${code}`, '/active-terminal']) {
-      const { body, status } = await ask(path, { 'sec-fetch-dest': dest, 'sec-fetch-mode': 'navigate' });
+    for (const path of ['/', `/${code}`, '/active-terminal', '/come-back']) {
+      const { body, status } = await ask(path, {
+        cookie,
+        'sec-fetch-dest': dest,
+        'sec-fetch-mode': 'navigate',
+      });
       expect({ status, knows: body.includes(mark.secret) }, `${dest} ${path}`).toEqual({
         status: 403,
         knows: false,
       });
     }
-  expect(await ask('/', { 'sec-fetch-dest': 'document' })).toMatchObject({
+  expect(await ask('/', { cookie, 'sec-fetch-dest': 'document' })).toMatchObject({
     body: expect.stringContaining(mark.secret),
     headers: { 'cache-control': 'no-store' },
   });
   // Loading the app takes the sessions from the page before, so another site may only ask for it.
-  for (const site of ['cross-site', 'same-site'])
-    expect((await ask('/', { 'sec-fetch-site': site })).body).toContain('Open Velmora?');
+  for (const site of ['cross-site', 'same-site']) {
+    expect((await ask('/', { cookie, 'sec-fetch-site': site })).body).toContain('Open Velmora?');
+    expect((await ask('/come-back', { 'sec-fetch-site': site })).status).toBe(403);
+  }
 });
+
+test('whoever has proved nothing can send little', async () => {
+  const { origin, host: address } = new URL(host.address);
+  const socket = new WebSocket(`ws://${address}/link?browser=b`, { headers: { origin } });
+  await once(socket, 'message');
+  socket.on('error', () => {});
+  // One frame of a message that never ends.
+  socket.send(randomBytes(1_000_000), { fin: false });
+  const sent = performance.now();
+  await once(socket, 'close');
+  expect(performance.now() - sent).toBeLessThan(5000);
+});
+
+test.runIf(process.platform === 'linux')(
+  'a browser that we start needs no code, once and while the system tells whose it is',
+  async () => {
+    const opened = { 'sec-fetch-site': 'none' };
+    expect((await enter(new URL('/', host.address).href, opened)).cookie).toBe('');
+    const address = host.inviteBrowser();
+    expect(address).not.toContain('code');
+    for (const site of ['same-origin', 'cross-site'])
+      expect((await enter(address, { 'sec-fetch-site': site })).cookie, site).toBe('');
+    expect(await link(await enter(address, opened))).toBe('in');
+    expect((await enter(address, opened)).cookie).toBe('');
+  },
+);
 
 test('a code works once, and a new address shows when somebody stands without one', async () => {
   await ask('/login');
@@ -138,10 +184,15 @@ test('a code works once, and a new address shows when somebody stands without on
   const page = await enter();
   expect(page.key).toHaveLength(32);
   expect(await ask(host.address)).toMatchObject({ status: 303, headers: { location: '/' } });
+  // A reload before the browser has stored its key.
+  expect(metaIn((await ask(host.address, { cookie: page.cookie })).body, keyName)).toBe(
+    page.key.toString('hex'),
+  );
   await ask('/login');
   expect(onNewAddress).toHaveBeenCalledTimes(1);
-  expect(await enter(onNewAddress.mock.lastCall?.[0])).toEqual(page);
-  expect(await enter(host.browserAddress)).toEqual(page);
+  const other = await enter(onNewAddress.mock.lastCall?.[0]);
+  expect(await link(other)).toBe('in');
+  expect(await link({ key: page.key, mark: other.mark })).toBe('strange, turned away');
 
   const code = new URL(host.address).searchParams.get('code') ?? '';
   const [expiry = '', ...rest] = code.split('.');
@@ -152,13 +203,15 @@ test('a code works once, and a new address shows when somebody stands without on
 
 test('a login outlives the host, whose old codes and pages do not', async () => {
   const old = await enter();
-  const unused = host.browserAddress;
+  await ask('/login');
+  const unused = onNewAddress.mock.lastCall?.[0];
   await host.close();
   await start(Number(new URL(host.address).port));
   expect(await link(old)).toBe('outdated');
   expect((await enter(unused)).key).toHaveLength(0);
-  const { mark } = await enter(new URL('/', host.address).href);
-  expect(await link({ key: old.key, mark })).toBe('in');
+  expect((await enter(new URL('/', host.address).href, { cookie: old.cookie })).mark.secret).toBe('');
+  expect(await link(await comeBack(old))).toBe('in');
+  expect((await comeBack({ ...old, key: randomBytes(32) })).cookie).toBe('');
 });
 
 test('what strangers have put into a file cannot run', async () => {
@@ -169,7 +222,9 @@ test('what strangers have put into a file cannot run', async () => {
   await writeFile(join(folder, 'data/private/a.html'), '<script>');
   await writeFile(join(folder, 'data/secret'), 'x');
   const load = (uri: string, signed = uri) =>
-    ask(`/file?${new URLSearchParams({ uri, signature: sign(fileKey, signed).digest('hex') })}`);
+    ask(
+      `/file?${new URLSearchParams({ uri, browser: mark.browser, signature: sign(fileKey, signed).digest('hex') })}`,
+    );
 
   const picture = await load(`${directory}/a%20b.svg`);
   expect(picture).toMatchObject({ body: '<svg/>', headers: { 'content-type': 'image/svg+xml' } });

@@ -3,6 +3,7 @@ import { createHostCore, type HostCoreOptions } from './create-host-core.ts';
 import { createLinkServer } from './link-server.ts';
 import { runBackgroundTasks } from './run-background-tasks.ts';
 import { addressWith, announceRunningHost, forgetRunningHost } from './running-host.ts';
+import { tellsOwners } from './web/connection-owner.ts';
 import { makeOneTimeCode, OneTimeCodes } from './web/one-time-codes.ts';
 import { startWebServer } from './web/web-server.ts';
 
@@ -17,8 +18,8 @@ export interface HostOptions extends HostCoreOptions {
 export interface StartedHost {
   /** Lets one browser in. It is meant for the user's eyes. */
   address: string;
-  /** The same for a browser that is started by us. */
-  browserAddress: string;
+  /** For a browser that is started by us now. Holds no code where other users could read it along. */
+  inviteBrowser(): string;
   close(): Promise<void>;
 }
 
@@ -31,7 +32,6 @@ export async function startHost(options: HostOptions): Promise<StartedHost> {
     // What a killed host has left would lead nowhere.
     await forgetRunningHost(dataFolder);
     const codes = new OneTimeCodes();
-    const browserCode = makeOneTimeCode(codes.key);
     let shownCode = makeOneTimeCode(codes.key);
     const server = await startWebServer({
       core,
@@ -54,7 +54,11 @@ export async function startHost(options: HostOptions): Promise<StartedHost> {
     );
     return {
       address: addressWith(address, shownCode),
-      browserAddress: addressWith(address, browserCode),
+      inviteBrowser() {
+        if (!tellsOwners) return addressWith(address, makeOneTimeCode(codes.key));
+        server.invite();
+        return address;
+      },
       async close() {
         stopBackgroundTasks();
         await forget();

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hostAddress } from '#contract/host-addresses.ts';
@@ -15,8 +15,6 @@ interface Build {
 
 /** The page that starts the app. It names the digest of every script, and nothing else runs in it. */
 export class EntryPage {
-  /** New with each start. Scripts of this address that didn't come with one of our pages don't know it. */
-  readonly mark: PageMark = { run: randomBytes(8).toString('hex'), secret: randomBytes(32).toString('hex') };
   readonly #folder: string;
   #build: Build | null = null;
 
@@ -25,14 +23,14 @@ export class EntryPage {
   }
 
   /** Null when the page has not been built. A browser that has just been let in finds its key in it. */
-  async write(key?: Buffer): Promise<Pick<Build, 'html' | 'scriptSources'> | null> {
+  async write(mark: PageMark, key?: Buffer): Promise<Pick<Build, 'html' | 'scriptSources'> | null> {
     const facts = await stat(join(this.#folder, 'index.html')).catch(() => null);
     if (!facts) return null;
     if (this.#build?.builtAt !== facts.mtimeMs)
       this.#build = { builtAt: facts.mtimeMs, ...(await this.#read()) };
     const { html, scriptSources } = this.#build;
     const metas = [
-      [markName, `${this.mark.run}.${this.mark.secret}`],
+      [markName, `${mark.run}.${mark.browser}.${mark.secret}`],
       [keyName, key?.toString('hex')],
     ].map(([name, content]) => (content ? `<meta name="${name}" content="${content}" />` : ''));
     return { html: html.replace('<head>', `<head>${metas.join('')}`), scriptSources };

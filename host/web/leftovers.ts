@@ -1,23 +1,15 @@
 // Another program that had our port may have left things in the browser: a service worker, which stands between us and
 // our page from then on, and scripts in the cache under the names of ours. These scripts clear them away.
 
-const removeWorkers = `async function removeWorkers() {
-  const workers = await navigator.serviceWorker?.getRegistrations() ?? [];
-  await Promise.all(workers.map((worker) => worker.unregister()));
-  return workers.length > 0;
-}`;
+/** For a page that such a worker has asked for by itself. */
+export const loadDirectly = `navigator.serviceWorker.getRegistrations()
+  .then((workers) => Promise.all(workers.map((worker) => worker.unregister())))
+  .then(() => location.reload());`;
 
-/** For a page that has come through such a worker. */
-export const loadDirectly = `${removeWorkers}
-removeWorkers().then(() => location.reload());`;
-
-/** For the app's page. Foreign scripts don't run in it: the browser tells them by their digest, and reports an error. */
-export const clearLeftovers = `${removeWorkers}
-const cleared = removeWorkers().then((found) => found && location.reload());
-addEventListener('error', async ({ target }) => {
+/** For the app's page, which no worker gets at. Foreign scripts don't run in it: the browser tells them by their digest, and reports an error. */
+export const clearLeftovers = `addEventListener('error', async ({ target }) => {
   if (!target.integrity || Date.now() - sessionStorage.getItem('velmora-cleared-at') < 60000) return;
   sessionStorage.setItem('velmora-cleared-at', Date.now());
-  await cleared;
   const { integrity } = JSON.parse(document.querySelector('[type=importmap]').textContent);
   await Promise.all(Object.keys(integrity).map((path) => fetch(path, { cache: 'reload' })));
   if (!document.querySelector('#root > *')) location.reload();

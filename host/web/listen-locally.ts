@@ -1,17 +1,48 @@
 import { once } from 'node:events';
 import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { isHeldByOtherUser } from './connection-owner.ts';
 
 const lastPort = 65_535;
 
-/** On this machine's own address only. Takes the next free port when the given one is taken; 0 means any. */
-export async function listenLocally(server: Server, port: number): Promise<void> {
-  for (let candidate = port; ; candidate += 1) {
-    server.listen(candidate, '127.0.0.1');
+export interface Listening {
+  port: number;
+  servers: Server[];
+}
+
+/**
+ * On this machine's own addresses only: browsers take "localhost" for either. Takes the next free port when the given
+ * one is taken; 0 means any.
+ */
+export async function listenLocally(createServer: () => Server, port: number): Promise<Listening> {
+  for (let candidate = port; ; candidate += port && 1) {
+    const listening = await listenAt(candidate, createServer);
+    if (listening) return listening;
+    if (candidate === lastPort) throw new Error(`All ports from ${port} on are taken.`);
+  }
+}
+
+/** Null when the port is another program's, be it in part. */
+async function listenAt(wanted: number, createServer: () => Server): Promise<Listening | null> {
+  const servers: Server[] = [];
+  let port = wanted;
+  for (const address of ['127.0.0.1', '::1']) {
+    const server = createServer();
+    server.listen(port, address);
     try {
       await once(server, 'listening');
-      return;
+      servers.push(server);
+      port = (server.address() as AddressInfo).port;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || candidate === lastPort) throw error;
+      const { code } = error as NodeJS.ErrnoException;
+      // Not every system has the second address.
+      if (code !== 'EADDRINUSE' && servers.length) continue;
+      for (const opened of servers) opened.close();
+      if (code !== 'EADDRINUSE') throw error;
+      return null;
     }
   }
+  if (!(await isHeldByOtherUser(port))) return { port, servers };
+  for (const server of servers) server.close();
+  return null;
 }

@@ -31,23 +31,29 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true }));
 
 test('the folder without its keyring lets nobody in but who has a code', async () => {
-  const key = await open().letIn(address);
-  expect(await open().keyAt(address)).toEqual(key);
+  const key = await open().letIn('b', address);
+  expect(await open().of('b', address)).toEqual(key);
 
   // Who has copied the folder is no better off.
   keyring = null;
   const locked = open();
-  await expect(locked.keyAt(address)).rejects.toMatchObject({ code: 'secret_unreadable' });
-  const forNow = await locked.letIn(address);
+  await expect(locked.of('b', address)).rejects.toMatchObject({ code: 'secret_unreadable' });
+  const forNow = await locked.letIn('b', address);
   expect(forNow).not.toEqual(key);
-  expect(await locked.keyAt(address)).toEqual(forNow);
+  expect(await locked.of('b', address)).toEqual(forNow);
 });
 
-test('a login is good for one address of one port, and none of those that lay open before stays', async () => {
+test('a login is good for one browser at one address of one port, and none of those that lay open before stays', async () => {
   await writeFile(join(folder, 'login.json'), '{"cookie":"c","pageKey":"left in clear"}');
-  const key = await open().letIn(address);
-  expect(await open(folder, 7423).keyAt(address)).not.toEqual(key);
-  expect(await open().keyAt({ ...address, host: '127.0.0.1:8000' })).not.toEqual(key);
+  const { key, pageSecret } = await open().letIn('b', address);
+  for (const other of [
+    open(folder, 7423).of('b', address),
+    open().of('b', { ...address, host: '127.0.0.1:8000' }),
+    open().of('c', address),
+  ]) {
+    expect((await other).key).not.toEqual(key);
+    expect((await other).pageSecret).not.toBe(pageSecret);
+  }
   for (const name of await readdir(folder))
     expect(await readFile(join(folder, name), 'utf8')).not.toContain('left in clear');
 });

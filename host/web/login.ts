@@ -4,19 +4,27 @@ import type { SealedText, Sealing } from '#contract/platform/database.ts';
 import { readJSONFile, writeJSONFile } from '#host/files/json-file.ts';
 import type { OwnAddress } from './own-address.ts';
 
+/** What a browser that was let in shares with us. */
+export interface BrowserLogin {
+  /** Kept by the browser, where any script of this address can use it. */
+  key: Buffer;
+  /** Stands in our pages only. */
+  pageSecret: string;
+}
+
 /**
- * What browsers that were let in hold. Each address has a key of its own, so that another program which took our port
- * can't pass a login on to us, now that we answer at another one.
+ * Each address has logins of its own, so that another program which took our port can't pass one on to us, now that we
+ * answer at another one.
  */
 export interface Login {
   /** Rejects while the stored login can't be read: the system's keyring is locked. */
-  keyAt(address: OwnAddress): Promise<Buffer>;
-  /** The key for a browser with a one-time code, which gets in at any rate. */
-  letIn(address: OwnAddress): Promise<Buffer>;
+  of(browser: string, address: OwnAddress): Promise<BrowserLogin>;
+  /** For a browser with a one-time code, which gets in at any rate. */
+  letIn(browser: string, address: OwnAddress): Promise<BrowserLogin>;
 }
 
 /** Outlives the host. Deleting its file shuts every browser out. */
-export function openLogin(dataFolder: string, sealing: Sealing, port: () => number): Login {
+export function openLogin(dataFolder: string, sealing: Sealing, port: () => number | Promise<number>): Login {
   const file = join(dataFolder, 'login.json');
   let opening: Promise<Buffer> | null = null;
 
@@ -46,15 +54,21 @@ export function openLogin(dataFolder: string, sealing: Sealing, port: () => numb
     return secret;
   }
 
-  const keyFrom = (secret: Buffer, { host }: OwnAddress): Buffer =>
-    createHmac('sha256', secret).update(`${host} ${port()}`).digest();
+  async function derive(secret: Buffer, browser: string, { host }: OwnAddress): Promise<BrowserLogin> {
+    // Browsers of older versions have no name.
+    const place = [host, await port(), ...(browser ? [browser] : [])].join(' ');
+    return {
+      key: createHmac('sha256', secret).update(place).digest(),
+      pageSecret: createHmac('sha256', secret).update(`page ${place}`).digest('hex'),
+    };
+  }
 
   return {
-    keyAt: async (address) => keyFrom(await open(), address),
-    async letIn(address) {
+    of: async (browser, address) => derive(await open(), browser, address),
+    async letIn(browser, address) {
       const secret = await open().catch(renew);
       opening = Promise.resolve(secret);
-      return keyFrom(secret, address);
+      return derive(secret, browser, address);
     },
   };
 }

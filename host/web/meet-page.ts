@@ -1,9 +1,12 @@
 import { createHmac, randomBytes } from 'node:crypto';
+import type { Duplex } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { type HostProof, type PageMark, type PageProof, proofText } from '#contract/login-proof.ts';
 import { sameText } from './same-text.ts';
 
 const patience = 10_000;
+/** In bytes: a proof and a greeting are much smaller. */
+const sizeLimit = 16_384;
 
 /**
  * Proves to a page that this is its host, and lets it go on to `accept` once it has proved itself in turn. A page that
@@ -11,6 +14,7 @@ const patience = 10_000;
  */
 export function meetPage(
   socket: WebSocket,
+  connection: Duplex,
   { key, mark, pageNonce }: { key: Buffer; mark: PageMark; pageNonce: string },
   accept: () => void,
 ): void {
@@ -20,11 +24,18 @@ export function meetPage(
       .update(proofText(side, pageNonce, hostNonce, mark))
       .digest('hex');
 
+  let size = 0;
+  const count = (bytes: Buffer) => {
+    size += bytes.length;
+    if (size > sizeLimit) socket.terminate();
+  };
+  connection.on('data', count);
   const timer = setTimeout(() => socket.terminate(), patience);
   socket.on('error', () => {});
   socket.once('close', () => clearTimeout(timer));
   socket.once('message', (data) => {
     clearTimeout(timer);
+    connection.off('data', count);
     // At once: the page's greeting may have come along.
     if (sameText(readSignature(String(data)), signatureOf('page'))) accept();
     else socket.terminate();

@@ -4,23 +4,29 @@ import { sameText } from './same-text.ts';
 const lifetime = 3_600_000;
 
 /** Whoever has the key of the running host can make one: that is how a second start shows a working address. */
-export function makeOneTimeCode(key: string): string {
-  const ticket = `${(Date.now() + lifetime).toString(36)}.${randomBytes(8).toString('hex')}`;
+export function makeOneTimeCode(key: string, name = randomBytes(16).toString('hex')): string {
+  const ticket = `${(Date.now() + lifetime).toString(36)}.${name}`;
   return `${ticket}.${sign(key, ticket)}`;
 }
+
+/** What stays the same in a code that is made out of another one. */
+export const nameOfCode = (code: string): string => code.split('.')[1] ?? '';
 
 export class OneTimeCodes {
   /** New with each start, so no code outlives its host. */
   readonly key = randomBytes(32).toString('base64url');
   readonly #used = new Map<string, number>();
 
-  isGood(code: string): boolean {
-    const [expiry = '', nonce, signature = ''] = code.split('.');
+  /** Whether we have made it, and not too long ago. It may have been used. */
+  isOurs(code: string): boolean {
+    const [expiry = '', name, signature = ''] = code.split('.');
     return (
-      sameText(signature, sign(this.key, `${expiry}.${nonce}`)) &&
-      Number.parseInt(expiry, 36) > Date.now() &&
-      !this.#used.has(code)
+      sameText(signature, sign(this.key, `${expiry}.${name}`)) && Number.parseInt(expiry, 36) > Date.now()
     );
+  }
+
+  isGood(code: string): boolean {
+    return this.isOurs(code) && !this.#used.has(code);
   }
 
   /** True once for each good code. */

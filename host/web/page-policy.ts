@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 
 /** Headers of the app's page. It runs nothing but its own scripts; xterm.js writes styles into it. */
-export const pagePolicy = ({ headers }: IncomingMessage, scriptSources: string[]) => ({
+export const pagePolicy = ({ headers }: Pick<IncomingMessage, 'headers'>, scriptSources: string[]) => ({
   'content-security-policy': [
     "default-src 'none'",
     `script-src 'self' ${scriptSources.join(' ')}`,
@@ -19,7 +19,14 @@ export const pagePolicy = ({ headers }: IncomingMessage, scriptSources: string[]
     "form-action 'none'",
     "frame-ancestors 'none'",
   ].join('; '),
-  // No page that opened this one keeps a hand on it, but this one sees when a sign-in window is closed. Only Chromium,
-  // which sends that header, can shut out foreign pages of our own address too.
+  ...openerPolicy({ headers }),
+});
+
+/**
+ * No page that opened this one keeps a hand on it, but this one sees when a sign-in window is closed. Only Chromium,
+ * which sends that header, can shut out foreign pages of our own address too. Each answer on the way to the page wants
+ * it, or the window loses its name.
+ */
+export const openerPolicy = ({ headers }: Pick<IncomingMessage, 'headers'>) => ({
   'cross-origin-opener-policy': headers['sec-ch-ua'] ? 'noopener-allow-popups' : 'same-origin-allow-popups',
 });

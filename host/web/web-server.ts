@@ -1,5 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { hostAddress } from '#contract/host-addresses.ts';
@@ -9,7 +8,7 @@ import type { LinkServer } from '#host/link-server.ts';
 import { sendAppFile } from './app-file.ts';
 import { commonHeaders } from './common-headers.ts';
 import { isFromOtherUser } from './connection-owner.ts';
-import { EntryPage } from './entry-page.ts';
+import { Entrance } from './entrance.ts';
 import { isSignedFile } from './file-signature.ts';
 import { lastWorker } from './leftovers.ts';
 import { listenLocally } from './listen-locally.ts';
@@ -18,9 +17,8 @@ import { meetPage } from './meet-page.ts';
 import { sendMessage } from './message-page.ts';
 import { messages } from './messages.ts';
 import type { OneTimeCodes } from './one-time-codes.ts';
-import { comesFromElsewhere, isForPage, type OwnAddress, readOwnAddress } from './own-address.ts';
+import { type OwnAddress, readOwnAddress } from './own-address.ts';
 import { PageFiles } from './page-files.ts';
-import { pagePolicy } from './page-policy.ts';
 
 export interface WebServerOptions {
   core: OpenHostCore;
@@ -37,6 +35,8 @@ export interface WebServerOptions {
 
 export interface WebServer {
   port: number;
+  /** The next browser of this user needs no code. */
+  invite(): void;
   close(): Promise<void>;
 }
 
@@ -45,35 +45,40 @@ const entries = ['/', '/index.html', '/active-terminal'];
 
 /** Nobody but the user's own page gets past it: behind it lie shells and passwords. */
 export async function startWebServer(options: WebServerOptions): Promise<WebServer> {
-  const { core, link, codes, onStranger } = options;
-  const login = openLogin(options.dataFolder, core.services.sealing, () => port);
-  const entryPage = new EntryPage(options.pageFolder);
+  const { core, link, codes, pageFolder, onStranger } = options;
+  const listening = Promise.withResolvers<number>();
+  const login = openLogin(options.dataFolder, core.services.sealing, () => listening.promise);
+  const entrance = new Entrance({ login, codes, pageFolder, onStranger, showTerminal });
   const pageFiles = new PageFiles(options.pageFolder);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error) => {
-      console.error(`The host could not answer ${request.method} ${pathOf(request)}.`, error);
-      if (response.headersSent) response.destroy();
-      else sendMessage(response, 500, messages.failed);
-    });
-  });
-  server.on('upgrade', (request, socket, head) => {
-    socket.on('error', () => {});
-    answerUpgrade(request, socket, head).catch(() => refuseUpgrade(socket));
-  });
-  await listenLocally(server, options.port);
-  const { port } = server.address() as AddressInfo;
+  const { port, servers } = await listenLocally(createListener, options.port);
+  listening.resolve(port);
 
   return {
     port,
+    invite: () => entrance.invite(),
     async close() {
-      server.close();
+      for (const server of servers) server.close();
       await link.close();
       for (const socket of sockets.clients) socket.terminate();
-      server.closeAllConnections();
+      for (const server of servers) server.closeAllConnections();
     },
   };
+
+  function createListener(): Server {
+    const server = createServer((request, response) => {
+      answer(request, response).catch((error) => {
+        console.error(`The host could not answer ${request.method} ${pathOf(request)}.`, error);
+        if (response.headersSent) response.destroy();
+        else sendMessage(response, 500, messages.failed);
+      });
+    });
+    return server.on('upgrade', (request, socket, head) => {
+      socket.on('error', () => {});
+      answerUpgrade(request, socket, head).catch(() => refuseUpgrade(socket));
+    });
+  }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (await isFromOtherUser(request.socket)) return sendMessage(response, 403, messages.otherUser);
@@ -87,52 +92,12 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     if (origin !== own.origin) return sendMessage(response, 403, messages.foreign);
     if (request.headers['service-worker']) return sendLastWorker(response);
 
-    if (entries.includes(url.pathname)) await answerEntry(url, own, request, response);
-    else if (url.pathname === hostAddress.login) turnAway(response);
+    if (entries.includes(url.pathname)) await entrance.answer(url, own, request, response);
+    else if (url.pathname === hostAddress.comeBack) await entrance.answerReturn(url, own, request, response);
+    else if (url.pathname === hostAddress.login) entrance.turnAway(url, own, request, response);
     else if (url.pathname === hostAddress.file) await answerFile(url, own, request, response);
     else if (!(await pageFiles.send(url.pathname, request, response)))
       sendMessage(response, 404, messages.missing);
-  }
-
-  async function answerEntry(
-    url: URL,
-    own: OwnAddress,
-    request: IncomingMessage,
-    response: ServerResponse,
-  ): Promise<void> {
-    if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
-    // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
-    if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
-    const code = url.searchParams.get('code');
-    if (code && request.method === 'GET' && codes.take(code))
-      return sendEntry(request, response, await login.letIn(own));
-    // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
-    if (comesFromElsewhere(request)) return sendMessage(response, 200, messages.ask(url.pathname));
-    if (code) response.writeHead(303, { location: '/' }).end();
-    else if (url.pathname === '/active-terminal') showTerminal(response);
-    else if (await login.keyAt(own).catch(() => null)) await sendEntry(request, response);
-    else {
-      onStranger();
-      sendMessage(response, 503, messages.locked);
-    }
-  }
-
-  async function sendEntry(request: IncomingMessage, response: ServerResponse, key?: Buffer): Promise<void> {
-    const page = await entryPage.write(key);
-    if (!page) return sendMessage(response, 503, messages.notBuilt);
-    response.writeHead(200, {
-      ...commonHeaders,
-      ...pagePolicy(request, page.scriptSources),
-      'content-type': 'text/html; charset=utf-8',
-      // Out of the browser's cache any script of this address could read it.
-      'cache-control': 'no-store',
-    });
-    response.end(page.html);
-  }
-
-  function turnAway(response: ServerResponse): void {
-    onStranger();
-    sendMessage(response, 401, messages.stranger);
   }
 
   async function answerUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
@@ -141,18 +106,26 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     if (!own || url?.pathname !== hostAddress.link || request.headers.origin !== own.origin)
       return refuseUpgrade(socket);
     if (await isFromOtherUser(request.socket)) return refuseUpgrade(socket);
-    const key = await login.keyAt(own);
-    const { mark } = entryPage;
+    const { nonce: pageNonce = '', run = '', browser } = Object.fromEntries(url.searchParams);
+    const { key, pageSecret } = await login.of(browser ?? '', own);
     sockets.handleUpgrade(request, socket, head, (opened) => {
-      const pageNonce = url.searchParams.get('nonce') ?? '';
-      if (url.searchParams.get('run') !== mark.run) opened.close(closeCode.outdatedPage);
-      else meetPage(opened, { key, mark, pageNonce }, () => link.accept(opened));
+      // Pages of older versions name no browser, and can't prove themselves any more.
+      if (browser === undefined) return opened.close(closeCode.outdatedPage);
+      const mark = { run, browser, secret: pageSecret };
+      meetPage(opened, socket, { key, mark, pageNonce }, () => {
+        if (run !== entrance.run) return opened.close(closeCode.outdatedPage);
+        entrance.endInvitation();
+        link.accept(opened);
+      });
     });
   }
 
   function acceptReturn(url: URL, request: IncomingMessage, response: ServerResponse): void {
     const isAwaited = request.method === 'GET' && core.acceptSignInReturn(url);
-    sendMessage(response, isAwaited ? 200 : 403, isAwaited ? messages.signedIn : messages.strayReturn);
+    if (!isAwaited) sendMessage(response, 403, messages.strayReturn);
+    // The browser would keep this address, and what it holds, among the places it has visited.
+    else if (url.searchParams.has('token')) response.writeHead(204, commonHeaders).end();
+    else sendMessage(response, 200, messages.signedIn);
   }
 
   async function answerFile(
@@ -161,7 +134,9 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> {
-    if (!isSignedFile(url, await login.keyAt(own), entryPage.mark))
+    const browser = url.searchParams.get('browser') ?? '';
+    const { key } = await login.of(browser, own);
+    if (!isSignedFile(url, key, await entrance.markOf(browser, own)))
       return sendMessage(response, 403, messages.foreign);
     const path = await core.locateFile(url.searchParams.get('uri') ?? '').catch(() => null);
     if (!path || !(await sendAppFile(path, request, response))) sendMessage(response, 404, messages.missing);

@@ -6,32 +6,47 @@ export interface SystemOpener {
   openFile(path: string): Promise<void>;
 }
 
+interface Command {
+  program: string;
+  args: string[];
+  /** For what other users shall not read in the list of processes. */
+  input?: string;
+}
+
 /** A program that lives longer has found its app. */
 const failsWithin = 1_500;
 
 /** Null on a machine without a screen. */
 export function findSystemOpener(): SystemOpener | null {
-  const commands = systemCommands();
-  return (
-    commands && {
-      openAddress: (address) => run([...commands.address, address]),
-      openFile: (path) => run([...commands.file, path]),
-    }
-  );
-}
-
-function systemCommands(): { address: string[]; file: string[] } | null {
   const { env, platform } = process;
-  if (platform === 'darwin') return { address: ['open'], file: ['open', '-R'] };
+  const opener = (address: (address: string) => Command, file: (path: string) => Command): SystemOpener => ({
+    openAddress: (one) => run(address(one)),
+    openFile: (path) => run(file(path)),
+  });
+  const by =
+    (program: string, ...args: string[]) =>
+    (what: string): Command => ({ program, args: [...args, what] });
+
+  if (platform === 'darwin') return opener(byScript, by('open', '-R'));
+  // Here, and on Android, users don't see each other's processes.
   if (platform === 'win32')
-    return { address: ['rundll32', 'url.dll,FileProtocolHandler'], file: ['explorer', '/select,'] };
-  if (env.TERMUX_VERSION) return { address: ['termux-open-url'], file: ['termux-open'] };
-  return env.DISPLAY || env.WAYLAND_DISPLAY ? { address: ['xdg-open'], file: ['xdg-open'] } : null;
+    return opener(by('rundll32', 'url.dll,FileProtocolHandler'), by('explorer', '/select,'));
+  if (env.TERMUX_VERSION) return opener(by('termux-open-url'), by('termux-open'));
+  return env.DISPLAY || env.WAYLAND_DISPLAY ? opener(by('xdg-open'), by('xdg-open')) : null;
 }
 
-function run([program = '', ...args]: string[]): Promise<void> {
+const byScript = (address: string): Command => ({
+  program: 'osascript',
+  args: ['-'],
+  input: `open location ${JSON.stringify(address)}`,
+});
+
+function run({ program, args, input }: Command): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: 'ignore', detached: true });
+    const child = spawn(program, args, {
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'ignore', 'ignore'],
+      detached: true,
+    });
     child.unref();
     child.on('error', reject);
     child.on('exit', (code) => {
@@ -39,6 +54,7 @@ function run([program = '', ...args]: string[]): Promise<void> {
       if (code && program !== 'explorer') reject(new Error(`No app opens this here (${program}: ${code}).`));
       else resolve();
     });
+    child.stdin?.on('error', () => {}).end(input);
     setTimeout(resolve, failsWithin).unref();
   });
 }

@@ -54,6 +54,8 @@ class Link implements LinkedHost {
   readonly #refused: (error: Error) => void;
   #host: RemoteHost | null = null;
   #socket: WebSocket | null = null;
+  /** The other side of the socket has shown that it is our host. */
+  #isProven = false;
   #failedTries = 0;
   #retry: ReturnType<typeof setTimeout> | undefined;
   #watch: ReturnType<typeof setTimeout> | undefined;
@@ -85,6 +87,7 @@ class Link implements LinkedHost {
     this.#drop();
     const socket = new WebSocket(this.#door.url);
     this.#socket = socket;
+    this.#isProven = false;
     socket.binaryType = 'arraybuffer';
     this.#watch = setTimeout(() => this.#lost(), welcomePatience);
     socket.onopen = async () => {
@@ -94,6 +97,7 @@ class Link implements LinkedHost {
         this.#notOurs();
         return;
       }
+      this.#isProven = true;
       socket.onmessage = ({ data }: MessageEvent) => {
         if (socket === this.#socket) this.#receive(socket, data);
       };
@@ -154,7 +158,9 @@ class Link implements LinkedHost {
   }
 
   #closed(code: number): void {
-    if (code === closeCode.takenOver) this.#finish('taken-over');
+    // Another program on the host's port would lead the user to a page of its own.
+    if (!this.#isProven) this.#lost();
+    else if (code === closeCode.takenOver) this.#finish('taken-over');
     else if (code === closeCode.outdatedPage) {
       this.#refuse('outdated_page', 'The host has been updated: this page must load again.');
       this.#finish('ended');

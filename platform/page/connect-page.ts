@@ -9,10 +9,9 @@ const reloadedAtName = 'velmora-reloaded-at';
 
 /** The page's way to the host. A page that is older than the host loads itself again, once a minute at most. */
 export async function connectPage(): Promise<LinkedHost> {
-  // A one-time code opens nothing a second time.
-  if (location.search) history.replaceState(history.state, '', '/');
-  const key = findLoginKey();
   const mark = readPageMark();
+  const key = findLoginKey(mark);
+  if (location.search) void leaveCodeBehind(key);
   try {
     const [host] = await Promise.all([
       connectToHost(createHostDoor(key, mark)),
@@ -26,8 +25,8 @@ export async function connectPage(): Promise<LinkedHost> {
   } catch (error) {
     const { code } = error as { code?: string };
     if (code === 'unknown_host') {
-      // Its own page tells the way in.
-      location.replace(hostAddress.login);
+      // This page's login isn't the stored one. It may have come in another tab.
+      location.replace(hostAddress.comeBack);
       return new Promise(() => {});
     }
     const reloadedAt = Number(sessionStorage.getItem(reloadedAtName));
@@ -36,4 +35,16 @@ export async function connectPage(): Promise<LinkedHost> {
     location.reload();
     return new Promise(() => {});
   }
+}
+
+/** The code opens this page again until its key is stored: somebody may be quick to reload. */
+async function leaveCodeBehind(key: Promise<unknown>): Promise<void> {
+  // Coming back led through another page, which has noted what was open under the code's name.
+  const [name, state] = window.name.split(/ (.*)/s);
+  if (name && new URLSearchParams(location.search).get('code')?.split('.')[1] === name) {
+    history.replaceState(JSON.parse(state ?? 'null'), '');
+    window.name = '';
+  }
+  await key.catch(() => {});
+  history.replaceState(history.state, '', '/');
 }

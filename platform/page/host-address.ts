@@ -5,12 +5,14 @@ import { hostAddress } from '#contract/host-addresses.ts';
 import { fileKeyText, type PageMark } from '#contract/login-proof.ts';
 
 let fileKey = new Uint8Array();
+let browser = '';
 
 /** Before the first address of a file is asked for. */
 export async function prepareFileAddresses(
   loginKey: Promise<CryptoKey | null>,
   mark: PageMark,
 ): Promise<void> {
+  browser = mark.browser;
   const key = await loginKey;
   if (key) fileKey = new Uint8Array(await crypto.subtle.sign('HMAC', key, utf8ToBytes(fileKeyText(mark))));
 }
@@ -18,7 +20,7 @@ export async function prepareFileAddresses(
 export function fileAddress(uri: string): string {
   const url = new URL(hostAddress.file, location.origin);
   const signature = bytesToHex(hmac(sha256, fileKey, utf8ToBytes(uri)));
-  url.search = String(new URLSearchParams({ uri, signature }));
+  url.search = String(new URLSearchParams({ uri, browser, signature }));
   return url.href;
 }
 

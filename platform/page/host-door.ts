@@ -8,7 +8,9 @@ export const createHostDoor = (loginKey: Promise<CryptoKey | null>, mark: PageMa
   get url() {
     const url = new URL(hostAddress.link, location.origin);
     url.protocol = location.protocol.replace('http', 'ws');
-    url.search = String(new URLSearchParams({ run: mark.run, nonce: crypto.randomUUID() }));
+    url.search = String(
+      new URLSearchParams({ run: mark.run, browser: mark.browser, nonce: crypto.randomUUID() }),
+    );
     return url.href;
   },
   async enter(socket) {

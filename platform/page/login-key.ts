@@ -1,32 +1,35 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { keyName } from '#contract/login-proof.ts';
+import { keyName, loginStore, type PageMark, type StoredLogin } from '#contract/login-proof.ts';
 import { readPageMeta } from './page-meta.ts';
 
-const databaseName = 'velmora-login';
-const storeName = 'keys';
-
-/** Null: nobody has let this browser in, or it has forgotten. */
-export async function findLoginKey(): Promise<CryptoKey | null> {
+/** Null: the browser has lost the key that belongs to this page. */
+export async function findLoginKey({ browser }: PageMark): Promise<CryptoKey | null> {
   const given = readPageMeta(keyName);
-  if (!given) return readStored().catch(() => null);
+  if (!given) {
+    const stored = await readStored().catch(() => null);
+    return stored?.browser === browser ? stored.key : null;
+  }
   const algorithm = { name: 'HMAC', hash: 'SHA-256' };
   // No script can read it out again, not even one of another program that takes our port.
   const key = await crypto.subtle.importKey('raw', hexToBytes(given), algorithm, false, ['sign', 'verify']);
   // A browser that stores nothing is in until the page is left.
-  await store(key).catch((error) => console.warn('[login] the browser does not keep the login', error));
+  await store({ browser, key }).catch((error) =>
+    console.warn('[login] the browser does not keep the login', error),
+  );
   return key;
 }
 
-const readStored = async (): Promise<CryptoKey | null> =>
-  (await finish((await openStore('readonly')).get(keyName))) ?? null;
+const readStored = async (): Promise<StoredLogin | undefined> =>
+  finish((await openStore('readonly')).get(loginStore.entry));
 
-const store = async (key: CryptoKey) => finish((await openStore('readwrite')).put(key, keyName));
+const store = async (login: StoredLogin) =>
+  finish((await openStore('readwrite')).put(login, loginStore.entry));
 
 async function openStore(mode: IDBTransactionMode): Promise<IDBObjectStore> {
-  const opening = indexedDB.open(databaseName, 1);
-  opening.onupgradeneeded = () => opening.result.createObjectStore(storeName);
+  const opening = indexedDB.open(loginStore.database, 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore(loginStore.store);
   const database = await finish(opening);
-  return database.transaction(storeName, mode).objectStore(storeName);
+  return database.transaction(loginStore.store, mode).objectStore(loginStore.store);
 }
 
 const finish = <Result>(request: IDBRequest<Result>): Promise<Result> =>

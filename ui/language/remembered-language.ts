@@ -1,8 +1,9 @@
 import { type AppLanguage, normalizeAppLanguage } from '#core/appearance/appearance-settings.ts';
+import { readCookie, writeCookie } from '#ui/page-cookies.ts';
 
-const storageKey = 'velmora-language';
+const cookieName = 'velmora-language';
 
 /** The choice as the page last knew it, so that it starts in the right language before the database answers. */
-export const rememberedLanguage = (): AppLanguage => normalizeAppLanguage(localStorage.getItem(storageKey));
+export const rememberedLanguage = (): AppLanguage => normalizeAppLanguage(readCookie(cookieName));
 
-export const rememberLanguage = (language: AppLanguage): void => localStorage.setItem(storageKey, language);
+export const rememberLanguage = (language: AppLanguage): void => writeCookie(cookieName, language);

@@ -1,0 +1,45 @@
+import { hostAddress } from '#contract/host-addresses.ts';
+import { comeBackText, loginStore } from '#contract/login-proof.ts';
+import type { Message } from './message-page.ts';
+import { nameOfCode } from './one-time-codes.ts';
+
+/**
+ * Empty, and gone at once: it signs our question with the key that the browser has kept. Whatever stands between us and
+ * the browser may read it and use the key too. All that it gains is that our page opens, which it doesn't get to see.
+ * Another tab may be coming back at the same time: the key is then expected to be there soon.
+ */
+export const comeBackPage = (question: string, isExpected: boolean): Message => ({
+  title: '',
+  text: '',
+  script: `const { database, store, entry } = ${JSON.stringify(loginStore)};
+const finish = (request) => new Promise((resolve, reject) => {
+  request.onsuccess = () => resolve(request.result);
+  request.onerror = () => reject(request.error);
+});
+async function readLogin() {
+  const opening = indexedDB.open(database, 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore(store);
+  const opened = await finish(opening);
+  const login = await finish(opened.transaction(store).objectStore(store).get(entry));
+  opened.close();
+  return login;
+}
+async function comeBack() {
+  let login = await readLogin();
+  for (let tries = ${isExpected ? 50 : 0}; !login && tries > 0; tries--) {
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    login = await readLogin();
+  }
+  const text = new TextEncoder().encode(${JSON.stringify(comeBackText(question))});
+  const signature = new Uint8Array(await crypto.subtle.sign('HMAC', login.key ?? login, text));
+  const proof = new URLSearchParams({
+    question: ${JSON.stringify(question)},
+    browser: login.browser ?? '',
+    signature: Array.from(signature, (byte) => byte.toString(16).padStart(2, '0')).join(''),
+  });
+  // What was open, for the app's page.
+  window.name = ${JSON.stringify(`${nameOfCode(question)} `)} + JSON.stringify(history.state);
+  location.replace('${hostAddress.comeBack}?' + proof);
+}
+comeBack().catch(() => location.replace('${hostAddress.login}${isExpected ? '?lost' : ''}'));`,
+});

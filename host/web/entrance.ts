@@ -1,0 +1,173 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { hostAddress } from '#contract/host-addresses.ts';
+import { comeBackText, type PageMark } from '#contract/login-proof.ts';
+import { ClearedBrowsers } from './cleared-browsers.ts';
+import { comeBackPage } from './come-back-page.ts';
+import { commonHeaders } from './common-headers.ts';
+import { isFromThisUser } from './connection-owner.ts';
+import { EntryPage } from './entry-page.ts';
+import type { BrowserLogin, Login } from './login.ts';
+import { sendMessage } from './message-page.ts';
+import { messages } from './messages.ts';
+import { makeOneTimeCode, nameOfCode, OneTimeCodes } from './one-time-codes.ts';
+import { comesFromElsewhere, isForPage, type OwnAddress } from './own-address.ts';
+import { openerPolicy, pagePolicy } from './page-policy.ts';
+import { sameText } from './same-text.ts';
+
+export interface EntranceOptions {
+  login: Login;
+  codes: OneTimeCodes;
+  /** Where the built page lies. */
+  pageFolder: string;
+  /** Somebody stands before the door without a code. */
+  onStranger(): void;
+  /** The terminal used last, in the page that is open, or else in the next one. */
+  showTerminal(response: ServerResponse): void;
+}
+
+/** How long a browser may take to start. */
+const invitationLasts = 120_000;
+
+/** Hands out the app's page, which holds what the link wants to know. */
+export class Entrance {
+  /** New with each start. */
+  readonly run = randomBytes(8).toString('hex');
+  readonly #options: EntranceOptions;
+  readonly #page: EntryPage;
+  readonly #cleared = new ClearedBrowsers();
+  /** For browsers that come back. They let nobody in by themselves. */
+  readonly #questions = new OneTimeCodes();
+  #invitedUntil = 0;
+
+  constructor(options: EntranceOptions) {
+    this.#options = options;
+    this.#page = new EntryPage(options.pageFolder);
+  }
+
+  /** The next browser of this user needs no code. Works only where the system tells whose a connection is. */
+  invite(): void {
+    this.#invitedUntil = Date.now() + invitationLasts;
+  }
+
+  /** The invited browser is in. */
+  endInvitation(): void {
+    this.#invitedUntil = 0;
+  }
+
+  async answer(url: URL, own: OwnAddress, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { login, codes, onStranger, showTerminal } = this.#options;
+    if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
+    // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
+    if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
+    const code = url.searchParams.get('code') ?? '';
+    const browser = this.#cleared.find(request, own);
+    if (browser && browser === nameOfCode(code) && codes.isOurs(code))
+      return this.#sendPage(request, response, browser, await login.letIn(browser, own), true);
+    if (request.method === 'GET' && codes.take(code)) return this.#clear(code, own, request, response);
+    if (!browser && url.pathname === '/' && (await this.#isInvited(request)))
+      return this.#clear(this.#takeNewCode(), own, request, response);
+
+    // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
+    if (comesFromElsewhere(request)) return sendMessage(response, 200, messages.ask(url.pathname));
+    if (code) return lead(response, '/');
+    if (url.pathname === '/active-terminal') return showTerminal(response);
+    const known = await login.of(browser ?? '', own).catch(() => null);
+    if (!known) {
+      onStranger();
+      sendMessage(response, 503, messages.locked);
+    } else if (browser) await this.#sendPage(request, response, browser, known);
+    else this.#ask(request, response);
+  }
+
+  /** A browser that was let in before shows so, or wants to know how. */
+  async answerReturn(
+    url: URL,
+    own: OwnAddress,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
+    if (request.headers['sec-purpose'] || comesFromElsewhere(request))
+      return sendMessage(response, 403, messages.foreign);
+    const { question, browser = '', signature = '' } = Object.fromEntries(url.searchParams);
+    if (question === undefined)
+      return this.#ask(request, response, this.#cleared.find(request, own) !== null);
+    const { key } = await this.#options.login.of(browser, own);
+    const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
+    if (request.method === 'GET' && sameText(signature, expected) && this.#questions.take(question))
+      this.#clear(this.#takeNewCode(nameOfCode(question)), own, request, response);
+    else lead(response, hostAddress.login);
+  }
+
+  /** A browser without a login learns how to get one, unless another tab of it is just getting one. */
+  turnAway(url: URL, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
+    if (!url.search && this.#cleared.find(request, own)) lead(response, hostAddress.comeBack);
+    else {
+      this.#options.onStranger();
+      sendMessage(response, 401, messages.stranger);
+    }
+  }
+
+  async markOf(browser: string, own: OwnAddress): Promise<PageMark> {
+    const { pageSecret } = await this.#options.login.of(browser, own);
+    return { run: this.run, browser, secret: pageSecret };
+  }
+
+  async #isInvited(request: IncomingMessage): Promise<boolean> {
+    // The browser itself opens the address: no page has led here.
+    const isOpened = request.method === 'GET' && request.headers['sec-fetch-site'] === 'none';
+    return isOpened && Date.now() < this.#invitedUntil && (await isFromThisUser(request.socket));
+  }
+
+  #takeNewCode(name?: string): string {
+    const { codes } = this.#options;
+    const code = makeOneTimeCode(codes.key, name);
+    codes.take(code);
+    return code;
+  }
+
+  #ask(request: IncomingMessage, response: ServerResponse, isExpected = false): void {
+    for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
+    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.#questions.key), isExpected));
+  }
+
+  /**
+   * Ahead of our page, so that nothing stands between it and us. A worker that does now is handed this answer, and may
+   * hold it back, but doesn't learn where it leads, and can't come back after it.
+   */
+  #clear(code: string, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
+    response.writeHead(303, {
+      ...commonHeaders,
+      ...openerPolicy(request),
+      ...this.#cleared.clear(request, own, nameOfCode(code)),
+      'cache-control': 'no-store',
+      location: `/?code=${code}`,
+    });
+    response.end();
+  }
+
+  async #sendPage(
+    request: IncomingMessage,
+    response: ServerResponse,
+    browser: string,
+    { key, pageSecret }: BrowserLogin,
+    isNew = false,
+  ): Promise<void> {
+    const mark = { run: this.run, browser, secret: pageSecret };
+    const page = await this.#page.write(mark, isNew ? key : undefined);
+    if (!page) return sendMessage(response, 503, messages.notBuilt);
+    response.writeHead(200, {
+      ...commonHeaders,
+      ...pagePolicy(request, page.scriptSources),
+      'content-type': 'text/html; charset=utf-8',
+      // Out of the browser's cache any script of this address could read it.
+      'cache-control': 'no-store',
+    });
+    response.end(page.html);
+  }
+}
+
+function lead(response: ServerResponse, location: string): void {
+  response.writeHead(303, { location }).end();
+}

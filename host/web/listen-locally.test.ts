@@ -1,0 +1,50 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { connect } from 'node:net';
+import { afterEach, expect, test } from 'vitest';
+import { listenLocally } from './listen-locally.ts';
+
+const nobody = 65_534;
+/** Only root can play another user. */
+const canBeOthers = process.platform === 'linux' && process.getuid?.() === 0;
+let other: ChildProcess | undefined;
+
+afterEach(() => void other?.kill());
+
+/** Another user's program at a port of the system's choice. Told to stop listening, it keeps its connections. */
+async function startOther(address: string): Promise<number> {
+  const script = `const server = require('node:net').createServer(() => process.send('connected'));
+server.listen(0, '${address}', () => process.send(server.address().port));
+process.on('message', () => { server.close(); process.send('closed'); });`;
+  other = spawn(process.execPath, ['-e', script], {
+    uid: nobody,
+    cwd: '/',
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
+  return (await once(other, 'message'))[0];
+}
+
+async function listenedAt(port: number): Promise<number> {
+  const listening = await listenLocally(() => createServer(), port);
+  for (const server of listening.servers) server.close();
+  return listening.port;
+}
+
+test.skipIf(!canBeOthers)('a port that another user holds in part is taken', async () => {
+  // Browsers ask there first for "localhost".
+  const port = await startOther('::1');
+  expect(await listenedAt(port)).toBeGreaterThan(port);
+});
+
+test.skipIf(!canBeOthers)('so is one where another user has kept the connections of a browser', async () => {
+  const port = await startOther('127.0.0.1');
+  const browser = connect(port, '127.0.0.1');
+  await once(other as ChildProcess, 'message');
+  other?.send('stop');
+  await once(other as ChildProcess, 'message');
+  expect(await listenedAt(port)).toBeGreaterThan(port);
+  browser.destroy();
+  await once(browser, 'close');
+  await expect.poll(() => listenedAt(port)).toBe(port);
+});

@@ -96,18 +96,48 @@ test('back closes an open layer before the screen below it', async ({ page }) =>
   await expect(layer).toBeHidden();
 });
 
-test('what is opened while a slow browser still goes back stays open', async ({ page }) => {
+test('what opens while a slow browser goes back stays open, until the user goes back', async ({ page }) => {
+  const layer = page.getByRole('dialog', { name: 'Layer' });
+  await page.clock.install();
   await press(page, 'Open settings');
-  await page.waitForFunction('history.state.position === 2');
+  await press(page, 'Open screen');
+  await page.waitForFunction('history.state.position === 3');
   await page.evaluate(() => {
-    const go = history.go.bind(history);
-    history.go = (steps) => void setTimeout(() => go(steps), 1500);
+    const back = history.back.bind(history);
+    history.back = () => Object.assign(window, { arrive: back });
   });
   await press(page, 'Back');
-  await expectFront(page, '/');
-  await press(page, 'Open screen');
-  await page.waitForTimeout(2000);
-  await expectFront(page, '/host-form 1', 1);
+  await expectFront(page, '/settings', 1);
+  await page.waitForFunction('window.arrive');
+  await press(page, 'Open layer');
+  await page.clock.fastForward('10:00');
+  await page.evaluate('arrive()');
+  // Its own entry comes once the browser has arrived.
+  await page.waitForFunction('history.state.position === 3 && history.state.open.screens.length === 1');
+  await expect(layer).toBeVisible();
+  await page.goBack();
+  await expect(layer).toBeHidden();
+  await expectFront(page, '/settings', 1);
+});
+
+test('a back that was pressed before a layer opened closes neither it nor what it covers', async ({
+  page,
+}) => {
+  const layer = page.getByRole('dialog', { name: 'Layer' });
+  await press(page, 'Open settings');
+  await page.waitForFunction('history.state.position === 2');
+  // The page is busy when the user goes back, and opens a layer before it hears of that.
+  const busy = front(page)
+    .getByRole('button', { name: 'Open layer' })
+    .evaluate((opener: HTMLElement) => {
+      const end = performance.now() + 1000;
+      while (performance.now() < end);
+      opener.click();
+    });
+  await Promise.all([busy, page.waitForTimeout(300).then(() => page.goBack())]);
+  await page.waitForFunction('history.state.position === 1');
+  await expect(layer).toBeVisible();
+  await expectFront(page, '/settings', 1);
 });
 
 test('tabs keep their state, and back leads through them', async ({ page }) => {

@@ -21,7 +21,7 @@ export interface Layer {
 /** Newest last. */
 const layers: Layer[] = [];
 
-/** Where the browser stands; the first entry has position 1. */
+/** Where the browser was when it last told; the first entry has position 1. */
 let position = 1;
 
 /**
@@ -48,6 +48,7 @@ export async function startBrowserHistory(): Promise<void> {
 /** Back closes the layer before anything below it, until it is unregistered. */
 export function registerLayer(layer: Layer): Unlisten {
   layers.push(layer);
+  untilPainted();
   align();
   return () => {
     layers.splice(layers.indexOf(layer), 1);
@@ -62,18 +63,23 @@ const currentEntry = () => history.state as HistoryEntry | null;
 function followBrowser(event: PopStateEvent) {
   // An entry without a state is a new one: somebody has typed a "#" into the address.
   const now = currentEntry()?.position ?? position + 1;
-  const steps = position - now;
+  let steps = position - now;
   position = now;
+  if (steps > 0 && isReturning) {
+    // One of them is ours, whichever came first; only what the user adds closes something.
+    isReturning = false;
+    steps--;
+  }
   const animated = !event.hasUAVisualTransition;
   if (steps > 0) {
     mayAddEntries = false;
-    goBack(steps, animated);
+    if (!isUnseen) goBack(steps, animated);
   }
   if (steps < 0) {
     const open = reopened(screenStack.get().open, currentEntry()?.open ?? onlyHosts);
     screenStack.show(open, { animated });
   }
-  arrive();
+  align();
 }
 
 function goBack(steps: number, animated: boolean) {
@@ -95,34 +101,43 @@ function allowEntries() {
 
 let alignment: ReturnType<typeof setTimeout> | undefined;
 
-/** Set while the browser goes back on our behalf. */
-let journey: ReturnType<typeof setTimeout> | undefined;
+/**
+ * The browser goes back one entry on our behalf, and may take its time. Until it has arrived nothing is added, and there
+ * is no giving up: an arrival that nobody expected any more would close what has been opened meanwhile. If a browser
+ * never sets out, the user's next back counts as ours, which closes too little rather than too much.
+ */
+let isReturning = false;
+
+/**
+ * What has opened is not on the screen yet. A back that arrives now was meant for what lay there before: it must not
+ * answer a question that nobody has read.
+ */
+let isUnseen = false;
+
+function untilPainted() {
+  if (isUnseen) return;
+  isUnseen = true;
+  // The first frame may have begun before the layer was drawn.
+  requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(() => (isUnseen = false))));
+}
 
 /** Soon makes the history as long as what is open. A layer that closes while a screen opens leaves its entry to it. */
 function align() {
   clearTimeout(alignment);
   alignment = setTimeout(() => {
-    if (journey !== undefined) return;
+    if (isReturning) return;
     const { open } = screenStack.get();
     const wanted = openCount(open) + layers.length;
     if (wanted < position) {
-      history.go(wanted - position);
-      position = wanted;
-      // Its arrival leads back here. It never comes when the browser has forgotten the entry; one that came after the
-      // patience would close what was opened meanwhile.
-      journey = setTimeout(arrive, 5000);
+      isReturning = true;
+      history.back();
       return;
     }
     history.replaceState({ position, open } satisfies HistoryEntry, '');
     while (mayAddEntries && position < wanted) {
       position++;
+      untilPainted();
       history.pushState({ position, open } satisfies HistoryEntry, '');
     }
   });
-}
-
-function arrive() {
-  clearTimeout(journey);
-  journey = undefined;
-  align();
 }

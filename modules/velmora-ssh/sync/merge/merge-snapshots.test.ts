@@ -31,7 +31,7 @@ const library = (changes: Partial<SyncData> = {}): SyncData => ({
 });
 
 function merge(base: SyncData, local: SyncData, remote: SyncData, choices: Choices = {}) {
-  const result = mergeSnapshots(base, local, remote, choices);
+  const result = mergeSnapshots([base], local, remote, choices);
   return 'data' in result ? result.data : result.conflicts;
 }
 const merged = (...sides: Parameters<typeof merge>): SyncData => {

@@ -2,22 +2,34 @@ import type { SyncMerge } from '#contract/ssh/sync.ts';
 import type { SyncConflictItem, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { describeConflict } from './describe-conflict.ts';
 import { findCircle } from './group-tree.ts';
-import { type Library, type ListKind, listKinds, readBase, readLibrary, writeLibrary } from './library.ts';
+import {
+  joinBases,
+  type Library,
+  type ListKind,
+  listKinds,
+  readBase,
+  readLibrary,
+  writeLibrary,
+} from './library.ts';
 import { mergeRecord, type Versions } from './merge-records.ts';
 import { mergeSettings } from './merge-settings.ts';
 import { hostOfScope, restoreWhatIsUsed } from './references.ts';
 
 export type Choices = Record<string, 'local' | 'remote'>;
 
-/** Joins what two sides have made of the same snapshot. What both have changed is the user's to decide. */
+/**
+ * Joins what two sides have made of the same past. What both have changed is the user's to decide. The past can be several
+ * snapshots, where each side has joined others' changes since: of each record that one counts which a side still has.
+ */
 export function mergeSnapshots(
-  baseData: SyncData,
+  past: SyncData[],
   localData: SyncData,
   remoteData: SyncData,
   choices: Choices,
 ): SyncMerge {
   const local = readLibrary(localData, null);
-  const base = readBase(baseData, local);
+  const bases = past.map((data) => readBase(data, local));
+  const base = joinBases(bases, local, readLibrary(remoteData, bases[0] ?? null));
   const remote = readLibrary(remoteData, base);
   const merged = Object.fromEntries(listKinds.map((kind) => [kind, new Map()])) as Library;
   const conflicts: SyncConflictItem[] = [];
@@ -62,7 +74,7 @@ export function mergeSnapshots(
 
   untangleGroups(merged, local, remote, choose);
   untangleCustomIds(merged, local, remote, choose);
-  const before = [baseData.settings, localData.settings, remoteData.settings] as const;
+  const before = [past.map(({ settings }) => settings), localData.settings, remoteData.settings] as const;
   let { settings, fields } = mergeSettings(...before, undefined);
   if (fields.length > 0) {
     const item = { ...describeConflict('settings', '', {}, 0), fields };

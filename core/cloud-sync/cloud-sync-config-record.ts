@@ -50,7 +50,9 @@ export async function persistCloudSyncConfig(handle: DatabaseHandle, config: Clo
   const lastSyncDataId = await writeLastSyncData(handle, lastSyncData, stored?.lastSyncDataId);
   const autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(config.autoSyncIntervalSeconds);
   await setJSONValue(handle, cloudSyncConfigKey, { ...record, autoSyncIntervalSeconds, lastSyncDataId });
-  if (isOther && config.lastSyncLineage) await tidySnapshots(handle, config.lastSyncLineage);
+  if (isOther && config.lastSyncLineage) {
+    await tidySnapshots(handle, config.lastSyncLineage, lastSyncData?.length ?? 1);
+  }
 }
 
 /** Touches no secret. */

@@ -28,8 +28,9 @@ const listKey = 'cloud_sync_kept_v1';
 const contentKey = (id: string) => `${listKey}/${id}`;
 const clearName = (id: string) => `cloud_sync/kept/${id}`;
 
-/** Those of the last syncs all stay. Of older ones fewer and fewer do. */
-const newestGenerations = 4;
+/** Those of the last syncs all stay, at least four and as many as have room. Of older ones fewer and fewer do. */
+const mostGenerations = 100;
+const room = 16_000_000;
 
 /** Content that was written last: it needn't travel again to become the last synced one. */
 let latest: { id: string; data: string } | null = null;
@@ -83,7 +84,8 @@ export async function keepFormer(
 }
 
 /** Forgets what the library wasn't made from, and most of what lies far back. */
-export async function tidySnapshots(handle: DatabaseHandle, lineage: Lineage): Promise<void> {
+export async function tidySnapshots(handle: DatabaseHandle, lineage: Lineage, size: number): Promise<void> {
+  const newestGenerations = Math.max(4, Math.min(mostGenerations, room / size));
   const list = await readList(handle);
   const known = new Set([lineage.id, ...lineage.ancestors]);
   const taken = new Set<number>();

@@ -83,7 +83,8 @@ export function mergeSnapshots(
 
   const isOpen = conflicts.some(({ key }) => !Object.hasOwn(choices, key));
   if (isOpen) return { conflicts };
-  restoreWhatIsUsed(merged, [local, remote], settings);
+  const givenUpHosts = new Set([...decidedHosts.keys()].filter((id) => !merged.hosts.has(id)));
+  restoreWhatIsUsed(merged, [local, remote], settings, givenUpHosts);
   return { data: { ...remoteData, ...localData, ...writeLibrary(merged), settings } };
 }
 

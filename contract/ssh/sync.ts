@@ -85,12 +85,8 @@ export interface SyncCipherCalls {
 /** Pure functions: the same input gives the same answer, and nothing is read or sent. */
 export interface SyncRuleCalls {
   /** Resolutions are named by the `key` of the conflict. */
-  /**
-   * The past is what both sides come from: several snapshots where each side has joined others' changes since, and none
-   * where nothing is known of it.
-   */
   mergeSyncSnapshots(
-    past: JSONText<SyncData[]>,
+    past: JSONText<SyncPast>,
     local: JSONText<SyncData>,
     remote: JSONText<SyncData>,
     resolutions: JSONText<Record<string, 'local' | 'remote'>>,
@@ -102,6 +98,14 @@ export interface SyncRuleCalls {
   ): Promise<JSONText<SyncAssetPlan>>;
   /** Resolves when the content is the picture that the record describes. */
   validateSyncAssetLogo(logo: JSONText<SyncAssetLogo>, contentBase64: string): Promise<void>;
+}
+
+/** What both sides of a merge come from. */
+export interface SyncPast {
+  /** Several, where each side has joined others' changes since; none, where nothing is known. */
+  snapshots: SyncData[];
+  /** What several come from themselves. */
+  origin?: SyncData | undefined;
 }
 
 /** While any conflict is open the list holds all of them, those with a resolution too. */

@@ -232,24 +232,25 @@ class Run {
     const { device } = member;
     const status = await this.#status(device);
     if (status.conflict) return this.#answer(member, status);
-    const passwords = [...this.#passwords];
-    for (const password of passwords) {
-      try {
-        const result = await device.call<SyncReconcileResult>(
-          `${engine}transfers.ts`,
-          'unlockCloudSync',
-          password,
-          true,
-        );
-        this.#count('unlocked');
-        return result.action;
-      } catch (error) {
-        if (/password(Incorrect|Changed)/.test(String(error))) continue;
-        return this.#judge(member, error as Error);
+    // Another device may change it just now, so that the old one no longer fits, and the new one didn't yet.
+    for (let pass = 0; pass < 3; pass++) {
+      for (const password of [...this.#passwords]) {
+        try {
+          const result = await device.call<SyncReconcileResult>(
+            `${engine}transfers.ts`,
+            'unlockCloudSync',
+            password,
+            true,
+          );
+          this.#count('unlocked');
+          return result.action;
+        } catch (error) {
+          if (/password(Incorrect|Changed)/.test(String(error))) continue;
+          return this.#judge(member, error as Error);
+        }
       }
     }
-    // Unless another device has changed it just now.
-    if (passwords.length === this.#passwords.length) this.faults.push('No password unlocks a device.');
+    this.faults.push('No password unlocks a device.');
     return undefined;
   }
 

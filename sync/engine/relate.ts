@@ -2,6 +2,7 @@ import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { type KeptSnapshot, listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
+import type { PastTexts } from '#sync/remote/sync-decision-bridge.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
@@ -89,25 +90,25 @@ async function ancestorsHere(config: CloudSyncConfig): Promise<string[]> {
   return [...new Set([...sent, ...(last ? [last.id, ...last.ancestors] : [])])];
 }
 
-/**
- * The snapshots from which the local library and the cloud's have gone different ways, as texts. Several, when both sides
- * have joined others' changes since. None: nothing is known of a common past.
- */
+/** The snapshots from which the local library and the cloud's have gone different ways. */
 export async function findCommonPast(
   { kind, config, cloud, lineage }: Relation,
   remote: SyncEnvelope,
   passphrase: string,
-): Promise<string[]> {
+): Promise<PastTexts> {
   const last = await lineageHere(config);
-  if (!last || !config.lastSyncData) return [];
+  if (!last || !config.lastSyncData) return { snapshots: [] };
   const base = { id: last.id, generation: last.generation, version: config.lastSyncVersion };
   const open = async ({ id }: KeptSnapshot) =>
     openKept(id, id === last.id ? config.lastSyncData : undefined, passphrase);
-  if (kind === 'newer') return [await open(base)].filter((text) => text !== null);
+  const only = (text: string | null) => ({ snapshots: text === null ? [] : [text] });
+  if (kind === 'newer') return only(await open(base));
   // Some are of merges that never came about.
   const former = (await listKeptSnapshots()).filter(({ id }) => id !== last.id && holds(last, id));
   const known = [base, ...former];
-  if (cloud && !lineageIn(remote, cloud.data)) return findPastOfEarlyClient(known, remote, cloud.data, open);
+  if (cloud && !lineageIn(remote, cloud.data)) {
+    return only(await findPastOfEarlyClient(known, remote, cloud.data, open));
+  }
 
   const common: { text: string; ancestors: string[] }[] = [];
   for (const snapshot of known.filter(({ id }) => holds(lineage, id))) {
@@ -115,10 +116,11 @@ export async function findCommonPast(
     const text = await open(snapshot);
     if (text) common.push({ text, ancestors: parseSyncData(text).descent?.ancestors ?? [] });
   }
-  if (common.length === 0 && reachesBeyond(lineage, last)) {
-    return [await open(base)].filter((text) => text !== null);
-  }
-  return common.map(({ text }) => text);
+  const snapshots = common.map(({ text }) => text);
+  if (snapshots.length === 0 && reachesBeyond(lineage, last)) return only(await open(base));
+  if (snapshots.length < 2) return { snapshots };
+  const origin = known.find(({ id }) => common.every(({ ancestors }) => ancestors.includes(id)));
+  return { snapshots, origin: (origin && (await open(origin))) ?? undefined };
 }
 
 /**
@@ -130,7 +132,7 @@ async function findPastOfEarlyClient(
   remote: SyncEnvelope,
   cloud: SyncData,
   open: (snapshot: KeptSnapshot) => Promise<string | null>,
-): Promise<string[]> {
+): Promise<string | null> {
   const before = known.filter(({ version }) => version < remote.version);
   let past: string | null = null;
   for (const snapshot of before.length > 0 ? before : known) {
@@ -139,7 +141,7 @@ async function findPastOfEarlyClient(
     if (past !== null && !isOlder(cloud, parseSyncData(past), parseSyncData(text))) break;
     past = text;
   }
-  return past === null ? [] : [past];
+  return past;
 }
 
 /** It holds a record as it was before the later snapshot: every change gives one a new time. */

@@ -6,15 +6,21 @@ import { platform } from '#platform/platform.ts';
 
 export type SyncResolutions = Record<string, 'local' | 'remote'>;
 
+/** `SyncPast`, as decrypted texts. */
+export interface PastTexts {
+  snapshots: string[];
+  origin?: string | undefined;
+}
+
 /** The past, which both sides come from, and the remote side are decrypted snapshots. */
 export async function mergeWithSyncSDK(
-  past: string[],
+  { snapshots, origin }: PastTexts,
   local: SyncData,
   remote: string,
   resolutions: SyncResolutions = {},
 ): Promise<{ data?: SyncData; conflicts?: SyncConflictItem[] }> {
   const answer = await requireRules().mergeSyncSnapshots(
-    `[${past.join()}]`,
+    `{"snapshots":[${snapshots.join()}]${origin ? `,"origin":${origin}` : ''}}`,
     JSON.stringify(local),
     remote,
     JSON.stringify(resolutions),

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { SyncData, SyncKind, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { flattenGroups, joinGroups } from './group-tree.ts';
 import { copyProxiesToHosts, separateProxies } from './host-proxies.ts';
@@ -51,24 +50,6 @@ export function readBase(data: SyncData, local: Library): Library {
   const base = readLibrary(data, local);
   for (const kind of listKinds) if (!data[kind]) base[kind].clear();
   return base;
-}
-
-/** Of each record the version that one of the sides still has, else the first. */
-export function joinBases(bases: Library[], local: Library, remote: Library): Library {
-  const [first, ...others] = bases;
-  if (first && others.length === 0) return first;
-  const joined = Object.fromEntries(listKinds.map((kind) => [kind, new Map()])) as Library;
-  for (const kind of listKinds) {
-    const keys = new Set(bases.flatMap((base) => [...base[kind].keys()]));
-    for (const key of keys) {
-      const versions = bases.map((base) => base[kind].get(key));
-      const sides = [local[kind].get(key), remote[kind].get(key)];
-      const index = versions.findIndex((version) => sides.some((side) => isDeepStrictEqual(side, version)));
-      const version = versions[Math.max(0, index)];
-      if (version) joined[kind].set(key, version);
-    }
-  }
-  return joined;
 }
 
 export function writeLibrary(library: Library): Required<Pick<SyncData, ListKind>> {

@@ -13,7 +13,7 @@ export interface MergedSettings {
 
 /** Without a choice, what both sides have changed stands as in the cloud. */
 export function mergeSettings(
-  past: (Settings | null | undefined)[],
+  base: Settings | null | undefined,
   local: Settings | null | undefined,
   remote: Settings | null | undefined,
   choice: Side | undefined,
@@ -21,33 +21,28 @@ export function mergeSettings(
   if (!local || !remote) return { settings: local ?? remote ?? null, fields: [] };
   const fields: string[] = [];
 
-  function mergeValue(path: string[], before: unknown[], here: unknown, there: unknown): unknown {
-    const isIn = (value: unknown) => before.some((known) => isDeepStrictEqual(known, value));
-    if (isDeepStrictEqual(here, there) || isIn(there)) return here;
-    if (isIn(here) || path[0] === 'updatedAt') return there;
-    if (isSettings(here) && isSettings(there)) return mergeParts(path, before, here, there);
-    const list = mergeLists(before[0], here, there);
+  function mergeValue(path: string[], before: unknown, here: unknown, there: unknown): unknown {
+    if (isDeepStrictEqual(here, there) || isDeepStrictEqual(before, there)) return here;
+    if (isDeepStrictEqual(before, here) || path[0] === 'updatedAt') return there;
+    if (isSettings(here) && isSettings(there)) {
+      return mergeParts(path, isSettings(before) ? before : {}, here, there);
+    }
+    const list = mergeLists(before, here, there);
     if (list) return list;
     fields.push(path.join('.'));
     return choice === 'local' ? here : there;
   }
 
-  function mergeParts(path: string[], before: unknown[], here: Settings, there: Settings): Settings {
+  function mergeParts(path: string[], before: Settings, here: Settings, there: Settings): Settings {
     const names = Object.keys({ ...here, ...there });
-    const parts = before.map((part) => (isSettings(part) ? part : {}));
     const entries = names.map((name) => {
-      const value = mergeValue(
-        [...path, name],
-        parts.map((part) => part[name]),
-        here[name],
-        there[name],
-      );
+      const value = mergeValue([...path, name], before[name], here[name], there[name]);
       return [name, value] as const;
     });
     return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
   }
 
-  return { settings: mergeParts([], past, local, remote), fields };
+  return { settings: mergeParts([], base ?? {}, local, remote), fields };
 }
 
 /** Null when they are no lists of records, or when both sides have changed the same record. */

@@ -31,7 +31,7 @@ const library = (changes: Partial<SyncData> = {}): SyncData => ({
 });
 
 function merge(base: SyncData, local: SyncData, remote: SyncData, choices: Choices = {}) {
-  const result = mergeSnapshots([base], local, remote, choices);
+  const result = mergeSnapshots({ snapshots: [base] }, local, remote, choices);
   return 'data' in result ? result.data : result.conflicts;
 }
 const merged = (...sides: Parameters<typeof merge>): SyncData => {
@@ -155,10 +155,16 @@ test('sides that have joined each other before disagree only about what is new s
   const [mine, yours] = [{ name: 'mine' }, { name: 'yours' }];
   const all = (a: object, b: object, terminal: object) =>
     library({ hosts: [host('a', a), host('b', b)], settings: { terminal } });
-  const pasts = [all(mine, {}, { size: 2 }), all({}, yours, { bell: true })];
+  const origin = all({}, {}, {});
+  const made = host('made');
+  const snapshots = [
+    all(mine, {}, { size: 2 }),
+    { ...all({}, yours, { bell: true }), hosts: [...all({}, yours, {}).hosts, made] },
+  ];
   const local = all(mine, { name: 'newer' }, { size: 2, bell: false });
   const remote = all({ name: 'newest' }, yours, { size: 3, bell: true });
-  const result = mergeSnapshots(pasts, local, remote, {});
+  remote.hosts.push(made);
+  const result = mergeSnapshots({ snapshots, origin }, local, remote, {});
   expect(result).toMatchObject({
     data: {
       hosts: [{ name: 'newest' }, { name: 'newer' }],
@@ -166,7 +172,12 @@ test('sides that have joined each other before disagree only about what is new s
     },
   });
   // Without a known past nothing counts as deleted.
-  const strangers = mergeSnapshots([], library({ hosts: [host('a')] }), library({ hosts: [host('b')] }), {});
+  const strangers = mergeSnapshots(
+    { snapshots: [] },
+    library({ hosts: [host('a')] }),
+    library({ hosts: [host('b')] }),
+    {},
+  );
   expect(strangers).toMatchObject({ data: { hosts: [{ id: 'a' }, { id: 'b' }] } });
 });
 

@@ -1,35 +1,24 @@
-import type { SyncMerge } from '#contract/ssh/sync.ts';
+import type { SyncMerge, SyncPast } from '#contract/ssh/sync.ts';
 import type { SyncConflictItem, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { describeConflict } from './describe-conflict.ts';
 import { findCircle } from './group-tree.ts';
-import {
-  joinBases,
-  type Library,
-  type ListKind,
-  listKinds,
-  readBase,
-  readLibrary,
-  writeLibrary,
-} from './library.ts';
+import { joinPast, joinPastSettings } from './join-past.ts';
+import { type Library, type ListKind, listKinds, readLibrary, writeLibrary } from './library.ts';
 import { mergeRecord, type Versions } from './merge-records.ts';
 import { mergeSettings } from './merge-settings.ts';
 import { hostOfScope, restoreWhatIsUsed } from './references.ts';
 
 export type Choices = Record<string, 'local' | 'remote'>;
 
-/**
- * Joins what two sides have made of the same past. What both have changed is the user's to decide. The past can be several
- * snapshots, where each side has joined others' changes since: of each record that one counts which a side still has.
- */
+/** Joins what two sides have made of the same past. What both have changed is the user's to decide. */
 export function mergeSnapshots(
-  past: SyncData[],
+  past: SyncPast,
   localData: SyncData,
   remoteData: SyncData,
   choices: Choices,
 ): SyncMerge {
   const local = readLibrary(localData, null);
-  const bases = past.map((data) => readBase(data, local));
-  const base = joinBases(bases, local, readLibrary(remoteData, bases[0] ?? null));
+  const base = joinPast(past, local);
   const remote = readLibrary(remoteData, base);
   const merged = Object.fromEntries(listKinds.map((kind) => [kind, new Map()])) as Library;
   const conflicts: SyncConflictItem[] = [];
@@ -74,7 +63,7 @@ export function mergeSnapshots(
 
   untangleGroups(merged, local, remote, choose);
   untangleCustomIds(merged, local, remote, choose);
-  const before = [past.map(({ settings }) => settings), localData.settings, remoteData.settings] as const;
+  const before = [joinPastSettings(past), localData.settings, remoteData.settings] as const;
   let { settings, fields } = mergeSettings(...before, undefined);
   if (fields.length > 0) {
     const item = { ...describeConflict('settings', '', {}, 0), fields };

@@ -187,7 +187,7 @@ class Run {
     );
     const [first, ...others] = libraries.map(inOrder);
     for (const [index, other] of others.entries()) this.#compare(first as SyncData, other, index + 1);
-    const lost = this.#history.findLost(libraries[0] as SyncData);
+    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null);
     this.faults.push(...lost, ...mixedSecrets(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }

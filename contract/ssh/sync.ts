@@ -84,10 +84,9 @@ export interface SyncCipherCalls {
 
 /** Pure functions: the same input gives the same answer, and nothing is read or sent. */
 export interface SyncRuleCalls {
-  reconcileSync(state: JSONText<SyncState>): Promise<JSONText<SyncDecision>>;
   /** Resolutions are named by the `key` of the conflict. */
   mergeSyncSnapshots(
-    base: JSONText<SyncData>,
+    past: JSONText<SyncPast>,
     local: JSONText<SyncData>,
     remote: JSONText<SyncData>,
     resolutions: JSONText<Record<string, 'local' | 'remote'>>,
@@ -101,22 +100,12 @@ export interface SyncRuleCalls {
   validateSyncAssetLogo(logo: JSONText<SyncAssetLogo>, contentBase64: string): Promise<void>;
 }
 
-export interface SyncState {
-  /** 0 before the first sync. */
-  lastSyncVersion: number;
-  localDirty: boolean;
-  /** Only worked out before the first sync, else false. */
-  localHasData: boolean;
-  remote: SyncEnvelope | null;
-  /** This device wrote the cloud's envelope. */
-  remoteIsLocal: boolean;
-}
-
-export interface SyncDecision {
-  /** Always one of the four, "none" beside an error code. */
-  action: 'none' | 'upload' | 'force_upload' | 'download';
-  errorCode?: 'LOCAL_DIRTY_CONFLICT' | 'INITIAL_CONFLICT';
-  message?: string;
+/** What both sides of a merge come from. */
+export interface SyncPast {
+  /** Several, where each side has joined others' changes since; none, where nothing is known. */
+  snapshots: SyncData[];
+  /** What several come from themselves. */
+  origin?: SyncData | undefined;
 }
 
 /** While any conflict is open the list holds all of them, those with a resolution too. */

@@ -1,18 +1,22 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
-import { readLastSyncData, writeLastSyncData } from './last-sync-data.ts';
+import { forgetAllSnapshots, keepFormer, tidySnapshots } from './kept-snapshots.ts';
+import { lastSyncDataKey, readLastSyncData, writeLastSyncData } from './last-sync-data.ts';
 import { recordSyncDiagnostic } from './sync-diagnostics.ts';
-import { keptBaseName, startedUploadKey } from './sync-journal.ts';
 import { deleteSyncSecrets, readSyncSecrets, sealSyncSecrets, writeSyncSecrets } from './sync-secrets.ts';
 
 export const cloudSyncConfigKey = 'cloud_sync_config_v4';
 
-type StoredConfig = Record<string, unknown> & { ownerAccountId: string; lastSyncDataId?: unknown };
+type StoredConfig = Record<string, unknown> & {
+  ownerAccountId: string;
+  lastSyncDataId?: unknown;
+  lastSyncLineage?: Lineage;
+};
 
 /** What decides whether and when to sync. */
 export type CloudSyncPlan = Pick<
@@ -63,11 +67,15 @@ export async function persistCloudSyncConfig(handle: DatabaseHandle, config: Clo
     writeSyncSecrets(handle, settings),
     readStoredConfig(handle).catch(() => null),
   ]);
+  const former = stored?.lastSyncLineage;
+  const isOther = config.lastSyncLineage?.id !== former?.id;
+  if (isOther && former) await keepFormer(handle, former, Number(stored.lastSyncVersion), lastSyncDataKey);
   const lastSyncDataId = await writeLastSyncData(handle, lastSyncData, stored?.lastSyncDataId);
   const autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(config.autoSyncIntervalSeconds);
   await setJSONValue(handle, cloudSyncConfigKey, { ...record, autoSyncIntervalSeconds, lastSyncDataId });
-  // It stood in for the data of before.
-  if (lastSyncDataId !== stored?.lastSyncDataId) await handle.secrets.delete(keptBaseName);
+  if (isOther && config.lastSyncLineage) {
+    await tidySnapshots(handle, config.lastSyncLineage, lastSyncData?.length ?? 1);
+  }
 }
 
 /** Touches no secret. */
@@ -79,8 +87,7 @@ export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<voi
   await deleteSyncSecrets(handle);
   await setJSONValue(handle, cloudSyncConfigKey, null);
   await writeLastSyncData(handle, null, undefined);
-  await setJSONValue(handle, startedUploadKey, null);
-  await handle.secrets.delete(keptBaseName);
+  await forgetAllSnapshots(handle);
 }
 
 /**

@@ -1,18 +1,19 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { copyRow, findRow } from './kept-snapshots.ts';
 
 // The last synced data can have megabytes, and every check for news reads the configuration. So it lies apart, under an
 // id that changes with it, and whoever has read it once needs only the id.
 
-const key = 'cloud_sync_last_data_v1';
+export const lastSyncDataKey = 'cloud_sync_last_data_v1';
 
 let known: { id: string; data: string | null } | null = null;
 
 /** Records of earlier versions have no id. */
 export async function readLastSyncData(handle: DatabaseHandle, id: unknown): Promise<string | null> {
   if (known && known.id === id) return known.data;
-  const data = await getJSONValue<string | null>(handle, key, null);
+  const data = await getJSONValue<string | null>(handle, lastSyncDataKey, null);
   if (typeof id === 'string') known = { id, data };
   return data;
 }
@@ -24,7 +25,9 @@ export async function writeLastSyncData(
   storedId: unknown,
 ): Promise<string> {
   if (known && known.id === storedId && known.data === data) return known.id;
-  await setJSONValue(handle, key, data);
+  const row = data && findRow(data);
+  const isCopied = row && (await copyRow(handle, row, lastSyncDataKey)).changes > 0;
+  if (!isCopied) await setJSONValue(handle, lastSyncDataKey, data);
   known = { id: createVelmoraId(), data };
   return known.id;
 }

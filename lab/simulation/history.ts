@@ -31,8 +31,11 @@ export class History {
     }
   }
 
-  /** Changes that are neither in the library nor given up by an answer. */
-  findLost(library: SyncData): string[] {
+  /**
+   * Changes that are neither in the library nor given up by an answer. Where several devices have gone different ways for
+   * long, one may no longer know that a record was there before, and keeps it rather than lose it.
+   */
+  findLost(library: SyncData, canComeBack: boolean): string[] {
     const names = namesIn(library);
     const lost: string[] = [];
     for (const [record, events] of Map.groupBy(this.#events, (event) => event.record)) {
@@ -49,7 +52,7 @@ export class History {
       settle(current);
       for (const name of this.#givenUp) if (events.some(({ after }) => after === name)) settle(name);
       // Deleted elsewhere at the same time, it may have been kept. The changes before the deletion are gone with it.
-      const isKept = this.#kept.has(record) || this.#used.has(record);
+      const isKept = canComeBack || this.#kept.has(record) || this.#used.has(record);
       if (!current || isKept) for (const event of events.filter(isDeleted)) settle(event.before);
       for (const event of events) {
         if (event.after && !settled.has(event.after)) lost.push(`${record}: ${event.after}, now ${current}`);

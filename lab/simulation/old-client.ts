@@ -1,10 +1,14 @@
+import { fileURLToPath } from 'node:url';
 import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import type { Change } from './change-library.ts';
 
-const engine = createVelmoraSSH({ folder: '/nonexistent' });
+const engine = createVelmoraSSH({
+  folder: '/nonexistent',
+  locate: async (uri) => fileURLToPath(uri),
+});
 
 /**
  * A device with an early version: it knows hosts, whose proxies stand in them, and leaves out every list that came
@@ -23,7 +27,7 @@ export async function changeAsOldClient(
   for (const password of passwords) {
     const plain = await engine.decryptSyncData(password, envelope.data).catch(() => null);
     if (plain === null) continue;
-    const { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, listHistory, ...data }: SyncData =
+    const { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, descent, ...data }: SyncData =
       JSON.parse(plain);
     const host = data.hosts[Math.floor(random() * data.hosts.length)];
     if (!host) return null;

@@ -1,5 +1,5 @@
-import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { ListHistory, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
+import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { commitCloudSyncData } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { notifyCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
@@ -13,13 +13,13 @@ export interface ArrivedLibrary {
   envelope: SyncEnvelope;
   data: SyncData;
   logos: LogoDownloads;
-  listHistory: ListHistory;
+  lineage: Lineage;
 }
 
 /** Replaces the local library and records the sync, both or neither. `check` throws when local changes forbid it. */
 export async function applyLibrary(
   config: CloudSyncConfig,
-  { envelope, data, logos, listHistory }: ArrivedLibrary,
+  { envelope, data, logos, lineage }: ArrivedLibrary,
   check: (current: CloudSyncConfig) => void,
 ): Promise<CloudSyncConfig> {
   updateCloudSyncStatus({ phase: 'applying' });
@@ -30,10 +30,9 @@ export async function applyLibrary(
         check(current);
         return asClean({
           ...current,
-          ...baselineOf(envelope),
+          ...baselineOf(envelope, lineage),
           lastSyncAssetLogos: logos.committed,
           assetLogoWarnings: logos.failures,
-          listHistory,
         });
       },
       (handle) => replaceSyncData(handle, data),

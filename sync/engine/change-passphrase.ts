@@ -1,6 +1,6 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
-import { openRemote } from './open-snapshot.ts';
+import { keepReadable, openRemote } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, repeatAfterRaces } from './reconcile.ts';
 import { readReplaceable } from './remote-cache.ts';
@@ -29,6 +29,7 @@ async function encryptAnew(current: string, next: string): Promise<TransferResul
   // What others have uploaded since would be lost, or be a reason to refuse.
   const { config, remote } = await reconcileCloudSyncInternal(current);
   if (remote) await openRemote(config, remote, current);
+  await keepReadable(config, current);
   return uploadWithNewPassphrase(config, remote, next, false);
 }
 

@@ -2,9 +2,8 @@ import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { historyOfRemote, isBehind, lacksLists } from './list-history.ts';
-import { mergeCloudSyncInternal } from './merge-libraries.ts';
-import { openBase, openRemote } from './open-snapshot.ts';
+import { lineageIn, lineageOfOrphan } from './lineage.ts';
+import { openRemote } from './open-snapshot.ts';
 import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
@@ -28,20 +27,16 @@ export async function downloadCloudSyncInternal(
     return { config: uploaded.config, remote: uploaded.remote };
   }
   const { localRevision, lastSyncVersion, localDirty } = config;
-  if (!force && localDirty && remote.version !== lastSyncVersion) {
+  if (!force && localDirty) {
     throw new LocalDirtyConflictError(remote.version, lastSyncVersion, envelopeSignature(remote));
   }
 
   updateCloudSyncStatus({ phase: 'decrypting' });
-  const { data } = await openRemote(config, remote, passphrase);
-  const isIncomplete = lastSyncVersion > 0 && (lacksLists(data) || isBehind(config, data));
-  if (!force && isIncomplete && (await openBase(config, passphrase)) !== null) {
-    return mergeCloudSyncInternal(passphrase, config, remote);
-  }
+  const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
   updateCloudSyncStatus({ phase: 'downloading' });
   const logos = await downloadAssetLogos(config, data, passphrase);
-  const listHistory = historyOfRemote(config, remote, data);
-  const applied = await applyLibrary(config, { envelope: remote, data, logos, listHistory }, (current) => {
+  const lineage = lineageIn(remote, data) ?? lineageOfOrphan(remote);
+  const applied = await applyLibrary(config, { envelope: remote, data, logos, lineage }, (current) => {
     const conflict = [remote.version, current.lastSyncVersion, envelopeSignature(remote)] as const;
     if (current.localRevision !== localRevision) {
       const key = 'errors:sync.localChangedDuringSync';

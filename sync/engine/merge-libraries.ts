@@ -1,5 +1,6 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { keepSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
@@ -11,50 +12,47 @@ import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { historyOfMerge, isBehind, pastWithoutLists } from './list-history.ts';
 import { exportLibrary } from './local-library.ts';
-import { openBase, openRemote } from './open-snapshot.ts';
+import { openRemote } from './open-snapshot.ts';
+import { findCommonPast, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
 import type { TransferResult } from './upload-library.ts';
-import { sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
+import { keepSent, parentsHere, sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
 
 /**
- * Joins what this device and others have made of the last synced snapshot, uploads the result and applies it. What both
+ * Joins what this device and others have made of the snapshots that both come from, uploads the result and applies it. What both
  * have changed goes to the status for the user to decide; the answers count only together with the token from there.
  */
 export async function mergeCloudSyncInternal(
   passphrase: string,
-  config: CloudSyncConfig,
+  relation: Relation,
   remote: SyncEnvelope,
   token?: string,
   resolutions: SyncResolutions = {},
 ): Promise<Required<TransferResult>> {
+  const { config } = relation;
   const signature = envelopeSignature(remote);
   const conflict = (isRace = false) =>
     new LocalDirtyConflictError(remote.version, config.lastSyncVersion, signature, { isRace });
-  if (!config.lastSyncData) throw conflict();
-  const cloud = await openRemote(config, remote, passphrase);
-  const base = await openBase(config, passphrase);
-  if (base === null) throw conflict();
+  const cloud = relation.cloud ?? (await openRemote(config, remote, passphrase));
+  const pasts = await findCommonPast(relation, remote, passphrase);
 
   const { data: local, revision } = await exportLibrary(config);
   const logos = await planLogoUploads(local.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
   const mergeToken = await tokenOf(config, signature, revision);
   const isStale = token !== undefined && token !== mergeToken;
-  const past = isBehind(config, cloud.data)
-    ? JSON.stringify(pastWithoutLists(config, parseSyncData(base), local, cloud.data))
-    : base;
-  const [before, here, there] = fillInSettings(
-    JSON.parse(past) as SyncData,
+  const { snapshots, origin } = pasts;
+  const [here, there, ...past] = fillInSettings(
     { ...local, assetLogos: logos.assets },
     JSON.parse(cloud.text) as SyncData,
+    ...[...snapshots, ...(origin ? [origin] : [])].map((text) => JSON.parse(text) as SyncData),
   );
   const merge = await mergeWithSyncSDK(
-    JSON.stringify(before),
+    { snapshots: past.slice(0, snapshots.length), origin: past[snapshots.length] },
     here,
-    JSON.stringify(there),
+    there,
     isStale ? {} : resolutions,
   );
   if (merge.conflicts?.length) {
@@ -63,9 +61,7 @@ export async function mergeCloudSyncInternal(
   }
   if (isStale) throw new AppError('sync:settings.merge.changed');
   if (!merge.data) throw new AppError('errors:sync.invalidData');
-  const sides = { local, cloud: cloud.data, merged: merge.data };
-  const listHistory = historyOfMerge(config, remote, sides);
-  const data = parseSyncData(JSON.stringify({ ...merge.data, listHistory }));
+  const data = parseSyncData(JSON.stringify(merge.data));
 
   updateCloudSyncStatus({ phase: 'downloading' });
   const fetched = await downloadAssetLogos(config, data, passphrase);
@@ -76,13 +72,25 @@ export async function mergeCloudSyncInternal(
   requireSameConfig(config, current);
   if (current.localRevision !== revision) throw conflict(true);
 
-  const envelope = await sealSnapshot(data, remote.version + 1, passphrase);
+  const version = Math.max(remote.version, config.lastSyncVersion) + 1;
+  // Once the merged library has arrived, this is what the local one has in common with it, until that is applied.
+  const share = await sealSnapshot(
+    { ...local, assetLogos: logos.assets },
+    version,
+    passphrase,
+    await parentsHere(config),
+  );
+  await keepSent(share, { localRevision: revision, assetLogos: logos.assets });
+  await keepSnapshot({ ...relation.lineage, version: remote.version }, remote.data);
+  const { envelope, lineage } = await sealSnapshot(data, version, passphrase, [
+    relation.lineage,
+    share.lineage,
+  ]);
   updateCloudSyncStatus({ phase: 'uploading' });
-  const facts = { localRevision: revision, isMerge: true, assetLogos: data.assetLogos, listHistory };
-  await uploadEnvelope(config, envelope, remoteBaseline(config, remote), facts).catch((error) => {
+  await uploadEnvelope(config, envelope, remoteBaseline(config, remote)).catch((error) => {
     throw error instanceof ProviderVersionConflictError ? conflict(true) : error;
   });
-  const applied = await applyLibrary(config, { envelope, data, logos: fetched, listHistory }, (stored) => {
+  const applied = await applyLibrary(config, { envelope, data, logos: fetched, lineage }, (stored) => {
     // The cloud has the merged library. The next sync joins the newer changes with it.
     if (stored.localRevision !== revision) throw conflict(true);
   });

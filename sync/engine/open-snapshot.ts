@@ -5,11 +5,17 @@ import {
   forgetSyncPassphrase,
   getRememberedSyncPassphrase,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
-import { getKeptBase, keepBase } from '#core/cloud-sync/sync-journal.ts';
+import {
+  listKeptSnapshots,
+  readClearSnapshot,
+  readKeptSnapshot,
+  sealClearSnapshot,
+} from '#core/cloud-sync/kept-snapshots.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
+import { lineageHere } from './lineage.ts';
 import { clearCloudSyncSessionPassphrase, getCloudSyncSessionPassphrase } from './session-passphrase.ts';
 
 export interface OpenedSnapshot {
@@ -38,24 +44,34 @@ export async function openRemote(
   }
 }
 
-/** The snapshot of the last sync. Null when there is none, or none that this password opens. */
-export async function openBase(config: CloudSyncConfig, passphrase: string): Promise<string | null> {
-  if (!config.lastSyncData) return null;
-  try {
-    return await decryptSyncPayload(passphrase, config.lastSyncData);
-  } catch {
-    const kept = await getKeptBase().catch(() => null);
-    return kept && kept.signature === config.lastRemoteSignature ? kept.data : null;
-  }
+/** A snapshot of the past, in clear text. Null when there is none, or nothing that opens it. */
+export async function openKept(
+  id: string,
+  known: string | undefined,
+  passphrase: string,
+): Promise<string | null> {
+  const data = known ?? (await readKeptSnapshot(id));
+  if (!data) return null;
+  return decryptSyncPayload(passphrase, data).catch(() => readClearSnapshot(id).catch(() => null));
 }
 
-/** Resolves to whether it was right at the last sync. */
+/** With the next password nothing else opens them. Resolves to whether this one was right at the last sync. */
+export async function keepReadable(config: CloudSyncConfig, passphrase: string): Promise<boolean> {
+  const open = (data: string | null | undefined) =>
+    data ? decryptSyncPayload(passphrase, data).catch(() => null) : null;
+  const last = await lineageHere(config);
+  const text = await open(config.lastSyncData);
+  if (last && text !== null) await sealClearSnapshot(last.id, text);
+  for (const { id } of await listKeptSnapshots()) {
+    const past = id === last?.id ? null : await open(await readKeptSnapshot(id));
+    if (past !== null) await sealClearSnapshot(id, past);
+  }
+  return text !== null;
+}
+
 async function giveUpPassphrase(config: CloudSyncConfig, passphrase: string): Promise<boolean> {
-  // It still opens what was synced last. Without that, changes of both sides could not be merged any more.
-  const data =
-    config.lastSyncData && (await decryptSyncPayload(passphrase, config.lastSyncData).catch(() => ''));
-  if (data) await keepBase({ signature: config.lastRemoteSignature ?? '', data });
+  const wasRight = await keepReadable(config, passphrase);
   if (getCloudSyncSessionPassphrase() === passphrase) clearCloudSyncSessionPassphrase();
   if ((await getRememberedSyncPassphrase()) === passphrase) await forgetSyncPassphrase();
-  return Boolean(data);
+  return wasRight;
 }

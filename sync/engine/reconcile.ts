@@ -1,26 +1,18 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
-import { reconcileWithSyncSDK } from '#sync/remote/sync-decision-bridge.ts';
-import { getSyncDeviceID } from '#sync/remote/sync-device.ts';
-import { envelopeSignature, matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { observeRemote } from './cloud-sync-status.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { exportLibrary } from './local-library.ts';
-import { mergeCloudSyncInternal } from './merge-libraries.ts';
+import { recoverUpload, relate } from './relate.ts';
 import { cachedRemote, readRemote } from './remote-cache.ts';
 import { requireConfig, requireSameConfig, requireStored } from './require-config.ts';
 import { rememberVerifiedPassphrase } from './session-passphrase.ts';
-import {
-  InitialSyncConflictError,
-  LocalDirtyConflictError,
-  RemoteSnapshotConflictError,
-  SyncConflictError,
-} from './sync-conflict-errors.ts';
-import { uploadCloudSyncInternal } from './upload-library.ts';
+import { InitialSyncConflictError, SyncConflictError } from './sync-conflict-errors.ts';
+import { uploadCloudSyncInternal, uploadRelated } from './upload-library.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
-import { recoverLostUpload } from './write-snapshot.ts';
 
 export interface SyncReconcileResult {
   action: 'none' | 'upload' | 'download';
@@ -61,79 +53,62 @@ async function reconcileOnce(passphrase: string, reuseCached: boolean): Promise<
   const cached = reuseCached ? cachedRemote(requested) : null;
   const remote = cached ? cached.envelope : await readRemote(requested);
   observeRemote(requested, remote);
-  const config = await verifyPassphrase(await recoverLostUpload(requested, remote), passphrase, remote);
-  const { lastSyncVersion, localDirty, lastSyncData } = config;
-  const localHasData = lastSyncVersion === 0 && !isSyncDataEmpty((await exportLibrary(config)).data);
-  const remoteIsLocal = Boolean(remote?.deviceId) && remote?.deviceId === (await getSyncDeviceID());
-  const state = {
-    lastSyncVersion,
-    localDirty,
-    localHasData,
-    remote: remote && { ...remote, data: '' },
-    remoteIsLocal,
-  };
-  const { action, errorCode, message } = await reconcileWithSyncSDK(state);
-  const conflict = [remote?.version ?? 0, lastSyncVersion, remote && envelopeSignature(remote)] as const;
+  const config = await verifyPassphrase(await recoverUpload(requested, remote), passphrase, remote);
+  if (!remote) return upload(passphrase, config);
+  if (config.lastSyncVersion === 0) return syncFirst(passphrase, config, remote);
 
-  if (errorCode === 'LOCAL_DIRTY_CONFLICT') {
-    if (!remote || !lastSyncData) throw new LocalDirtyConflictError(...conflict);
-    return { action: 'download', ...(await mergeCloudSyncInternal(passphrase, config, remote)) };
+  const relation = await relate(config, remote, passphrase);
+  const { kind, config: related, cloud } = relation;
+  if (kind === 'same' && !related.localDirty) return confirmUnchanged(related, remote, passphrase);
+  if (kind === 'newer' && !related.localDirty) {
+    const prepared = { config: related, remote, cloud };
+    return { action: 'download', ...(await downloadCloudSyncInternal(passphrase, false, prepared)) };
   }
-  if (errorCode === 'INITIAL_CONFLICT') {
-    if (lastSyncVersion > 0) throw new SyncConflictError(...conflict);
-    throw new InitialSyncConflictError(conflict[0], conflict[2]);
+  const result = await uploadRelated(passphrase, relation, remote);
+  return { action: result.data ? 'download' : 'upload', ...result };
+}
+
+async function upload(passphrase: string, config: CloudSyncConfig): Promise<SyncReconcileResult> {
+  return {
+    action: 'upload',
+    ...(await uploadCloudSyncInternal(passphrase, false, { config, remote: null })),
+  };
+}
+
+/** Two libraries without a common past: the user decides which one to keep. */
+async function syncFirst(
+  passphrase: string,
+  config: CloudSyncConfig,
+  remote: SyncEnvelope,
+): Promise<SyncReconcileResult> {
+  if (config.localDirty || !isSyncDataEmpty((await exportLibrary(config)).data)) {
+    throw new InitialSyncConflictError(remote.version, envelopeSignature(remote));
   }
-  if (errorCode) throw new Error(message || 'Sync reconciliation failed');
-  if (action === 'upload' || action === 'force_upload') {
-    const force = action === 'force_upload';
-    const result = await uploadCloudSyncInternal(passphrase, force, { config, remote });
-    return { action: 'upload', config: result.config, remote: result.remote };
-  }
-  if (action === 'download') {
-    const result = await downloadCloudSyncInternal(passphrase, false, { config, remote });
-    return { action, ...result };
-  }
-  return confirmUnchanged(config, remote, passphrase);
+  const result = await downloadCloudSyncInternal(passphrase, false, { config, remote });
+  return { action: 'download', ...result };
 }
 
 async function confirmUnchanged(
   config: CloudSyncConfig,
-  remote: SyncEnvelope | null,
+  remote: SyncEnvelope,
   passphrase: string,
 ): Promise<SyncReconcileResult> {
-  const { lastRemoteSignature, lastSyncVersion } = config;
-  const signature = remote && envelopeSignature(remote);
-  if (remote?.version === lastSyncVersion && lastRemoteSignature) {
-    if (!matchesEnvelopeSignature(lastRemoteSignature, remote)) {
-      throw new RemoteSnapshotConflictError(remote.version, lastSyncVersion, signature);
-    }
-  }
   const stored = await recordObserved(config, remote);
   rememberVerifiedPassphrase(passphrase, stored.passphraseCheck);
   observeRemote(stored, remote);
   return { action: 'none', config: stored, remote };
 }
 
-/** Mostly there is nothing new, and nothing is written. */
-async function recordObserved(
-  config: CloudSyncConfig,
-  remote: SyncEnvelope | null,
-): Promise<CloudSyncConfig> {
-  const isKnown =
-    remote !== null &&
-    config.lastRemoteSignature === envelopeSignature(remote) &&
-    (config.localDirty || config.lastSyncData === remote.data);
-  if (isKnown) return config;
+/** Mostly there is nothing new, and nothing is written. Whoever keeps the place may have put another number on it. */
+async function recordObserved(config: CloudSyncConfig, remote: SyncEnvelope): Promise<CloudSyncConfig> {
+  if (config.lastRemoteSignature === envelopeSignature(remote)) return config;
   const stored = await updateCloudSyncConfig((current) => {
     requireSameConfig(config, current);
-    const { lastRemoteSignature, lastSyncDevice, lastSyncDeviceId, ...others } = current;
-    if (!remote) return others;
     return {
-      ...others,
+      ...current,
       lastRemoteSignature: envelopeSignature(remote),
       lastSyncDevice: remote.device,
       lastSyncDeviceId: remote.deviceId,
-      ...(!current.localDirty && { lastSyncData: remote.data }),
     };
   });
   return requireStored(stored);

@@ -3,10 +3,10 @@ import type { SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
 import { observeRemote } from './cloud-sync-status.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
-import type { SyncReconcileResult } from './reconcile.ts';
+import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
+import { relate } from './relate.ts';
 import { readRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
-import { SyncConflictError } from './sync-conflict-errors.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
 
 /** Merges with the user's answers, if they still are about what both sides hold. */
@@ -23,9 +23,9 @@ export const resolveCloudSyncConflicts = (
     const remote = await readRemote(requested, true);
     observeRemote(requested, remote);
     const config = await verifyPassphrase(requested, passphrase, remote);
-    if (!remote || remote.version < config.lastSyncVersion) {
-      throw new SyncConflictError(remote?.version ?? 0, config.lastSyncVersion);
-    }
-    const merged = await mergeCloudSyncInternal(passphrase, config, remote, mergeToken, resolutions);
+    // Nobody disagrees any more.
+    if (!remote) return reconcileCloudSyncInternal(passphrase);
+    const relation = await relate(config, remote, passphrase);
+    const merged = await mergeCloudSyncInternal(passphrase, relation, remote, mergeToken, resolutions);
     return { action: 'download', ...merged };
   });

@@ -146,7 +146,7 @@ const lastSyncFields = [
   'lastRemoteSignature',
   'lastSyncAssetLogos',
   'assetLogoWarnings',
-  'listHistory',
+  'lastSyncLineage',
   'passphraseCheck',
   'localDirty',
   'localDirtyAt',

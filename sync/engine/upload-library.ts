@@ -1,14 +1,15 @@
-import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncAssetLogo, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { newSyncPassphraseCheck } from '#sync/remote/sync-crypto.ts';
-import { envelopeSignature, matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError, type SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { planLogoUploads, uploadLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { historyOfLocal } from './list-history.ts';
+import { lineageIn, lineageOfOrphan } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
-import { isWrongPassphrase, openRemote } from './open-snapshot.ts';
+import { isWrongPassphrase, type OpenedSnapshot, openRemote } from './open-snapshot.ts';
+import { type Relation, relate } from './relate.ts';
 import {
   damagedSignature,
   readRemote,
@@ -20,15 +21,17 @@ import { requireConfig } from './require-config.ts';
 import { rememberVerifiedPassphrase } from './session-passphrase.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
-import { saveSuccessfulSync, sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
+import { keepSent, parentsHere, saveSuccessfulSync, sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
 
 /** A configuration and what the cloud holds for it, read a moment ago. */
 export interface PreparedSync {
   config: CloudSyncConfig;
   remote: SyncEnvelope | null;
+  /** The remote snapshot, where it was opened already. */
+  cloud?: OpenedSnapshot | undefined;
 }
 
-export interface TransferResult extends PreparedSync {
+export interface TransferResult extends Omit<PreparedSync, 'cloud'> {
   /** What was applied here; missing when only the cloud has changed. */
   data?: SyncData | undefined;
 }
@@ -48,24 +51,35 @@ export async function uploadCloudSyncInternal(
   observeRemote(requested, remote);
   verifyExpectedRemote(requested, remote, expectedSignature);
   const config = await verifyPassphrase(requested, passphrase, remote);
-  const { lastSyncVersion, lastSyncData, lastRemoteSignature, lastSyncAssetLogos = [] } = config;
-
-  if (remote && !force) {
-    const isMoved = remote.version !== lastSyncVersion;
-    const isOther = lastRemoteSignature && !matchesEnvelopeSignature(lastRemoteSignature, remote);
-    if (lastSyncData && remote.version >= lastSyncVersion && (isMoved || isOther)) {
-      return mergeCloudSyncInternal(passphrase, config, remote);
-    }
-    if (isMoved) throw new SyncConflictError(remote.version, lastSyncVersion, envelopeSignature(remote));
+  if (!remote || force) {
+    const parents = remote ? [await lineageToReplace(config, remote, passphrase)] : [];
+    return writeLibrary(config, remote, {
+      passphrase,
+      baseline: remoteBaseline(config, remote),
+      parents,
+      version: Math.max(force && !isSeenDamage ? 0 : config.lastSyncVersion, remote?.version ?? 0) + 1,
+      isOverwriting: force,
+    });
   }
-  if (remote && force) await proveWith(config, remote, passphrase);
+  if (config.lastSyncVersion === 0) {
+    throw new SyncConflictError(remote.version, config.lastSyncVersion, envelopeSignature(remote));
+  }
+  return uploadRelated(passphrase, await relate(config, remote, passphrase), remote);
+}
 
+/** Merges where the cloud has something new. */
+export async function uploadRelated(
+  passphrase: string,
+  relation: Relation,
+  remote: SyncEnvelope,
+): Promise<TransferResult> {
+  const { kind, config, lineage } = relation;
+  if (kind === 'newer' || kind === 'apart') return mergeCloudSyncInternal(passphrase, relation, remote);
   return writeLibrary(config, remote, {
     passphrase,
     baseline: remoteBaseline(config, remote),
-    version: Math.max(force && !isSeenDamage ? 0 : lastSyncVersion, remote?.version ?? 0) + 1,
-    previousLogos: remote && !force ? lastSyncAssetLogos : [],
-    isOverwriting: force,
+    parents: [lineage],
+    previousLogos: kind === 'same' ? config.lastSyncAssetLogos : [],
   });
 }
 
@@ -79,8 +93,7 @@ export const uploadWithNewPassphrase = async (
   writeLibrary(config, remote, {
     passphrase,
     baseline: withoutBaseline ? null : remoteBaseline(config, remote),
-    version: Math.max(config.lastSyncVersion, remote?.version ?? 0) + 1,
-    previousLogos: [],
+    parents: remote ? [lineageOfOrphan(remote)] : [],
     isOverwriting: withoutBaseline,
     passphraseCheck: await newSyncPassphraseCheck(passphrase),
   });
@@ -88,17 +101,27 @@ export const uploadWithNewPassphrase = async (
 interface WriteOptions {
   passphrase: string;
   baseline: SyncRemoteSnapshot | null;
-  version: number;
-  previousLogos: SyncAssetLogo[];
+  /** Beside what this device has synced: what the snapshot takes the place of. */
+  parents: Lineage[];
+  previousLogos?: SyncAssetLogo[] | undefined;
   /** The user has decided that nothing of the cloud is missing. */
-  isOverwriting: boolean;
+  isOverwriting?: boolean;
   passphraseCheck?: string;
+  version?: number;
 }
 
 async function writeLibrary(
   config: CloudSyncConfig,
   remote: SyncEnvelope | null,
-  { passphrase, baseline, version, previousLogos, isOverwriting, passphraseCheck }: WriteOptions,
+  {
+    passphrase,
+    baseline,
+    parents,
+    previousLogos = [],
+    isOverwriting = false,
+    passphraseCheck,
+    version = Math.max(config.lastSyncVersion, remote?.version ?? 0) + 1,
+  }: WriteOptions,
 ): Promise<TransferResult> {
   const { data, revision: localRevision } = await exportLibrary(config);
   const { assets: assetLogos, pictures } = await planLogoUploads(
@@ -106,29 +129,41 @@ async function writeLibrary(
     previousLogos,
     passphrase,
   );
-  const history = historyOfLocal(config, data);
-  const listHistory = isOverwriting ? { ...history, missed: [] } : history;
-  const envelope = await sealSnapshot({ ...data, assetLogos, listHistory }, version, passphrase);
-  const facts = { localRevision, isMerge: false, assetLogos, listHistory, passphraseCheck };
+  const sealed = await sealSnapshot({ ...data, assetLogos }, version, passphrase, [
+    ...parents,
+    ...(await parentsHere(config)),
+  ]);
+  const { envelope, lineage } = sealed;
+  const facts = { localRevision, assetLogos, passphraseCheck };
+  await keepSent(sealed, facts);
   updateCloudSyncStatus({ phase: 'uploading' });
   try {
     await uploadLogos(config, pictures, passphrase);
-    await uploadEnvelope(config, envelope, baseline, facts);
+    await uploadEnvelope(config, envelope, baseline);
   } catch (error) {
     if (!(error instanceof ProviderVersionConflictError)) throw error;
     const now = await readRemote(config, true);
     const versions = [now?.version ?? remote?.version ?? 0, config.lastSyncVersion] as const;
     throw new SyncConflictError(...versions, now && envelopeSignature(now), undefined, !isOverwriting);
   }
-  const saved = await saveSuccessfulSync(config, envelope, facts);
+  const saved = await saveSuccessfulSync(config, envelope, { ...facts, lineage });
   rememberVerifiedPassphrase(passphrase, saved.passphraseCheck);
   observeRemote(saved, envelope);
   return { config: saved, remote: envelope };
 }
 
-/** This device's check says nothing about a password that was changed elsewhere. A damaged snapshot may be overwritten. */
-async function proveWith(config: CloudSyncConfig, remote: SyncEnvelope, passphrase: string): Promise<void> {
-  await openRemote(config, remote, passphrase).catch((error) => {
+/**
+ * The password has to open what it overwrites: this device's check says nothing about one that was changed elsewhere. A
+ * damaged snapshot may be overwritten.
+ */
+async function lineageToReplace(
+  config: CloudSyncConfig,
+  remote: SyncEnvelope,
+  passphrase: string,
+): Promise<Lineage> {
+  const opened = await openRemote(config, remote, passphrase).catch((error) => {
     if (isWrongPassphrase(error)) throw error;
+    return null;
   });
+  return (opened && lineageIn(remote, opened.data)) ?? lineageOfOrphan(remote);
 }

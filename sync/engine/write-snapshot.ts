@@ -1,11 +1,7 @@
-import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
-import {
-  getStartedUpload,
-  rememberStartedUpload,
-  type StartedUpload,
-} from '#core/cloud-sync/sync-journal.ts';
+import { keepSnapshot, listKeptSnapshots, type StartedUpload } from '#core/cloud-sync/kept-snapshots.ts';
 import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { encryptSyncPayload } from '#sync/remote/sync-crypto.ts';
@@ -13,52 +9,82 @@ import { getSyncDeviceID, getSyncDeviceName } from '#sync/remote/sync-device.ts'
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import type { SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { descentFrom, holds, idOf, lineageHere } from './lineage.ts';
 import { cacheRemote } from './remote-cache.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 
+export interface SealedSnapshot {
+  envelope: SyncEnvelope;
+  lineage: Lineage;
+}
+
+/** The parents are all that it holds everything of. */
 export async function sealSnapshot(
   data: SyncData,
   version: number,
   passphrase: string,
-): Promise<SyncEnvelope> {
+  parents: Lineage[],
+): Promise<SealedSnapshot> {
   updateCloudSyncStatus({ phase: 'encrypting' });
-  const encrypted = await encryptSyncPayload(passphrase, JSON.stringify(data));
-  return {
+  const { exportedAt, ...descent } = descentFrom(parents, data.exportedAt);
+  const text = JSON.stringify({ ...data, descent: { exportedAt, ...descent } });
+  const encrypted = await encryptSyncPayload(passphrase, text);
+  const envelopeSha256 = await sha256(encrypted);
+  const envelope = {
     version,
     device: getSyncDeviceName(),
     deviceId: await getSyncDeviceID(),
     updatedAt: Date.now(),
-    envelopeSha256: await sha256(encrypted),
+    envelopeSha256,
     data: encrypted,
   };
+  return { envelope, lineage: { id: idOf(envelopeSha256), ...descent } };
 }
 
-export type UploadFacts = Omit<StartedUpload, 'sha256'>;
+/** The answer may never arrive. So this device keeps first what it sends, and finds it again in what others make of it. */
+export const keepSent = ({ envelope, lineage }: SealedSnapshot, upload: StartedUpload): Promise<void> =>
+  keepSnapshot(
+    {
+      id: lineage.id,
+      generation: lineage.generation,
+      version: envelope.version,
+      upload,
+    },
+    envelope.data,
+  );
 
-/** The answer may never arrive. So this device writes down first what it sends, and knows it again in the cloud. */
 export async function uploadEnvelope(
   config: CloudSyncConfig,
   envelope: SyncEnvelope,
   baseline: SyncRemoteSnapshot | null,
-  facts: UploadFacts,
 ): Promise<void> {
-  await rememberStartedUpload({ ...facts, sha256: envelope.envelopeSha256 });
   cacheRemote(config, await getSyncProvider(config).upload(config, envelope, baseline));
 }
+
+/** What this device has synced last, and what it has sent without an answer: its library holds all of that. */
+export async function parentsHere(config: CloudSyncConfig): Promise<Lineage[]> {
+  const last = await lineageHere(config);
+  const sent = (await listKeptSnapshots())
+    .filter(({ id, upload }) => upload && !(last && holds(last, id)))
+    .map(({ id, generation }) => ({ id, generation, ancestors: [] }));
+  return [...(last ? [last] : []), ...sent];
+}
+
+/** What an upload leaves behind once it has arrived. */
+export type UploadFacts = StartedUpload & { lineage: Lineage };
 
 /** Makes the uploaded snapshot the one that later changes are compared with. */
 export async function saveSuccessfulSync(
   config: CloudSyncConfig,
   envelope: SyncEnvelope,
-  { localRevision, assetLogos, listHistory, passphraseCheck }: UploadFacts,
+  { localRevision, assetLogos, lineage, passphraseCheck }: UploadFacts,
 ): Promise<CloudSyncConfig> {
   const stored = await updateCloudSyncConfig((current) => {
     requireSameConfig(config, current);
     const next = {
       ...current,
-      ...baselineOf(envelope),
+      ...baselineOf(envelope, lineage),
       lastSyncAssetLogos: assetLogos,
-      listHistory,
       assetLogoWarnings: [],
       ...(passphraseCheck && { passphraseCheck }),
     };
@@ -72,7 +98,8 @@ export function asClean({ localDirtyAt, ...config }: CloudSyncConfig): CloudSync
   return { ...config, localDirty: false };
 }
 
-export const baselineOf = (envelope: SyncEnvelope) => ({
+export const baselineOf = (envelope: SyncEnvelope, lastSyncLineage: Lineage) => ({
+  lastSyncLineage,
   lastSyncData: envelope.data,
   lastSyncVersion: envelope.version,
   lastSyncAt: Date.now(),
@@ -80,23 +107,3 @@ export const baselineOf = (envelope: SyncEnvelope) => ({
   lastSyncDeviceId: envelope.deviceId,
   lastRemoteSignature: envelopeSignature(envelope),
 });
-
-/** Finds an upload of this device in the cloud whose answer was lost, and records what it would have recorded. */
-export async function recoverLostUpload(
-  config: CloudSyncConfig,
-  remote: SyncEnvelope | null,
-): Promise<CloudSyncConfig> {
-  if (!remote || remote.version <= config.lastSyncVersion || remote.deviceId !== (await getSyncDeviceID())) {
-    return config;
-  }
-  const started = await getStartedUpload();
-  if (started?.sha256 !== remote.envelopeSha256) return config;
-  if (!started.isMerge) return saveSuccessfulSync(config, remote, started);
-  // The cloud holds all changes of this device and others': it only has to be applied, unless there are newer ones.
-  if (config.localRevision !== started.localRevision) return config;
-  return requireStored(
-    await updateCloudSyncConfig((current) =>
-      current.localRevision === started.localRevision ? asClean(current) : current,
-    ),
-  );
-}

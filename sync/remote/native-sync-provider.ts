@@ -14,7 +14,7 @@ import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { platform } from '#platform/platform.ts';
 import { fetchOfficialSyncSession, requiresRegionConfirmation } from '#sync/access/official-sync-route.ts';
 import { requireOwner } from '#sync/access/sync-access.ts';
-import { combineEnvelope } from './sync-envelope-format.ts';
+import { readEnvelope } from './sync-envelope-format.ts';
 import {
   ProviderVersionConflictError,
   type SyncProvider,
@@ -30,7 +30,7 @@ export const nativeSyncProvider: SyncProvider = {
 
   async download(config) {
     const text = await call('downloadSyncProviderEnvelope', config);
-    return text === 'null' ? null : combineEnvelope(text);
+    return text === 'null' ? null : readEnvelope(text);
   },
 
   async readRemote(config, previous) {
@@ -42,7 +42,7 @@ export const nativeSyncProvider: SyncProvider = {
       return previous;
     }
     const { envelope } = answer;
-    return { ...answer, envelope: envelope && (await combineEnvelope(JSON.stringify(envelope))) };
+    return { ...answer, envelope: envelope && (await readEnvelope(JSON.stringify(envelope))) };
   },
 
   async upload(config, envelope, baseline) {
@@ -87,6 +87,9 @@ async function call<Name extends keyof Transports>(
     if (code === 'ssh_host_key_changed') {
       throw new SyncServerKeyError(details as unknown as ChangedHostKey);
     }
+    if (rawErrorMessage(error).includes(failureWords.syncFolderMissing)) {
+      throw new AppError('errors:sync.folderUnavailable');
+    }
     throw error;
   }
 }
@@ -108,6 +111,9 @@ const markOf = (snapshot: SyncRemoteSnapshot | null): JSONText<SyncRemoteMark | 
 async function nativeConfig(config: CloudSyncConfig): Promise<JSONText<NativeSyncConfig>> {
   // The engine has no use for the last synced data, which can have megabytes.
   const { lastSyncData, ...settings } = config;
+  if (config.provider === 'local_folder' && !config.localFolder.root) {
+    throw new AppError('errors:sync.folderRequired');
+  }
   if (config.provider !== 'official') return JSON.stringify(settings);
   await requireOwner(config);
   const session = await fetchOfficialSyncSession(config.ownerAccountId);

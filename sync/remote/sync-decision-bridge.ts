@@ -1,4 +1,4 @@
-import type { SyncAssetPlan, SyncDecision, SyncState } from '#contract/ssh/sync.ts';
+import type { SyncAssetPlan, SyncPast } from '#contract/ssh/sync.ts';
 import type { SyncAssetLogo, SyncConflictItem, SyncData } from '#contract/ssh/sync-data.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { AppError } from '#core/errors/app-error.ts';
@@ -6,25 +6,16 @@ import { platform } from '#platform/platform.ts';
 
 export type SyncResolutions = Record<string, 'local' | 'remote'>;
 
-const actions: unknown[] = ['none', 'upload', 'force_upload', 'download'];
-
-export async function reconcileWithSyncSDK(state: SyncState): Promise<SyncDecision> {
-  const decision = JSON.parse(await requireRules().reconcileSync(JSON.stringify(state)));
-  if (!actions.includes(decision?.action)) throw new AppError('errors:sync.sdkDecisionInvalid');
-  return decision;
-}
-
-/** Base and remote are decrypted snapshots. */
 export async function mergeWithSyncSDK(
-  base: string,
+  past: SyncPast,
   local: SyncData,
-  remote: string,
+  remote: SyncData,
   resolutions: SyncResolutions = {},
 ): Promise<{ data?: SyncData; conflicts?: SyncConflictItem[] }> {
   const answer = await requireRules().mergeSyncSnapshots(
-    base,
+    JSON.stringify(past),
     JSON.stringify(local),
-    remote,
+    JSON.stringify(remote),
     JSON.stringify(resolutions),
   );
   return JSON.parse(answer);
@@ -53,6 +44,6 @@ export async function validateSyncAssetLogo(logo: SyncAssetLogo, contentBase64: 
 
 function requireRules(): VelmoraSSHModule {
   const engine = platform().modules.find('VelmoraSSH');
-  if (!engine?.reconcileSync) throw new AppError('errors:sync.sdkMissing');
+  if (!engine?.mergeSyncSnapshots) throw new AppError('errors:sync.sdkMissing');
   return engine;
 }

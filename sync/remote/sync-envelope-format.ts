@@ -3,37 +3,15 @@ import { AppError } from '#core/errors/app-error.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { sha256 } from './sha256.ts';
 
-export type SyncEnvelopeMeta = Omit<SyncEnvelope, 'data'>;
-
-/** Beside the data file, for clients that keep the two apart. */
-export const syncMetaObjectKey = 'sync.meta.json';
-
-/** What the data file holds, of an older client perhaps only `data`. */
-export function parseEnvelopePayload(text: string): Partial<SyncEnvelope> & Pick<SyncEnvelope, 'data'> {
-  const payload = parseRecord(text);
-  if (typeof payload?.data !== 'string' || !payload.data) throw new AppError('errors:sync.invalidEnvelope');
-  return payload as ReturnType<typeof parseEnvelopePayload>;
-}
-
-export const serializeEnvelopePayload = (envelope: SyncEnvelope): string => JSON.stringify(envelope);
-
-export function envelopeMeta({ data, ...meta }: SyncEnvelope): SyncEnvelopeMeta {
-  return meta;
-}
-
-/** Checks the digest. The metadata counts only where the data file has none of its own. */
-export async function combineEnvelope(dataText: string, metaText?: string | null): Promise<SyncEnvelope> {
-  const payload = parseEnvelopePayload(dataText);
-  const isWhole = typeof payload.version === 'number' && payload.version > 0;
-  const meta = isWhole || !metaText ? payload : parseRecord(metaText);
-  const version = meta?.version;
-  if (!meta || typeof version !== 'number' || !(version > 0)) {
-    throw new AppError('errors:sync.invalidMetadata');
-  }
-  const { device, deviceId, updatedAt, envelopeSha256: expected } = meta as SyncEnvelope;
-  const envelopeSha256 = await sha256(payload.data);
+/** Checks the digest. */
+export async function readEnvelope(text: string): Promise<SyncEnvelope> {
+  const envelope = parseRecord(text) as Partial<SyncEnvelope> | null;
+  const { data, version, device, deviceId, updatedAt, envelopeSha256: expected } = envelope ?? {};
+  if (typeof data !== 'string' || !data) throw new AppError('errors:sync.invalidEnvelope');
+  if (typeof version !== 'number' || !(version > 0)) throw new AppError('errors:sync.invalidMetadata');
+  const envelopeSha256 = await sha256(data);
   if (expected && expected !== envelopeSha256) throw new AppError('errors:sync.metadataMismatch');
-  return { version, device, deviceId, updatedAt, envelopeSha256, data: payload.data };
+  return { version, device, deviceId, updatedAt, envelopeSha256, data } as SyncEnvelope;
 }
 
 /** Tells one snapshot in the cloud from any other. */

@@ -8,7 +8,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorites.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { listNetworkProxiesInternal } from '#core/network-proxies/network-proxy-records.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
+import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { hydrateZorvaneInSettings } from '#session/bastion/zorvane-settings.ts';
 import { settingsForSyncExport } from './sync-settings-filter.ts';
 
@@ -83,7 +83,9 @@ async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
 async function readSettings(handle: DatabaseHandle): Promise<Record<string, unknown> | null> {
   const stored = await getJSONValue<unknown>(handle, sharedSettingsKey, null);
   if (!isPlainRecord(stored)) return null;
-  return hydrateZorvaneInSettings(handle, await hydrateAIInSettings(handle, stored));
+  // The part of the assistant is whole even where nobody has used it: filled in later, it would look changed.
+  const whole = await hydrateAIInSettings(handle, { ...stored, ai: asPlainRecord(stored.ai) });
+  return hydrateZorvaneInSettings(handle, whole);
 }
 
 /** A record that was left out would be deleted on every other device. */

@@ -2,15 +2,16 @@ import { failureWords } from '#contract/failure.ts';
 import type { SyncRemoteMark, SyncTransportCalls } from '#contract/ssh/sync.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { readObjectKey } from './object-key.ts';
+import type { PlaceMeans } from './places/open-place.ts';
 import { createOpenPlaces } from './places/open-places.ts';
 import { dataFile, type Place } from './places/place.ts';
-import type { ServerKeys } from './places/server-keys.ts';
 
 /** Uploads that compare with nothing lose a race only to others that keep on writing. */
 const mostRaces = 10;
 
-export function createTransportCalls(serverKeys: ServerKeys): SyncTransportCalls & { closePlaces(): void } {
-  const places = createOpenPlaces(serverKeys);
+export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { closePlaces(): void } {
+  const places = createOpenPlaces(means);
+  const { serverKeys } = means;
 
   return {
     testSyncProvider: (config) => places.tryOut(config, async (place) => void (await place.read(dataFile))),

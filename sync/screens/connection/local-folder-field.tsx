@@ -1,4 +1,4 @@
-import { pickLocalSyncDirectory } from '#sync/remote/local-folder-sync-provider.ts';
+import { pickLocalSyncDirectory } from '#sync/remote/pick-sync-directory.ts';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

@@ -31,7 +31,7 @@ const library = (changes: Partial<SyncData> = {}): SyncData => ({
 });
 
 function merge(base: SyncData, local: SyncData, remote: SyncData, choices: Choices = {}) {
-  const result = mergeSnapshots(base, local, remote, choices);
+  const result = mergeSnapshots({ snapshots: [base] }, local, remote, choices);
   return 'data' in result ? result.data : result.conflicts;
 }
 const merged = (...sides: Parameters<typeof merge>): SyncData => {
@@ -143,6 +143,54 @@ test('what the other side has begun to use comes back', () => {
   const rule = { id: 'r', hostId: 'jump', ...times };
   const before = library({ hosts: [host('jump')], portForwards: [rule] });
   expect(merged(before, library({ portForwards: [rule] }), before).hosts).toEqual([]);
+});
+
+test('a host that the user lets go stays away, whatever has begun to use it', () => {
+  const base = library({ hosts: [host('a')] });
+  const local = library({
+    hosts: [host('a', { name: 'mine' })],
+    portForwards: [{ id: 'r', hostId: 'a', ...times }],
+  });
+  expect(merged(base, local, library(), { 'hosts/a': 'remote' }).hosts).toEqual([]);
+  expect(merged(base, local, library(), { 'hosts/a': 'local' }).hosts).toEqual(local.hosts);
+});
+
+test('the same folder is a favourite of each host', () => {
+  const favourite = (id: string, hostId: string) => ({ id, scope: `host:${hostId}`, path: '/srv', ...times });
+  const base = library({ hosts: [host('a'), host('b')] });
+  const local = library({ ...base, sftpFavoritePaths: [favourite('1', 'a')] });
+  const remote = library({ ...base, sftpFavoritePaths: [favourite('2', 'b')] });
+  expect(merged(base, local, remote).sftpFavoritePaths).toEqual([favourite('1', 'a'), favourite('2', 'b')]);
+});
+
+test('sides that have joined each other before disagree only about what is new since', () => {
+  const [mine, yours] = [{ name: 'mine' }, { name: 'yours' }];
+  const all = (a: object, b: object, terminal: object) =>
+    library({ hosts: [host('a', a), host('b', b)], settings: { terminal } });
+  const origin = all({}, {}, {});
+  const made = host('made');
+  const snapshots = [
+    all(mine, {}, { size: 2 }),
+    { ...all({}, yours, { bell: true }), hosts: [...all({}, yours, {}).hosts, made] },
+  ];
+  const local = all(mine, { name: 'newer' }, { size: 2, bell: false });
+  const remote = all({ name: 'newest' }, yours, { size: 3, bell: true });
+  remote.hosts.push(made);
+  const result = mergeSnapshots({ snapshots, origin }, local, remote, {});
+  expect(result).toMatchObject({
+    data: {
+      hosts: [{ name: 'newest' }, { name: 'newer' }],
+      settings: { terminal: { size: 3, bell: false } },
+    },
+  });
+  // Without a known past nothing counts as deleted.
+  const strangers = mergeSnapshots(
+    { snapshots: [] },
+    library({ hosts: [host('a')] }),
+    library({ hosts: [host('b')] }),
+    {},
+  );
+  expect(strangers).toMatchObject({ data: { hosts: [{ id: 'a' }, { id: 'b' }] } });
 });
 
 test('groups that were put below each other, and a name given twice, are asked about', () => {

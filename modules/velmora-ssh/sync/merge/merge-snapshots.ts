@@ -1,23 +1,24 @@
-import type { SyncMerge } from '#contract/ssh/sync.ts';
+import type { SyncMerge, SyncPast } from '#contract/ssh/sync.ts';
 import type { SyncConflictItem, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { describeConflict, describeSettings } from './describe-conflict.ts';
 import { findCircle } from './group-tree.ts';
-import { type Library, type ListKind, listKinds, readBase, readLibrary, writeLibrary } from './library.ts';
+import { joinPast, joinPastSettings } from './join-past.ts';
+import { type Library, type ListKind, listKinds, readLibrary, writeLibrary } from './library.ts';
 import { mergeRecord, type Versions } from './merge-records.ts';
 import { mergeSettings } from './merge-settings.ts';
 import { hostOfScope, restoreWhatIsUsed } from './references.ts';
 
 export type Choices = Record<string, 'local' | 'remote'>;
 
-/** Joins what two sides have made of the same snapshot. What both have changed is the user's to decide. */
+/** Joins what two sides have made of the same past. What both have changed is the user's to decide. */
 export function mergeSnapshots(
-  baseData: SyncData,
+  past: SyncPast,
   localData: SyncData,
   remoteData: SyncData,
   choices: Choices,
 ): SyncMerge {
   const local = readLibrary(localData, null);
-  const base = readBase(baseData, local);
+  const base = joinPast(past, local);
   const remote = readLibrary(remoteData, base);
   const merged = Object.fromEntries(listKinds.map((kind) => [kind, new Map()])) as Library;
   const conflicts: SyncConflictItem[] = [];
@@ -62,7 +63,7 @@ export function mergeSnapshots(
 
   untangleGroups(merged, local, remote, choose);
   untangleCustomIds(merged, local, remote, choose);
-  const before = [baseData.settings, localData.settings, remoteData.settings] as const;
+  const before = [joinPastSettings(past), localData.settings, remoteData.settings] as const;
   let { settings, fields } = mergeSettings(...before, undefined);
   if (fields.length > 0) {
     const item = describeSettings(fields, localData.settings, remoteData.settings);
@@ -71,7 +72,8 @@ export function mergeSnapshots(
 
   const isOpen = conflicts.some(({ key }) => !Object.hasOwn(choices, key));
   if (isOpen) return { conflicts };
-  restoreWhatIsUsed(merged, [local, remote], settings);
+  const givenUpHosts = new Set([...decidedHosts.keys()].filter((id) => !merged.hosts.has(id)));
+  restoreWhatIsUsed(merged, [local, remote], settings, givenUpHosts);
   return { data: { ...remoteData, ...localData, ...writeLibrary(merged), settings } };
 }
 

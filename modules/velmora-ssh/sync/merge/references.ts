@@ -23,12 +23,13 @@ export const hostOfScope = (scope: unknown): string[] =>
 
 /**
  * One side has deleted what the other has begun to use: it comes back, as if the deletion had been refused. A reference
- * that the deleting side itself has left behind brings nothing back.
+ * that the deleting side itself has left behind brings nothing back, nor what refers to a host that the user has given up.
  */
 export function restoreWhatIsUsed(
   merged: Library,
   sides: [Library, Library],
   settings: Record<string, unknown> | null,
+  givenUpHosts: Set<string>,
 ): void {
   for (const id of bastionCredentials(settings)) {
     const credential = sides.map((side) => side.credentials.get(id)).find(Boolean);
@@ -40,7 +41,7 @@ export function restoreWhatIsUsed(
       for (const [key, record] of merged[kind]) {
         for (const [targetKind, idsOf] of targets ?? []) {
           for (const id of idsOf(record)) {
-            if (merged[targetKind].has(id)) continue;
+            if (merged[targetKind].has(id) || (targetKind === 'hosts' && givenUpHosts.has(id))) continue;
             const keeper = sides.find((side) => side[targetKind].has(id));
             const deleter = sides.find((side) => side !== keeper);
             const left = deleter?.[kind].get(key);

@@ -87,6 +87,14 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
     return strong(tag?.replaceAll('&quot;', '"').replaceAll('&#34;', '"'));
   }
 
+  /** What a new file has to be compared by: an empty one may stand in its place. */
+  async function readVacancy(): Promise<Record<string, string>> {
+    const answer = await send('GET', file);
+    if (answer.status !== 200 || answer.body.length > 0) return { 'if-none-match': '*' };
+    const tag = strong(answer.headers.etag);
+    return tag ? { 'if-match': tag } : {};
+  }
+
   return {
     read: (name, knownMark) => read(address(...folder, ...pathParts(name)), knownMark),
     async replaceData(content, expectedMark) {
@@ -97,9 +105,11 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
       try {
         const now = await read(file, expectedMark);
         if (!isExpected(now, expectedMark)) throw versionConflict();
-        const condition = expectedMark ? { 'if-match': expectedMark } : { 'if-none-match': '*' };
-        const canCompare = !expectedMark || !isDigest(expectedMark);
-        const headers = token ? { if: `(${token})` } : canCompare ? condition : {};
+        const condition = async () => {
+          if (!expectedMark) return readVacancy();
+          return isDigest(expectedMark) ? {} : { 'if-match': expectedMark };
+        };
+        const headers = token ? { if: `(${token})` } : await condition();
         const left = (seconds - marginSeconds) * 1000 - (performance.now() - began);
         const answer = await send('PUT', file, headers as Record<string, string>, content, left);
         if (answer.status === 412) throw versionConflict();

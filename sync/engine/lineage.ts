@@ -1,0 +1,53 @@
+import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
+import type { Descent, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { sha256 } from '#sync/remote/sha256.ts';
+
+// Each snapshot names, inside its seal, those that it holds everything of. Their ids follow from the sealed text: whoever
+// keeps the place can bring back an old snapshot, but not make it look newer.
+
+/** Who hasn't synced for longer than that many uploads merges. */
+const mostAncestors = 500;
+
+export const idOf = (envelopeSha256: string): string => envelopeSha256.slice(0, 16);
+
+/** Null: an early client has written it, and nobody knows what it was made from. */
+export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
+  const { descent } = data;
+  if (descent?.exportedAt !== data.exportedAt) return null;
+  return { id: idOf(envelopeSha256), generation: descent.generation, ancestors: descent.ancestors };
+}
+
+/** Of one without parents that are known. */
+export const lineageOfOrphan = ({ envelopeSha256 }: Pick<SyncEnvelope, 'envelopeSha256'>): Lineage => ({
+  id: idOf(envelopeSha256),
+  generation: 0,
+  ancestors: [],
+});
+
+/** Null before the first sync. Configurations of earlier versions tell only the snapshot. */
+export async function lineageHere(config: CloudSyncConfig): Promise<Lineage | null> {
+  if (config.lastSyncLineage) return config.lastSyncLineage;
+  return config.lastSyncData ? lineageOfOrphan({ envelopeSha256: await sha256(config.lastSyncData) }) : null;
+}
+
+export const holds = (lineage: Lineage, id: string): boolean =>
+  lineage.id === id || lineage.ancestors.includes(id);
+
+/** Both don't reach back to where they may have met. */
+export const reachesBeyond = (lineage: Lineage, other: Lineage): boolean =>
+  lineage.ancestors.length === mostAncestors && lineage.generation > other.generation;
+
+export const isLineage = (lineage: Lineage | null): lineage is Lineage => lineage !== null;
+
+/** What a snapshot that is made from all of these has to tell. */
+export function descentFrom(parents: Lineage[], exportedAt: number): Descent {
+  const lists = parents.map(({ id, ancestors }) => [id, ...ancestors]);
+  const longest = Math.max(0, ...lists.map(({ length }) => length));
+  // The nearest of each first.
+  const ids = Array.from({ length: longest }, (_, step) => lists.map((list) => list[step])).flat();
+  return {
+    exportedAt,
+    generation: Math.max(0, ...parents.map(({ generation }) => generation)) + 1,
+    ancestors: [...new Set(ids.filter((id) => id !== undefined))].slice(0, mostAncestors),
+  };
+}

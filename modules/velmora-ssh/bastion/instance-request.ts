@@ -6,12 +6,15 @@ import { createFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
+import { requireModestJSON } from '#modules/velmora-ssh/foreign-json.ts';
 import { instanceAddress } from './instance-address.ts';
 import { instanceHeaders } from './instance-headers.ts';
 import { openInstanceSocket } from './instance-socket.ts';
 
 /** Far more than the longest list of assets. */
 const answerLimit = 16 * 1024 * 1024;
+/** Of 20,000 assets. */
+const mostValues = 250_000;
 
 /** The body of a 2xx answer. The body sent is JSON, or "" for none. */
 export async function requestInstance(
@@ -54,5 +57,7 @@ async function exchange(socket: Socket, url: URL, options: http.RequestOptions, 
   request.on('error', () => {}); // the response reports it
   const status = response.statusCode ?? 0;
   if (status < 200 || status > 299) throw refusal(response, url);
-  return String(await readBody(response, answerLimit));
+  const text = String(await readBody(response, answerLimit));
+  requireModestJSON(text, mostValues);
+  return text;
 }

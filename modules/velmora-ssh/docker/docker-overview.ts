@@ -7,6 +7,7 @@ import type {
   DockerVolume,
 } from '#contract/ssh/docker.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { requireModestJSON } from '#modules/velmora-ssh/foreign-json.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
@@ -42,7 +43,7 @@ export async function readContainersAgain(
 }
 
 /** "Exited (1) 3 minutes ago" without its time. */
-const kindOf = (status: string) => status.match(/^\w+|\(.*?\)/g)?.join(' ');
+const kindOf = (status: string) => status.match(/^\w+|\([^()]*\)/g)?.join(' ');
 
 export async function dockerOverview({ stdout, stderr, exitCode }: CommandResult): Promise<DockerOverview> {
   const [version = '', compose = '', listed, inspected, images, volumes, unusedVolumes = '', networks] =
@@ -139,8 +140,14 @@ docker network ls --no-trunc ${networkRows}`;
 const readRows = <Row>(section = ''): Promise<Row[]> =>
   mapInTurns(
     section.split('\n').filter((line) => line.startsWith('{')),
-    (line) => JSON.parse(line, asText),
+    (line) => {
+      requireModestJSON(line, mostInRow);
+      return JSON.parse(line, asText);
+    },
   );
+
+/** Some programs put hundreds of labels on a container. */
+const mostInRow = 10_000;
 
 /** All that is shown is text, whatever a relative of Docker writes there. */
 const asText = (name: string, value: unknown) => {

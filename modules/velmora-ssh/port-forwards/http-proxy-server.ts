@@ -50,12 +50,16 @@ async function forward(
     });
     onward.on('error', () => fail(502));
     onward.on('response', (received) => {
-      answer.writeHead(
-        received.statusCode ?? 502,
-        received.statusMessage,
-        withoutHopHeaders(received.headers),
-      );
-      received.on('error', () => answer.destroy()).pipe(answer);
+      const { statusCode = 502, statusMessage, headers } = received;
+      received.on('error', () => answer.destroy());
+      try {
+        answer.writeHead(statusCode, statusMessage, withoutHopHeaders(headers));
+      } catch {
+        // Node reads more kinds of answers than it writes.
+        onward.destroy();
+        return fail(502);
+      }
+      received.pipe(answer);
     });
     answer.on('close', () => onward.destroy());
     asked.pipe(onward);

@@ -1,4 +1,11 @@
-import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  request,
+  type Server,
+  type ServerResponse,
+  STATUS_CODES,
+} from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { Destination } from '#modules/velmora-ssh/connection/reach.ts';
 import { joinStreams } from './join-streams.ts';
@@ -34,7 +41,7 @@ async function forward(
 ): Promise<void> {
   const fail = (status: number) => {
     if (answer.headersSent) answer.destroy();
-    else answer.writeHead(status).end();
+    else answer.writeHead(status, STATUS_CODES[status]).end();
   };
   // Anything but a whole address is meant for the proxy itself.
   const target = URL.parse(asked.url ?? '');
@@ -49,6 +56,8 @@ async function forward(
       headers: { ...withoutHopHeaders(asked.headers), host: target.host, connection: 'close' },
     });
     onward.on('error', () => fail(502));
+    // Without an error too: over a switch of protocols that nobody has asked for.
+    onward.on('close', () => answer.headersSent || fail(502));
     onward.on('response', (received) => {
       const { statusCode = 502, statusMessage, headers } = received;
       received.on('error', () => answer.destroy());
@@ -57,7 +66,7 @@ async function forward(
       } catch {
         // Node reads more kinds of answers than it writes.
         onward.destroy();
-        return fail(502);
+        return;
       }
       received.pipe(answer);
     });
@@ -68,9 +77,16 @@ async function forward(
   }
 }
 
-/** These are about the connection to the proxy, not about the request. */
+/** These are about the connection to the proxy, not about the request. What trails a body is left out. */
 function withoutHopHeaders(headers: IncomingMessage['headers']): IncomingMessage['headers'] {
   const named = (headers.connection ?? '').split(',').map((name) => name.trim().toLowerCase());
-  const own = new Set(['connection', 'keep-alive', 'proxy-authorization', 'proxy-connection', ...named]);
+  const own = new Set([
+    'connection',
+    'keep-alive',
+    'proxy-authorization',
+    'proxy-connection',
+    'trailer',
+    ...named,
+  ]);
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !own.has(name)));
 }

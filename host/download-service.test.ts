@@ -54,7 +54,8 @@ test('a download goes on where it stopped, unless the file on the server is anot
   const reports: DownloadProgress[] = [];
   const places = { locate: async () => path } as Partial<Parameters<typeof createDownloadService>[0]>;
   const downloads = createDownloadService(places as never, (progress) => reports.push(progress));
-  const get = () => downloads.start('id', `${address}/package`, 'file:///package');
+  let largest = 100_000;
+  const get = () => downloads.start('id', `${address}/package`, 'file:///package', largest);
 
   const stopped = get();
   await vi.waitFor(async () => expect((await stat(path)).size).toBeGreaterThan(0));
@@ -72,6 +73,10 @@ test('a download goes on where it stopped, unless the file on the server is anot
   Object.assign(offer, { content: 'b'.repeat(50_000), changed: 'Wed, 02 Jul 2025 10:00:00 GMT' });
   await get();
   expect(await readFile(path, 'utf8')).toBe(offer.content);
+
+  Object.assign(offer, { content: 'c'.repeat(50_000), changed: 'Thu, 03 Jul 2025 10:00:00 GMT' });
+  largest = 49_999;
+  await expect(get()).rejects.toThrow('more than the file has');
 });
 
 test('a request tells why it failed, without a word that would hide it or a login', async () => {

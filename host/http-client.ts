@@ -1,6 +1,6 @@
+import { requireModestJSON } from '#contract/foreign-json.ts';
 import type { HTTPClient } from '#contract/platform/web.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
-import { requireModestJSON } from '#modules/velmora-ssh/foreign-json.ts';
 import { failure } from './database/failure.ts';
 import { explainWebFailure, webRequest } from './web-request.ts';
 

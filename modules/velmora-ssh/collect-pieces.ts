@@ -1,6 +1,3 @@
-/** What each piece takes beside its content: a server may send single characters. */
-export const sizeOfPiece = 100;
-
 export interface Pieces {
   /** False when it no longer fits. */
   add(piece: Uint8Array): boolean;
@@ -9,12 +6,14 @@ export interface Pieces {
 
 /** Collects what a server sends bit by bit, up to a number of bytes. */
 export function collectPieces(limit: number): Pieces {
+  // Each takes time and memory beside its content, and a server may send single characters.
+  const mostPieces = 20_000 + limit / 1000;
   const pieces: Uint8Array[] = [];
   let size = 0;
   return {
     add(piece) {
       size += piece.length;
-      if (size > limit || pieces.length * sizeOfPiece > limit) return false;
+      if (size > limit || pieces.length > mostPieces) return false;
       pieces.push(piece);
       return true;
     },

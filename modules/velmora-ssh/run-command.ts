@@ -1,4 +1,3 @@
-import { sizeOfPiece } from './collect-pieces.ts';
 import type { Connection } from './connection/connection.ts';
 import { terminate } from './connection/ssh2-internals.ts';
 
@@ -50,5 +49,8 @@ export async function runCommand(
   channel.end(input);
   return promise.finally(() => clearTimeout(timer));
 }
+
+/** What each piece takes beside its content: a server may send single characters. */
+const sizeOfPiece = 100;
 
 const join = (parts: Buffer[]) => Buffer.concat(parts).toString();

@@ -14,6 +14,9 @@ import {
 import { ProviderVersionConflictError, type SyncProvider } from './sync-provider.ts';
 import { syncObjectPath } from './sync-target.ts';
 
+/** In bytes, as in other places. Another program may have put anything there. */
+const largestFile = 32 * 1024 * 1024;
+
 /** A folder that the user has picked, on this machine or kept in step by another program. */
 export const localFolderSyncProvider: SyncProvider = {
   async test({ localFolder: { root } }) {
@@ -49,7 +52,8 @@ export const localFolderSyncProvider: SyncProvider = {
 
   async readObject(config, key) {
     const file = fileOf(config, key);
-    if (!(await platform().files.inspect(file))) return null;
+    const found = await platform().files.inspect(file);
+    if (!found || found.size > largestFile) return null;
     const bytes = await platform().files.readBytes(file);
     return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
   },
@@ -73,7 +77,9 @@ const signatureOf = (envelope: SyncEnvelope | null) => envelope && envelopeSigna
 /** Missing folders are made, so a missing root would look like an empty one. */
 async function readText(config: CloudSyncConfig, key: string): Promise<string | null> {
   const file = fileOf(config, key);
-  if (await platform().files.inspect(file)) return platform().files.readText(file);
+  const found = await platform().files.inspect(file);
+  if (found && found.size > largestFile) throw new AppError('errors:sync.invalidEnvelope');
+  if (found) return platform().files.readText(file);
   await localFolderSyncProvider.test(config);
   return null;
 }

@@ -8,7 +8,7 @@ import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { platform } from '#platform/platform.ts';
 import { fetchOfficialSyncSession, requiresRegionConfirmation } from '#sync/access/official-sync-route.ts';
 import { requireOwner } from '#sync/access/sync-access.ts';
-import { combineEnvelope } from './sync-envelope-format.ts';
+import { checkEnvelope, combineEnvelope } from './sync-envelope-format.ts';
 import { ProviderVersionConflictError, type SyncProvider, type SyncRemoteSnapshot } from './sync-provider.ts';
 
 /** All that the engine reaches: storage services, servers and Velmora's own service. */
@@ -34,7 +34,7 @@ export const nativeSyncProvider: SyncProvider = {
       return previous;
     }
     const { envelope } = answer;
-    return { ...answer, envelope: envelope && (await combineEnvelope(JSON.stringify(envelope))) };
+    return { ...answer, envelope: envelope && (await checkEnvelope(envelope)) };
   },
 
   async upload(config, envelope, baseline) {

@@ -1,3 +1,4 @@
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
@@ -22,8 +23,16 @@ export function envelopeMeta({ data, ...meta }: SyncEnvelope): SyncEnvelopeMeta 
 }
 
 /** Checks the digest. The metadata counts only where the data file has none of its own. */
-export async function combineEnvelope(dataText: string, metaText?: string | null): Promise<SyncEnvelope> {
-  const payload = parseEnvelopePayload(dataText);
+export const combineEnvelope = async (dataText: string, metaText?: string | null): Promise<SyncEnvelope> =>
+  checkEnvelope(parseEnvelopePayload(dataText), metaText);
+
+/** The same for what is parsed already. */
+export async function checkEnvelope(
+  payload: Partial<SyncEnvelope>,
+  metaText?: string | null,
+): Promise<SyncEnvelope> {
+  const { data } = payload;
+  if (typeof data !== 'string' || !data) throw new AppError('errors:sync.invalidEnvelope');
   const isWhole = typeof payload.version === 'number' && payload.version > 0;
   const meta = isWhole || !metaText ? payload : parseRecord(metaText);
   const version = meta?.version;
@@ -31,9 +40,9 @@ export async function combineEnvelope(dataText: string, metaText?: string | null
     throw new AppError('errors:sync.invalidMetadata');
   }
   const { device, deviceId, updatedAt, envelopeSha256: expected } = meta as SyncEnvelope;
-  const envelopeSha256 = await sha256(payload.data);
+  const envelopeSha256 = await sha256(data);
   if (expected && expected !== envelopeSha256) throw new AppError('errors:sync.metadataMismatch');
-  return { version, device, deviceId, updatedAt, envelopeSha256, data: payload.data };
+  return { version, device, deviceId, updatedAt, envelopeSha256, data };
 }
 
 /** Tells one snapshot in the cloud from any other. */
@@ -49,10 +58,13 @@ export const matchesEnvelopeSignature = (signature: string, envelope: SignedFiel
 type SignedFields = Pick<SyncEnvelope, 'version'> &
   Partial<Pick<SyncEnvelope, 'updatedAt' | 'deviceId' | 'envelopeSha256'>>;
 
+/** It has six. Later versions may have more. */
+const mostFields = 1000;
+
 /** The parser's own message would quote what a server has sent. */
 function parseRecord(text: string): Record<string, unknown> | null {
   try {
-    const value: unknown = JSON.parse(text);
+    const value = parseForeignJSON(text, mostFields);
     return isPlainRecord(value) ? value : null;
   } catch {
     return null;

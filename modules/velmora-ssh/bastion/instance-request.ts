@@ -3,10 +3,11 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import type { Socket } from 'node:net';
 import { createFailure } from '#contract/failure.ts';
+import { requireModestJSON } from '#contract/foreign-json.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
-import { requireModestJSON } from '#modules/velmora-ssh/foreign-json.ts';
 import { instanceAddress } from './instance-address.ts';
 import { instanceHeaders } from './instance-headers.ts';
 import { openInstanceSocket } from './instance-socket.ts';
@@ -52,6 +53,7 @@ export function refusal({ statusCode: status = 0, headers }: http.IncomingMessag
 async function exchange(socket: Socket, url: URL, options: http.RequestOptions, body: string) {
   const { request: send } = url.protocol === 'https:' ? https : http;
   const request = send(url, { ...options, createConnection: () => socket });
+  limitHints(request);
   request.end(body);
   const [response] = (await once(request, 'response')) as [http.IncomingMessage];
   request.on('error', () => {}); // the response reports it

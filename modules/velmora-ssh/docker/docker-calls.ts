@@ -1,6 +1,6 @@
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { DockerCalls } from '#contract/ssh/docker.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { parseForeignJSON } from '#modules/velmora-ssh/foreign-json.ts';
 import { stringifyInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';

@@ -1,3 +1,4 @@
+import { requireModestJSON } from '#contract/foreign-json.ts';
 import type {
   DockerContainer,
   DockerImage,
@@ -7,7 +8,6 @@ import type {
   DockerVolume,
 } from '#contract/ssh/docker.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { requireModestJSON } from '#modules/velmora-ssh/foreign-json.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';

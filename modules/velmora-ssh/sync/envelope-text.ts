@@ -1,7 +1,7 @@
 import { failureWords } from '#contract/failure.ts';
+import { requireModestJSON } from '#contract/foreign-json.ts';
 import type { JSONText } from '#contract/json-text.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
-import { requireModestJSON } from '#modules/velmora-ssh/foreign-json.ts';
 import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 
 /** It has six fields. Later versions may have more. */

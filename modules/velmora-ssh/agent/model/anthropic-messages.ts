@@ -1,4 +1,4 @@
-import { parseForeignJSON } from '#modules/velmora-ssh/foreign-json.ts';
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { Part, Protocol, Turn } from './protocol.ts';
 
 const mostBlocks = 10_000;

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { createParser } from 'eventsource-parser';
-import { parseForeignJSON, requireModestJSON } from '#modules/velmora-ssh/foreign-json.ts';
+import { parseForeignJSON, requireModestJSON } from '#contract/foreign-json.ts';
 import { anthropicMessages } from './anthropic-messages.ts';
 import { chatCompletions } from './chat-completions.ts';
 import { inOwnWords } from './in-own-words.ts';

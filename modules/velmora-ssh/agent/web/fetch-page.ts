@@ -4,7 +4,9 @@ import * as https from 'node:https';
 import { connect, isIP, type Socket } from 'node:net';
 import * as tls from 'node:tls';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
+import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { isPublicAddress } from './public-address.ts';
 
 export interface Page {
@@ -72,6 +74,7 @@ async function request(url: URL, signal: AbortSignal, network: Network): Promise
     : socket;
   const { request: send } = isSecure ? https : http;
   const sent = send(url, { ...options, createConnection: () => stream }, resolve);
+  limitHints(sent);
   const cancel = () => void sent.destroy();
   signal.addEventListener('abort', cancel);
   sent
@@ -105,19 +108,14 @@ async function findAddress(name: string, signal: AbortSignal, network: Network):
 }
 
 async function readBody(response: http.IncomingMessage, signal: AbortSignal): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  let size = 0;
+  const pieces = collectPieces(bodyLimit);
   try {
-    for await (const chunk of response as AsyncIterable<Buffer>) {
-      chunks.push(chunk);
-      size += chunk.length;
-      if (size > bodyLimit) break;
-    }
+    for await (const piece of response as AsyncIterable<Buffer>) if (!pieces.add(piece)) break;
   } catch {
     signal.throwIfAborted();
     throw new ToolFailure('The page broke off.');
   } finally {
     response.destroy();
   }
-  return Buffer.concat(chunks).subarray(0, bodyLimit);
+  return pieces.join();
 }

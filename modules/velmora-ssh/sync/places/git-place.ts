@@ -6,8 +6,10 @@ import { unpack } from './unpack-beside.ts';
 import { readWebAddress, textOf } from './web-address.ts';
 import type { WebClient } from './web-client.ts';
 
-/** The list of branches and tags, or a pack: some servers put all other files of the branch in it. */
-const largestAnswer = 64 * 1024 * 1024;
+/** Of branches and tags. */
+const longestList = 16 * 1024 * 1024;
+/** Some servers put all other files of the branch in it. */
+const longestPack = 64 * 1024 * 1024;
 const mostLines = 250_000;
 
 interface Tip {
@@ -48,7 +50,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
       address + target,
       { authorization, ...type },
       body,
-      { largestAnswer },
+      { largestAnswer: body ? longestPack : longestList },
     );
     if (answer.status !== 200) throw refusal('The git server', answer.status);
     return answer.body;

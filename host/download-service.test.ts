@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DownloadProgress } from '#contract/platform/files.ts';
 import { createDownloadService } from './download-service.ts';
@@ -20,6 +21,9 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'velmora-downloads-'));
   server = createServer((request, response) => {
     if (request.url === '/package') sendPackage(request, response);
+    else if (request.url === '/packed') sendPacked(response);
+    else if (request.url === '/bits') sendBits(response);
+    else if (request.url === '/objects') response.end(`[${'{},'.repeat(300_000)}{}]`);
     else if (request.url === '/moved') response.writeHead(302, { location: '/' }).end('there');
     // Any other request waits for ever.
   });
@@ -48,6 +52,28 @@ function sendPackage({ headers }: IncomingMessage, response: ServerResponse): vo
   response.write(content.slice(start, start + stallAfter));
   if (total - start <= stallAfter) response.end();
 }
+
+/** 100 kB that unpack into 100 MB. */
+const sendPacked = (response: ServerResponse) =>
+  response.setHeader('content-encoding', 'gzip').end(gzipSync(Buffer.alloc(100_000_000)));
+
+function sendBits(response: ServerResponse): void {
+  response.flushHeaders();
+  const send = () =>
+    void response.socket?.write('1\r\nx\r\n'.repeat(10_000), (error) => {
+      if (!error) send();
+    });
+  send();
+}
+
+test.each([
+  ['/packed', 'too long'],
+  ['/bits', 'too long'],
+  ['/objects', 'more than fits'],
+])('an answer that would hold up all sessions is given up: %s', async (path, reason) => {
+  const request = { method: 'GET', redirect: 'manual', timeoutMs: 20_000, url: address + path } as const;
+  await expect(httpClient.request(request)).rejects.toThrow(reason);
+});
 
 test('a download goes on where it stopped, unless the file on the server is another one by now', async () => {
   const path = join(folder, 'deep/package');

@@ -111,7 +111,9 @@ const incomplete = () => new Error("The git server's answer is incomplete.");
 function inflate(packed: Buffer, room: number): { buffer: Buffer; engine: Inflate } {
   try {
     const options = { info: true, maxOutputLength: Math.max(room, 1) };
-    return inflateSync(packed, options) as unknown as ReturnType<typeof inflate>;
+    const { buffer, engine } = inflateSync(packed, options) as unknown as ReturnType<typeof inflate>;
+    // A short one would keep the 16 kB that it was written into.
+    return { buffer: buffer.length < 8192 ? Buffer.from(buffer) : buffer, engine };
   } catch (error) {
     throw (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE' ? new PackTooLarge() : error;
   }

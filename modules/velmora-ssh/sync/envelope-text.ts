@@ -7,7 +7,7 @@ import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 /** It has six fields. Later versions may have more. */
 const mostFields = 1000;
 /** Shorter ones are read sooner than a thread starts. */
-const shortEnough = 2 * 1024 * 1024;
+const shortEnough = 8 * 1024 * 1024;
 const worker = new URL('./envelope-worker.ts', import.meta.url);
 const limits = { timeMs: 20_000, memoryMb: 512 };
 

@@ -22,6 +22,12 @@ const eventLimit = 8 * 1024 * 1024;
 /** The words alone. A text without end would hold up all sessions as it grows. */
 const textLimit = 2 * 1024 * 1024;
 
+/**
+ * Sent beside the answer, which itself has up to three for each character. More has only a stream that comes in pieces of
+ * a character or two, and takes all of the processor.
+ */
+const looseBytes = 256 * 1024;
+
 /** One request and its answer, told piece by piece. */
 export async function askModel(
   access: ModelAccess,
@@ -90,13 +96,16 @@ async function readAnswer(
       isOver = reader.isOver();
     },
   });
+  const { socket } = response;
+  const before = socket.bytesRead;
   let size = 0;
   try {
     const chunks: AsyncIterable<string> = response.setEncoding('utf8').iterator({ destroyOnReturn: false });
     for await (const chunk of chunks) {
       size += chunk.length;
       const textSize = answer.text.length + answer.reasoning.length;
-      if (size > answerLimit || textSize > textLimit) throw tooLong();
+      const isCrumbled = socket.bytesRead - before > 4 * size + looseBytes;
+      if (size > answerLimit || textSize > textLimit || isCrumbled) throw tooLong();
       parser.feed(chunk);
       if (isOver) break;
     }
@@ -112,9 +121,9 @@ async function readAnswer(
   }
   if (!reader.finish()) throw new ModelError('The answer of the model broke off (ECONNRESET).', true);
   const whole = inOrder(answer);
+  for (const { input } of whole.calls) requireModest(input);
   // It is sent again with every further question.
   if (JSON.stringify(whole).length > 2 * eventLimit) throw tooLong();
-  for (const { input } of whole.calls) requireModest(input);
   return whole;
 }
 
@@ -145,6 +154,7 @@ const tooLong = () => new ModelError('The answer of the model is too long.', fal
 
 /** Tools parse it. */
 function requireModest(input: string): void {
+  if (input.length > textLimit) throw tooLong();
   try {
     requireModestJSON(input);
   } catch {

@@ -53,9 +53,9 @@ function sendPackage({ headers }: IncomingMessage, response: ServerResponse): vo
   if (total - start <= stallAfter) response.end();
 }
 
-/** 100 kB that unpack into 100 MB. */
+/** 10 kB that unpack into 10 MB. */
 const sendPacked = (response: ServerResponse) =>
-  response.setHeader('content-encoding', 'gzip').end(gzipSync(Buffer.alloc(100_000_000)));
+  response.setHeader('content-encoding', 'gzip').end(gzipSync(Buffer.alloc(10_000_000)));
 
 function sendBits(response: ServerResponse): void {
   response.flushHeaders();

@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DownloadProgress } from '#contract/platform/files.ts';
 import { createDownloadService } from './download-service.ts';
@@ -20,6 +21,9 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'velmora-downloads-'));
   server = createServer((request, response) => {
     if (request.url === '/package') sendPackage(request, response);
+    else if (request.url === '/packed') sendPacked(response);
+    else if (request.url === '/bits') sendBits(response);
+    else if (request.url === '/objects') response.end(`[${'{},'.repeat(300_000)}{}]`);
     else if (request.url === '/moved') response.writeHead(302, { location: '/' }).end('there');
     // Any other request waits for ever.
   });
@@ -49,12 +53,35 @@ function sendPackage({ headers }: IncomingMessage, response: ServerResponse): vo
   if (total - start <= stallAfter) response.end();
 }
 
+/** 10 kB that unpack into 10 MB. */
+const sendPacked = (response: ServerResponse) =>
+  response.setHeader('content-encoding', 'gzip').end(gzipSync(Buffer.alloc(10_000_000)));
+
+function sendBits(response: ServerResponse): void {
+  response.flushHeaders();
+  const send = () =>
+    void response.socket?.write('1\r\nx\r\n'.repeat(10_000), (error) => {
+      if (!error) send();
+    });
+  send();
+}
+
+test.each([
+  ['/packed', 'too long'],
+  ['/bits', 'too long'],
+  ['/objects', 'more than fits'],
+])('an answer that would hold up all sessions is given up: %s', async (path, reason) => {
+  const request = { method: 'GET', redirect: 'manual', timeoutMs: 20_000, url: address + path } as const;
+  await expect(httpClient.request(request)).rejects.toThrow(reason);
+});
+
 test('a download goes on where it stopped, unless the file on the server is another one by now', async () => {
   const path = join(folder, 'deep/package');
   const reports: DownloadProgress[] = [];
   const places = { locate: async () => path } as Partial<Parameters<typeof createDownloadService>[0]>;
   const downloads = createDownloadService(places as never, (progress) => reports.push(progress));
-  const get = () => downloads.start('id', `${address}/package`, 'file:///package');
+  let largest = 100_000;
+  const get = () => downloads.start('id', `${address}/package`, 'file:///package', largest);
 
   const stopped = get();
   await vi.waitFor(async () => expect((await stat(path)).size).toBeGreaterThan(0));
@@ -72,6 +99,10 @@ test('a download goes on where it stopped, unless the file on the server is anot
   Object.assign(offer, { content: 'b'.repeat(50_000), changed: 'Wed, 02 Jul 2025 10:00:00 GMT' });
   await get();
   expect(await readFile(path, 'utf8')).toBe(offer.content);
+
+  Object.assign(offer, { content: 'c'.repeat(50_000), changed: 'Thu, 03 Jul 2025 10:00:00 GMT' });
+  largest = 49_999;
+  await expect(get()).rejects.toThrow('more than the file has');
 });
 
 test('a request tells why it failed, without a word that would hide it or a login', async () => {

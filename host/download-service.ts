@@ -29,12 +29,12 @@ export function createDownloadService(
   };
 
   return {
-    async start(id, url, fileUri) {
+    async start(id, url, fileUri, largest) {
       if (running.has(id)) throw new Error('This download is already running.');
       const stop = new AbortController();
       const work = (async () => {
         const path = await places.locate(fileUri);
-        await download(url, path, stop.signal, (progress) => onProgress({ id, ...progress }));
+        await download(url, path, largest, stop.signal, (progress) => onProgress({ id, ...progress }));
       })();
       running.set(id, { stop, ended: work.catch(() => {}) });
       try {
@@ -53,7 +53,13 @@ export function createDownloadService(
 }
 
 /** Continues what an earlier try has left. The file's time is that of the server's file, which tells a newer one. */
-async function download(url: string, path: string, signal: AbortSignal, report: Report): Promise<void> {
+async function download(
+  url: string,
+  path: string,
+  largest: number,
+  signal: AbortSignal,
+  report: Report,
+): Promise<void> {
   const left = await stat(path).catch(() => null);
   const answer = await webRequest(url, {
     signal,
@@ -69,7 +75,7 @@ async function download(url: string, path: string, signal: AbortSignal, report: 
   }
   if (answer.status === 416 && left?.size) {
     await rm(path);
-    return download(url, path, signal, report);
+    return download(url, path, largest, signal, report);
   }
   if (!answer.ok || !answer.body)
     throw Object.assign(new Error(`The server answered ${answer.status}.`), { status: answer.status });
@@ -81,7 +87,7 @@ async function download(url: string, path: string, signal: AbortSignal, report: 
   try {
     await pipeline(
       answer.body,
-      (pieces: AsyncIterable<Uint8Array>) => counted(pieces, start, expected, report),
+      (pieces: AsyncIterable<Uint8Array>) => counted(pieces, start, expected, largest, report),
       createWriteStream(path, { flags: start ? 'a' : 'w' }),
     );
   } finally {
@@ -94,13 +100,15 @@ async function* counted(
   pieces: AsyncIterable<Uint8Array>,
   start: number,
   expected: number,
+  largest: number,
   report: Report,
 ): AsyncGenerator<Uint8Array> {
   let written = start;
   let reportedAt = 0;
   for await (const piece of pieces) {
-    yield piece;
     written += piece.length;
+    if (written > largest) throw new Error('The server sends more than the file has.');
+    yield piece;
     if (performance.now() - reportedAt < reportEvery) continue;
     reportedAt = performance.now();
     report({ written, expected });

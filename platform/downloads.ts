@@ -3,7 +3,7 @@ import type { HostConnection } from './host-connection.ts';
 
 export function createDownloads(connection: HostConnection): Downloads {
   return {
-    create(url, fileUri, onProgress) {
+    create(url, fileUri, largest, onProgress) {
       const id = crypto.randomUUID();
       return {
         async start() {
@@ -15,7 +15,7 @@ export function createDownloads(connection: HostConnection): Downloads {
             },
           );
           try {
-            return await connection.call('downloads', 'start', [id, url, fileUri]);
+            return await connection.call('downloads', 'start', [id, url, fileUri, largest]);
           } finally {
             unlisten();
           }

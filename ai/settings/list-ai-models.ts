@@ -14,6 +14,8 @@ import {
 import { getBuiltinPreset } from './provider-presets.ts';
 
 const timeoutMs = 30_000;
+/** Some list hundreds of models, each with a page about it. */
+const largestAnswer = 8 * 1024 * 1024;
 
 /** Asks the provider what it offers. The ids come in its own order. */
 export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal): Promise<string[]> {
@@ -27,7 +29,7 @@ export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal)
   const url = endpoint(profile.baseUrl, profile.apiType === 'anthropic' ? '/v1/models' : preset.modelsPath);
   const answer = await platform()
     .http.request(
-      { method: 'GET', url, headers: await headersOf(profile), timeoutMs, redirect: 'follow' },
+      { method: 'GET', url, headers: await headersOf(profile), timeoutMs, redirect: 'follow', largestAnswer },
       signal,
     )
     .catch((cause) => {

@@ -39,6 +39,8 @@ export interface HTTPRequest {
   headers?: Record<string, string>;
   body?: string;
   timeoutMs: number;
+  /** In bytes, as it is unpacked; 1 MB if not said. */
+  largestAnswer?: number;
   /** "manual" answers with the redirect itself. */
   redirect: 'follow' | 'manual';
 }

@@ -110,13 +110,19 @@ export function classifyError(error: unknown): TextKey | null {
   return null;
 }
 
-const keyOfText = (text: string) => keysByText.find(([pattern]) => pattern.test(text))?.[1];
+/** A service may have written any length of it, and searching takes long in a text without end. */
+const mostRead = 2000;
+
+const keyOfText = (text: string) =>
+  keysByText.find(([pattern]) => pattern.test(text.slice(0, mostRead)))?.[1];
 
 function keyOfStatus(error: unknown, text: string): TextKey | null {
   const status =
     errorField(error, 'status') ||
     errorField(error, 'statusCode') ||
-    text.match(/(?:HTTP|status(?: ?code)?|response(?: ?status)?) *[:=]? *(\d{3})\b/i)?.[1] ||
+    text
+      .slice(0, mostRead)
+      .match(/(?:HTTP|status(?: ?code)?|response(?: ?status)?) *[:=]? *(\d{3})\b/i)?.[1] ||
     '';
   if (/^5\d\d$/.test(status)) return 'errors:connection.serviceUnavailable';
   return keysByStatus[status] ?? null;

@@ -6,6 +6,7 @@ import type { VelmoraUpdaterModule } from '#contract/velmora-updater.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { platform } from '#platform/platform.ts';
 import type { AndroidRelease } from './check-for-update.ts';
+import type { AndroidPackage } from './release-manifest.ts';
 import { assertTrustedDownloadURL } from './update-address.ts';
 
 export interface AndroidUpdateProgress {
@@ -47,7 +48,7 @@ export async function prepareAndroidUpdate(
 
   onPhase?.('downloading');
   onProgress?.({ fraction: 0, bytesWritten: 0, totalBytes: apk.size });
-  await download(apk.url, fileUri, signal, ({ written, expected }) => {
+  await download(apk, fileUri, signal, ({ written, expected }) => {
     const totalBytes = expected > 0 ? expected : apk.size;
     onProgress?.({ fraction: Math.min(1, written / totalBytes), bytesWritten: written, totalBytes });
   });
@@ -94,13 +95,13 @@ async function makeRoom({ version, versionCode }: AndroidRelease): Promise<strin
 }
 
 async function download(
-  url: string,
+  { url, size }: AndroidPackage,
   fileUri: string,
   signal: AbortSignal | undefined,
   onProgress: (progress: { written: number; expected: number }) => void,
 ): Promise<void> {
   const { files, downloads } = platform();
-  const running = downloads.create(url, fileUri, onProgress);
+  const running = downloads.create(url, fileUri, size, onProgress);
   const cancel = () => void running.cancel().catch(() => {});
   if (signal?.aborted) throw new AndroidUpdateCancelledError();
   signal?.addEventListener('abort', cancel, { once: true });

@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import type { ServerChannel } from 'ssh2';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openConnection } from './connection/connection.ts';
 import { fuzzEngine } from './fuzz/fuzz-engine.ts';
 import { createLabEngine, labHost } from './lab-session.ts';
 import {
@@ -72,6 +74,24 @@ test('a shell that says more than it may ends its session', async () => {
   });
   await lazy.engine.close();
 });
+
+test('a listener that fails over what a server says ends its channel alone', () =>
+  beside({ run: (channel) => void channel.once('data', () => channel.write('x')) }, async (port) => {
+    const server = labHost(port, { knownHostPublicKey: await hostKey(port) });
+    const signal = AbortSignal.timeout(20_000);
+    const connection = await openConnection([server], { signal, log() {}, ask: null, showBanner() {} });
+    const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const channel = await connection.exec('anything');
+    channel.on('data', () => {
+      throw new Error('Nobody has thought of this.');
+    });
+    channel.write('Speak.');
+    await once(channel, 'close');
+    expect(told).toHaveBeenCalledOnce();
+    told.mockRestore();
+    expect(await connection.exec('more')).toBeTruthy();
+    connection.close();
+  }));
 
 test('the name of a system is short, whatever the server says', () =>
   beside(

@@ -14,7 +14,7 @@ import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { platform } from '#platform/platform.ts';
 import { fetchOfficialSyncSession, requiresRegionConfirmation } from '#sync/access/official-sync-route.ts';
 import { requireOwner } from '#sync/access/sync-access.ts';
-import { readEnvelope } from './sync-envelope-format.ts';
+import { checkEnvelope, readEnvelope } from './sync-envelope-format.ts';
 import {
   ProviderVersionConflictError,
   type SyncProvider,
@@ -42,7 +42,7 @@ export const nativeSyncProvider: SyncProvider = {
       return previous;
     }
     const { envelope } = answer;
-    return { ...answer, envelope: envelope && (await readEnvelope(JSON.stringify(envelope))) };
+    return { ...answer, envelope: envelope && (await checkEnvelope(envelope)) };
   },
 
   async upload(config, envelope, baseline) {

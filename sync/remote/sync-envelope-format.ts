@@ -1,12 +1,15 @@
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { sha256 } from './sha256.ts';
 
-/** Checks the digest. */
-export async function readEnvelope(text: string): Promise<SyncEnvelope> {
-  const envelope = parseRecord(text) as Partial<SyncEnvelope> | null;
-  const { data, version, device, deviceId, updatedAt, envelopeSha256: expected } = envelope ?? {};
+export const readEnvelope = async (text: string): Promise<SyncEnvelope> =>
+  checkEnvelope(parseRecord(text) ?? {});
+
+/** The same for what is parsed already. Checks the digest. */
+export async function checkEnvelope(envelope: Partial<SyncEnvelope>): Promise<SyncEnvelope> {
+  const { data, version, device, deviceId, updatedAt, envelopeSha256: expected } = envelope;
   if (typeof data !== 'string' || !data) throw new AppError('errors:sync.invalidEnvelope');
   if (typeof version !== 'number' || !(version > 0)) throw new AppError('errors:sync.invalidMetadata');
   const envelopeSha256 = await sha256(data);
@@ -27,10 +30,13 @@ export const matchesEnvelopeSignature = (signature: string, envelope: SignedFiel
 type SignedFields = Pick<SyncEnvelope, 'version'> &
   Partial<Pick<SyncEnvelope, 'updatedAt' | 'deviceId' | 'envelopeSha256'>>;
 
+/** It has six. Later versions may have more. */
+const mostFields = 1000;
+
 /** The parser's own message would quote what a server has sent. */
 function parseRecord(text: string): Record<string, unknown> | null {
   try {
-    const value: unknown = JSON.parse(text);
+    const value = parseForeignJSON(text, mostFields);
     return isPlainRecord(value) ? value : null;
   } catch {
     return null;

@@ -17,11 +17,8 @@ export function loadAccountPicture(url: string): Promise<string> {
 async function load(url: string): Promise<string> {
   const { files, downloads } = platform();
   const uri = `${files.cacheDirectory}/account-pictures/${crypto.randomUUID()}`;
-  const download = downloads.create(url, uri, ({ written, expected }) => {
-    if (Math.max(written, expected) > mostBytes) void download.cancel();
-  });
   try {
-    if (!(await download.start())) throw new Error('The account picture is too large.');
+    await downloads.create(url, uri, mostBytes, () => {}).start();
     return URL.createObjectURL(new Blob([new Uint8Array(await files.readBytes(uri))]));
   } finally {
     await files.delete(uri);

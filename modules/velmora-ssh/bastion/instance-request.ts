@@ -3,8 +3,10 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import type { Socket } from 'node:net';
 import { createFailure } from '#contract/failure.ts';
+import { requireModestJSON } from '#contract/foreign-json.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
 import { instanceAddress } from './instance-address.ts';
 import { instanceHeaders } from './instance-headers.ts';
@@ -12,6 +14,8 @@ import { openInstanceSocket } from './instance-socket.ts';
 
 /** Far more than the longest list of assets. */
 const answerLimit = 16 * 1024 * 1024;
+/** Of 20,000 assets. */
+const mostValues = 250_000;
 
 /** The body of a 2xx answer. The body sent is JSON, or "" for none. */
 export async function requestInstance(
@@ -49,10 +53,13 @@ export function refusal({ statusCode: status = 0, headers }: http.IncomingMessag
 async function exchange(socket: Socket, url: URL, options: http.RequestOptions, body: string) {
   const { request: send } = url.protocol === 'https:' ? https : http;
   const request = send(url, { ...options, createConnection: () => socket });
+  limitHints(request);
   request.end(body);
   const [response] = (await once(request, 'response')) as [http.IncomingMessage];
   request.on('error', () => {}); // the response reports it
   const status = response.statusCode ?? 0;
   if (status < 200 || status > 299) throw refusal(response, url);
-  return String(await readBody(response, answerLimit));
+  const text = String(await readBody(response, answerLimit));
+  requireModestJSON(text, mostValues);
+  return text;
 }

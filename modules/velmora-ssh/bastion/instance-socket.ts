@@ -1,10 +1,11 @@
 import { once } from 'node:events';
 import { isIP, type Socket } from 'node:net';
-import { connect, type SecureContextOptions, type TLSSocket } from 'node:tls';
+import { connect, type TLSSocket } from 'node:tls';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { reach } from '#modules/velmora-ssh/connection/reach.ts';
+import { type ClientCertificate, readClientCertificate } from './client-certificate.ts';
 import { serverOf } from './instance-address.ts';
 
 /** A connection to an instance's web side, through the user's proxy and encrypted as he has set it. */
@@ -25,7 +26,9 @@ export async function openInstanceSocket(
   // A proxy's answer leaves it paused, which Node's HTTP client doesn't expect.
   if (url.protocol === 'http:') return socket.resume();
   try {
-    const secured = encrypt(socket, server.host.replace(/^\[(.*)\]$/, '$1'), access);
+    const certificate = await unlessAborted(signal, readClientCertificate(access));
+    const host = server.host.replace(/^\[(.*)\]$/, '$1');
+    const secured = encrypt(socket, host, access.insecureSkipVerify, certificate);
     // Stays for good: whoever takes over hears errors of his own.
     secured.on('error', () => {});
     await unlessAborted(signal, once(secured, 'secureConnect'));
@@ -36,17 +39,19 @@ export async function openInstanceSocket(
   }
 }
 
-function encrypt(socket: Socket, host: string, access: BastionAccess): TLSSocket {
-  const certificate: SecureContextOptions = access.mtlsEnabled
-    ? { pfx: Buffer.from(access.mtlsP12Data, 'base64'), passphrase: access.mtlsP12Password }
-    : {};
+function encrypt(
+  socket: Socket,
+  host: string,
+  acceptsAll: boolean,
+  certificate: ClientCertificate | null,
+): TLSSocket {
   try {
     return connect({
       socket,
       host,
       servername: isIP(host) ? '' : host,
       ALPNProtocols: ['http/1.1'],
-      rejectUnauthorized: !access.insecureSkipVerify,
+      rejectUnauthorized: !acceptsAll,
       ...certificate,
     });
   } catch (error) {

@@ -39,6 +39,7 @@ interface Internals {
 
 interface OpenChannel {
   close?(): void;
+  destroy(): void;
   /** What the server may still send, and where. */
   incoming: { window: number };
   outgoing: { id: number; state: string };
@@ -161,6 +162,28 @@ export function guardChannels(client: Client, onBreach: (error: Error) => void):
         onBreach(new Error('The server sends more than it was allowed.'));
       } else {
         take(_, recipient, data, type);
+      }
+    };
+  }
+  containListeners(client);
+}
+
+/**
+ * Whoever listens to a channel is called while the library reads the connection, which it gives up when one of them
+ * throws. So that ends the channel alone.
+ */
+function containListeners(client: Client): void {
+  const { _protocol: protocol, _chanMgr: channels } = inside(client);
+  for (const [name, handle] of Object.entries(protocol._handlers as Record<string, Handler>)) {
+    if (!name.startsWith('CHANNEL_')) continue;
+    protocol._handlers[name] = (_: unknown, ...details: unknown[]) => {
+      try {
+        handle(_, ...details);
+      } catch (error) {
+        console.error('A listener of a channel has failed.', error);
+        const [about] = details as [number | Partial<Confirmation>];
+        const channel = channels.get(typeof about === 'number' ? about : (about.recipient ?? -1));
+        if (channel && 'destroy' in channel) channel.destroy();
       }
     };
   }

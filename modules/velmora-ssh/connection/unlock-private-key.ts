@@ -1,5 +1,9 @@
-import { Worker } from 'node:worker_threads';
+import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 import { KeyFailure, type KeyProblem, readPrivateKey } from './read-private-key.ts';
+
+const worker = new URL('./private-key-worker.ts', import.meta.url);
+/** A file can ask for any number of rounds. */
+const limits = { timeMs: 60_000, memoryMb: 256 };
 
 /** Reads a private key; the slow work for a passphrase is done in a thread of its own. */
 export async function unlockPrivateKey(text: string, passphrase: string | null): Promise<string> {
@@ -8,12 +12,7 @@ export async function unlockPrivateKey(text: string, passphrase: string | null):
   } catch (error) {
     if (!passphrase || (error as KeyFailure).problem !== 'keyPassphraseRequired') throw error;
   }
-  const worker = new Worker(new URL('./private-key-worker.ts', import.meta.url), {
-    workerData: { text, passphrase },
-  });
-  const answer = await new Promise<KeyAnswer>((resolve, reject) => {
-    worker.once('message', resolve).once('error', reject);
-  });
+  const answer = await workBeside<KeyAnswer>(worker, { text, passphrase }, limits);
   if ('key' in answer) return answer.key;
   throw new KeyFailure(answer.problem, answer.detail);
 }

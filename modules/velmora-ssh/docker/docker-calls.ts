@@ -1,3 +1,4 @@
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { DockerCalls } from '#contract/ssh/docker.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { stringifyInTurns } from '#modules/velmora-ssh/in-turns.ts';
@@ -40,8 +41,9 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
       await docker(sessionId, `docker "$2" rm ${option} -- "$1"`, id, kind);
     },
     async dockerInspectResource(sessionId, kind, id) {
-      const [resource] = JSON.parse(await docker(sessionId, 'docker "$2" inspect -- "$1"', id, kind));
-      return JSON.stringify(resource ?? null);
+      const answer = await docker(sessionId, 'docker "$2" inspect -- "$1"', id, kind);
+      const [resource = null] = parseForeignJSON(answer) as unknown[];
+      return JSON.stringify(resource);
     },
     async dockerPruneImages(sessionId, all) {
       await docker(sessionId, `docker image prune --force ${all ? '--all' : ''}`);

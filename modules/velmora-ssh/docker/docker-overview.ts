@@ -1,3 +1,4 @@
+import { requireModestJSON } from '#contract/foreign-json.ts';
 import type {
   DockerContainer,
   DockerImage,
@@ -42,7 +43,7 @@ export async function readContainersAgain(
 }
 
 /** "Exited (1) 3 minutes ago" without its time. */
-const kindOf = (status: string) => status.match(/^\w+|\(.*?\)/g)?.join(' ');
+const kindOf = (status: string) => status.match(/^\w+|\([^()]*\)/g)?.join(' ');
 
 export async function dockerOverview({ stdout, stderr, exitCode }: CommandResult): Promise<DockerOverview> {
   const [version = '', compose = '', listed, inspected, images, volumes, unusedVolumes = '', networks] =
@@ -139,8 +140,14 @@ docker network ls --no-trunc ${networkRows}`;
 const readRows = <Row>(section = ''): Promise<Row[]> =>
   mapInTurns(
     section.split('\n').filter((line) => line.startsWith('{')),
-    (line) => JSON.parse(line, asText),
+    (line) => {
+      requireModestJSON(line, mostInRow);
+      return JSON.parse(line, asText);
+    },
   );
+
+/** Some programs put hundreds of labels on a container. */
+const mostInRow = 10_000;
 
 /** All that is shown is text, whatever a relative of Docker writes there. */
 const asText = (name: string, value: unknown) => {

@@ -29,10 +29,10 @@ function readOpenSSH(text: string): Buffer | null {
 }
 
 function readPuTTY(text: string): Buffer | null {
-  const [, cipher, lines] =
-    /^\s*PuTTY-User-Key-File-2:[\s\S]*?Encryption: (\S+)[\s\S]*?Public-Lines: \d+([\s\S]+?)Private-Lines/.exec(
-      text,
-    ) ?? [];
+  const [open = '', locked] = text.split('Private-Lines', 2);
+  if (!/^\s*PuTTY-User-Key-File-2:/.test(text) || locked === undefined) return null;
+  const cipher = /Encryption: (\S+)/.exec(open)?.[1];
+  const lines = /Public-Lines: \d+([\s\S]+)/.exec(open)?.[1];
   return lines && cipher !== 'none' ? Buffer.from(lines, 'base64') : null;
 }
 

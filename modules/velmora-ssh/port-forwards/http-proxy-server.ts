@@ -1,5 +1,13 @@
-import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  request,
+  type Server,
+  type ServerResponse,
+  STATUS_CODES,
+} from 'node:http';
 import type { Duplex } from 'node:stream';
+import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import type { Destination } from '#modules/velmora-ssh/connection/reach.ts';
 import { joinStreams } from './join-streams.ts';
 
@@ -34,7 +42,7 @@ async function forward(
 ): Promise<void> {
   const fail = (status: number) => {
     if (answer.headersSent) answer.destroy();
-    else answer.writeHead(status).end();
+    else answer.writeHead(status, STATUS_CODES[status]).end();
   };
   // Anything but a whole address is meant for the proxy itself.
   const target = URL.parse(asked.url ?? '');
@@ -48,14 +56,21 @@ async function forward(
       path: target.pathname + target.search,
       headers: { ...withoutHopHeaders(asked.headers), host: target.host, connection: 'close' },
     });
+    limitHints(onward);
     onward.on('error', () => fail(502));
+    // Without an error too: over a switch of protocols that nobody has asked for.
+    onward.on('close', () => answer.headersSent || fail(502));
     onward.on('response', (received) => {
-      answer.writeHead(
-        received.statusCode ?? 502,
-        received.statusMessage,
-        withoutHopHeaders(received.headers),
-      );
-      received.on('error', () => answer.destroy()).pipe(answer);
+      const { statusCode = 502, statusMessage, headers } = received;
+      received.on('error', () => answer.destroy());
+      try {
+        answer.writeHead(statusCode, statusMessage, withoutHopHeaders(headers));
+      } catch {
+        // Node reads more kinds of answers than it writes.
+        onward.destroy();
+        return;
+      }
+      received.pipe(answer);
     });
     answer.on('close', () => onward.destroy());
     asked.pipe(onward);
@@ -64,9 +79,16 @@ async function forward(
   }
 }
 
-/** These are about the connection to the proxy, not about the request. */
+/** These are about the connection to the proxy, not about the request. What trails a body is left out. */
 function withoutHopHeaders(headers: IncomingMessage['headers']): IncomingMessage['headers'] {
   const named = (headers.connection ?? '').split(',').map((name) => name.trim().toLowerCase());
-  const own = new Set(['connection', 'keep-alive', 'proxy-authorization', 'proxy-connection', ...named]);
+  const own = new Set([
+    'connection',
+    'keep-alive',
+    'proxy-authorization',
+    'proxy-connection',
+    'trailer',
+    ...named,
+  ]);
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !own.has(name)));
 }

@@ -166,6 +166,28 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
     }
   });
 
+  test('(HTTP) answers for web servers that break the rules, and goes on', async () => {
+    let said = '';
+    const target = await serve((caller) => caller.once('data', () => caller.end(said, 'latin1')));
+    const { listenPort, forwardId } = await start(proxy('http')());
+    const ask = async () => {
+      const caller = call(listenPort);
+      caller.write(`GET http://localhost:${target}/ HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n`);
+      return (await text(caller)).split('\r\n')[0];
+    };
+    const empty = 'content-length: 0\r\n\r\n';
+    for (said of [
+      `HTTP/1.1 099 x\r\n${empty}`,
+      `HTTP/1.1 200 O\x01K\r\n${empty}`,
+      'HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n',
+      'HTTP/1.1 103 Early Hints\r\n\r\n'.repeat(1000),
+    ])
+      expect(await ask()).toBe('HTTP/1.1 502 Bad Gateway');
+    said = `HTTP/1.1 200 OK\r\ntrailer: x\r\n${empty}`;
+    expect(await ask()).toBe('HTTP/1.1 200 OK');
+    await engine.stopPortForward(forwardId);
+  });
+
   test('tells where it listens, and fails where it can not', async () => {
     const taken = await serve(() => {});
     const forward = await start({ mode: 'local', listenHost: 'localhost', listenPort: 0, targetPort: taken });

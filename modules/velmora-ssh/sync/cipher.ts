@@ -10,7 +10,7 @@ import {
   timingSafeEqual,
 } from 'node:crypto';
 import { promisify } from 'node:util';
-import { deflate, inflate } from 'node:zlib';
+import { deflate, inflate, type ZlibOptions } from 'node:zlib';
 import { failureWords } from '#contract/failure.ts';
 
 export interface SyncCipher {
@@ -41,6 +41,7 @@ const cost = { memory: 65536, passes: 3, parallelism: 1 };
 /** Whoever can write to the cloud chooses what the next reader pays. */
 const highestCost = { memory: 262144, passes: 10, parallelism: 4 };
 const mostKeys = 8;
+const longestText = 256 * 1024 * 1024;
 
 interface Keys {
   check: Buffer;
@@ -48,6 +49,7 @@ interface Keys {
   names: Buffer;
 }
 
+const unpack = promisify<Buffer, ZlibOptions, Buffer>(inflate);
 const derive = promisify<'argon2id', Argon2Parameters, Buffer>(argon2);
 
 export function createSyncCipher(): SyncCipher {
@@ -109,7 +111,7 @@ export function createSyncCipher(): SyncCipher {
         const decipher = createDecipheriv('aes-256-gcm', keys.content, head.subarray(38, 50));
         decipher.setAAD(head).setAuthTag(rest.subarray(-tagLength));
         const content = Buffer.concat([decipher.update(rest.subarray(0, -tagLength)), decipher.final()]);
-        return (await promisify<Buffer, Buffer>(inflate)(content)).toString();
+        return (await unpack(content, { maxOutputLength: longestText })).toString();
       } catch {
         throw damaged();
       }

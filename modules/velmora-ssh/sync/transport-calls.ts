@@ -1,10 +1,10 @@
 import { failureWords } from '#contract/failure.ts';
 import type { SyncRemoteMark, SyncTransportCalls } from '#contract/ssh/sync.ts';
-import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { readEnvelope } from './envelope-text.ts';
 import { readObjectKey } from './object-key.ts';
 import type { PlaceMeans } from './places/open-place.ts';
 import { createOpenPlaces } from './places/open-places.ts';
-import { dataFile, type Place } from './places/place.ts';
+import { dataFile, largestFile, type Place } from './places/place.ts';
 
 /** Uploads that compare with nothing lose a race only to others that keep on writing. */
 const mostRaces = 10;
@@ -18,23 +18,25 @@ export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { 
     downloadSyncProviderEnvelope: (config) =>
       places.tryOut(config, async (place) => {
         const file = await place.read(dataFile);
-        return file && file !== 'unchanged' ? String(file.content) : 'null';
+        return file && file !== 'unchanged' ? readEnvelope(file.content) : 'null';
       }),
     async uploadSyncProviderEnvelope(config, envelope) {
-      await places.use(config, (place) => overwrite(place, Buffer.from(envelope)));
+      await places.use(config, (place) => overwrite(place, contentOf(envelope)));
     },
     readSyncRemote: (config, previousText) =>
       places.use(config, async (place) => {
         const previous: SyncRemoteMark | null = JSON.parse(previousText);
         const file = await place.read(dataFile, previous?.mark);
         if (file === 'unchanged') return JSON.stringify(file);
-        const envelope = file && readEnvelope(file.content);
-        return JSON.stringify({ envelope, mark: file?.mark ?? null, fullCheckedAt: Date.now() });
+        const envelope = file && (await readEnvelope(file.content));
+        const mark = JSON.stringify({ mark: file?.mark ?? null, fullCheckedAt: Date.now() });
+        // Put in as it is: it can be long, and to write it anew would hold up all sessions.
+        return `{"envelope":${envelope},${mark.slice(1)}`;
       }),
     uploadSyncRemote: (config, envelope, baselineText) =>
       places.use(config, async (place) => {
         const baseline: SyncRemoteMark | null = JSON.parse(baselineText);
-        const content = Buffer.from(envelope);
+        const content = contentOf(envelope);
         const mark = baseline
           ? await place.replaceData(content, baseline.mark)
           : await overwrite(place, content);
@@ -56,6 +58,13 @@ export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { 
   };
 }
 
+/** No device would read a longer one. */
+function contentOf(envelope: string): Buffer {
+  const content = Buffer.from(envelope);
+  if (content.length > largestFile(dataFile)) throw new Error('The library is too large to be synced.');
+  return content;
+}
+
 async function overwrite(place: Place, content: Buffer): Promise<string | null> {
   for (let races = 1; ; races++) {
     const old = await place.read(dataFile);
@@ -65,14 +74,4 @@ async function overwrite(place: Place, content: Buffer): Promise<string | null> 
       if ((error as Error).message !== failureWords.syncConflict || races === mostRaces) throw error;
     }
   }
-}
-
-/** The parser's own message would quote what it has read. */
-function readEnvelope(content: Buffer): SyncEnvelope {
-  try {
-    const envelope: SyncEnvelope | null = JSON.parse(String(content));
-    // `null` would stand for an empty place.
-    if (envelope) return envelope;
-  } catch {}
-  throw new Error(failureWords.syncDataDamaged);
 }

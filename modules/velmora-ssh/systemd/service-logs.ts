@@ -1,4 +1,5 @@
 import { failureWords } from '#contract/failure.ts';
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { SystemdLogEntry } from '#contract/ssh/systemd.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
@@ -65,8 +66,11 @@ interface JournalRecord {
 /** A list of bytes when it isn't plain text; a list of texts when a program has sent several. */
 type JournalText = string | null | number[] | (string | number[])[];
 
+/** Of a message that isn't plain text. */
+const mostBytes = 250_000;
+
 function readEntry(line: string): SystemdLogEntry {
-  const record: JournalRecord = JSON.parse(line);
+  const record = parseForeignJSON(line, mostBytes) as JournalRecord;
   return {
     cursor: record.__CURSOR,
     timestamp: Math.floor(Number(record.__REALTIME_TIMESTAMP) / 1000),

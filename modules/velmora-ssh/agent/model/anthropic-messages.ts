@@ -1,3 +1,4 @@
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { Part, Protocol, Turn } from './protocol.ts';
 
 const mostBlocks = 10_000;
@@ -113,7 +114,7 @@ function asMessage(turn: Turn): { role: string; content: Part[] } {
 /** The service wants an object back, whatever the model wrote. */
 function objectOf(input: string): object {
   try {
-    const value: unknown = JSON.parse(input);
+    const value = parseForeignJSON(input);
     return value && typeof value === 'object' && !Array.isArray(value) ? value : {};
   } catch {
     return {};

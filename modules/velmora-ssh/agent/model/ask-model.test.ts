@@ -153,6 +153,12 @@ test.each(protocols)('notices over %s that an answer breaks off', async (apiType
   }
 });
 
+test('gives up an answer that would take seconds to read', async () => {
+  const bomb = (event: AnswerEvent) => ({ ...event, more: Array(50_000).fill({}) });
+  const { accessTo } = await startWith([{ text: 'Hello.', alter: bomb }]);
+  await expect(askModel(accessTo('openai'), ask(''), silent, never)).rejects.toMatchObject({ passes: false });
+});
+
 test('gives up a text without end', async () => {
   const long = (event: AnswerEvent) =>
     JSON.parse(JSON.stringify(event).replace('xxxxxxx', 'x'.repeat(100_000)));

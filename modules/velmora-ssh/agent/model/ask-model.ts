@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { createParser } from 'eventsource-parser';
+import { parseForeignJSON, requireModestJSON } from '#contract/foreign-json.ts';
 import { anthropicMessages } from './anthropic-messages.ts';
 import { chatCompletions } from './chat-completions.ts';
 import { inOwnWords } from './in-own-words.ts';
@@ -16,8 +17,16 @@ const protocols: Record<ModelAccess['apiType'], Protocol> = {
 
 /** In characters, with all that the protocol writes around each word. Far more than the longest answer. */
 const answerLimit = 32 * 1024 * 1024;
+/** Of these, the last one may repeat the whole answer. */
+const eventLimit = 8 * 1024 * 1024;
 /** The words alone. A text without end would hold up all sessions as it grows. */
 const textLimit = 2 * 1024 * 1024;
+
+/**
+ * Sent beside the answer, which itself has up to three for each character. More has only a stream that comes in pieces of
+ * a character or two, and takes all of the processor.
+ */
+const looseBytes = 256 * 1024;
 
 /** One request and its answer, told piece by piece. */
 export async function askModel(
@@ -73,7 +82,7 @@ async function readAnswer(
   });
   let isOver = false;
   const parser = createParser({
-    maxBufferSize: answerLimit,
+    maxBufferSize: eventLimit,
     onError(error) {
       if (error.type === 'max-buffer-size-exceeded') throw tooLong();
     },
@@ -87,13 +96,16 @@ async function readAnswer(
       isOver = reader.isOver();
     },
   });
+  const { socket } = response;
+  const before = socket.bytesRead;
   let size = 0;
   try {
     const chunks: AsyncIterable<string> = response.setEncoding('utf8').iterator({ destroyOnReturn: false });
     for await (const chunk of chunks) {
       size += chunk.length;
       const textSize = answer.text.length + answer.reasoning.length;
-      if (size > answerLimit || textSize > textLimit) throw tooLong();
+      const isCrumbled = socket.bytesRead - before > 4 * size + looseBytes;
+      if (size > answerLimit || textSize > textLimit || isCrumbled) throw tooLong();
       parser.feed(chunk);
       if (isOver) break;
     }
@@ -108,7 +120,11 @@ async function readAnswer(
     else response.destroy();
   }
   if (!reader.finish()) throw new ModelError('The answer of the model broke off (ECONNRESET).', true);
-  return inOrder(answer);
+  const whole = inOrder(answer);
+  for (const { input } of whole.calls) requireModest(input);
+  // It is sent again with every further question.
+  if (JSON.stringify(whole).length > 2 * eventLimit) throw tooLong();
+  return whole;
 }
 
 /** The app refuses a whole conversation over one field of another type. */
@@ -136,9 +152,22 @@ function leave(response: IncomingMessage): void {
 
 const tooLong = () => new ModelError('The answer of the model is too long.', false);
 
+/** Tools parse it. */
+function requireModest(input: string): void {
+  if (input.length > textLimit) throw tooLong();
+  try {
+    requireModestJSON(input);
+  } catch {
+    throw tooLong();
+  }
+}
+
+/** Models write texts, and services few facts around them. */
+const mostValues = 20_000;
+
 function readEvent(data: string): Part | null {
   try {
-    const event: unknown = JSON.parse(data);
+    const event = parseForeignJSON(data, mostValues);
     return event && typeof event === 'object' ? (event as Part) : null;
   } catch {
     throw new ModelError('The model service sent what it must not.', false);

@@ -12,6 +12,7 @@ export const chatCompletions: Protocol = {
   say: (content) => [{ role: 'assistant', content }],
   reader(answer, tell) {
     const message: Part = {};
+    const thoughts: unknown[] = [];
     const calls: Call[] = [];
     let finish = '';
     return {
@@ -27,11 +28,7 @@ export const chatCompletions: Protocol = {
         // Services name these fields differently and want theirs back, also when it stayed empty.
         for (const field of ['reasoning_content', 'reasoning'] as const)
           if (field in delta) message[field] = `${message[field] ?? ''}${delta[field] ?? ''}`;
-        if (delta.reasoning_details)
-          message.reasoning_details = [
-            ...((message.reasoning_details as unknown[] | undefined) ?? []),
-            ...delta.reasoning_details,
-          ];
+        if (delta.reasoning_details) for (const detail of delta.reasoning_details) thoughts.push(detail);
         for (const piece of delta.tool_calls ?? []) addPiece(calls, piece);
       },
       // The usage may still follow; "[DONE]" tells.
@@ -48,7 +45,13 @@ export const chatCompletions: Protocol = {
         }));
         const content = answer.text || (asked.length ? null : '');
         answer.parts = [
-          { role: 'assistant', content, ...message, ...(asked.length && { tool_calls: asked }) },
+          {
+            role: 'assistant',
+            content,
+            ...message,
+            ...(thoughts.length && { reasoning_details: thoughts }),
+            ...(asked.length && { tool_calls: asked }),
+          },
         ];
         answer.cutShort = /^(length|content_filter)$/.test(finish);
         return true;
@@ -88,6 +91,8 @@ interface Usage {
   prompt_cache_hit_tokens?: number;
 }
 
+const mostCalls = 1000;
+
 /** A piece belongs to the call with its index; without one, a new id begins a new call. */
 function addPiece(calls: Call[], { index, ...piece }: CallPiece): void {
   const isNew = piece.id && !calls.some((call) => call?.id === piece.id);
@@ -99,7 +104,7 @@ function addPiece(calls: Call[], { index, ...piece }: CallPiece): void {
   if (call) {
     call.function.name ||= name ?? '';
     call.function.arguments += input ?? '';
-  } else if (at <= calls.length + 100) {
+  } else if (at < mostCalls) {
     const id = piece.id || `call_${randomUUID()}`;
     calls[at] = { ...piece, id, type: 'function', function: { name: name ?? '', arguments: input ?? '' } };
   }

@@ -1,5 +1,6 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
+import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { ModelError } from './model-error.ts';
 import type { ModelAccess } from './protocol.ts';
 
@@ -38,6 +39,7 @@ export async function sendRequest(
         },
       };
       const sent = request(url, options, resolve);
+      limitHints(sent);
       // Without an error, and so without Node's own way with signals: the connection may already wait for the next
       // request, where nobody listens to errors.
       const cancel = () => void sent.destroy();

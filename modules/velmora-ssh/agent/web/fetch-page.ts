@@ -5,6 +5,8 @@ import { connect, isIP, type Socket } from 'node:net';
 import * as tls from 'node:tls';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
+import { readStart } from '#modules/velmora-ssh/connection/read-body.ts';
 import { isPublicAddress } from './public-address.ts';
 
 export interface Page {
@@ -36,7 +38,7 @@ export async function fetchPage(address: string, signal: AbortSignal, network: N
     const { statusCode: status = 0, headers } = response;
     const target = status >= 300 && status < 400 && headers.location;
     if (!target) {
-      const body = await readBody(response, signal);
+      const body = await readPage(response, signal);
       return { url: url.href, status, contentType: headers['content-type'] ?? '', body };
     }
     response.destroy();
@@ -72,6 +74,7 @@ async function request(url: URL, signal: AbortSignal, network: Network): Promise
     : socket;
   const { request: send } = isSecure ? https : http;
   const sent = send(url, { ...options, createConnection: () => stream }, resolve);
+  limitHints(sent);
   const cancel = () => void sent.destroy();
   signal.addEventListener('abort', cancel);
   sent
@@ -104,20 +107,13 @@ async function findAddress(name: string, signal: AbortSignal, network: Network):
   return addresses.find((address) => isIP(address) === 4) ?? first;
 }
 
-async function readBody(response: http.IncomingMessage, signal: AbortSignal): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  let size = 0;
+async function readPage(response: http.IncomingMessage, signal: AbortSignal): Promise<Buffer> {
   try {
-    for await (const chunk of response as AsyncIterable<Buffer>) {
-      chunks.push(chunk);
-      size += chunk.length;
-      if (size > bodyLimit) break;
-    }
+    return (await readStart(response, bodyLimit)).content;
   } catch {
     signal.throwIfAborted();
     throw new ToolFailure('The page broke off.');
   } finally {
     response.destroy();
   }
-  return Buffer.concat(chunks).subarray(0, bodyLimit);
 }

@@ -2,11 +2,11 @@ import { posix } from 'node:path';
 import { Readable, Writable } from 'node:stream';
 import { Client, FTPError } from 'basic-ftp';
 import type { FTPSync } from '#contract/ssh/sync-config.ts';
+import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
 import type { RemoteFolder } from './folder-place.ts';
-import { pathParts } from './place.ts';
+import { largestFile, pathParts } from './place.ts';
 
 const silenceMs = 30_000;
-const fileLimit = 256 * 1024 * 1024;
 const loginRefused = 530;
 const unavailable = [550, 553];
 
@@ -69,16 +69,11 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
   return {
     list: () => list(),
     async read(name) {
-      const chunks: Buffer[] = [];
-      let size = 0;
+      const pieces = collectPieces(largestFile(name));
       const sink = new Writable({
-        write(chunk, _, done) {
-          size += chunk.length;
-          chunks.push(chunk);
-          done(size > fileLimit ? new Error('The synced file is too long.') : null);
-        },
+        write: (piece, _, done) => done(pieces.add(piece) ? null : new Error('The synced file is too long.')),
       });
-      return (await attempt((client) => client.downloadTo(sink, path(name)))) ? Buffer.concat(chunks) : null;
+      return (await attempt((client) => client.downloadTo(sink, path(name)))) ? pieces.join() : null;
     },
     async write(name, content) {
       const upload = (client: Client) => client.uploadFrom(Readable.from([content]), path(name));

@@ -1,9 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { GitSync } from '#contract/ssh/sync-config.ts';
-import { type GitObject, objectName, readPack, writePack } from './git-pack.ts';
+import { type GitObject, objectName, writePack } from './git-pack.ts';
 import { type CloudFile, dataFile, type Place, pathParts, refusal, versionConflict } from './place.ts';
+import { unpack } from './unpack-beside.ts';
 import { readWebAddress, textOf } from './web-address.ts';
 import type { WebClient } from './web-client.ts';
+
+/** Of branches and tags. */
+const longestList = 16 * 1024 * 1024;
+/** Some servers put all other files of the branch in it. */
+const longestPack = 64 * 1024 * 1024;
+const mostLines = 250_000;
 
 interface Tip {
   ref: string;
@@ -43,6 +50,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
       address + target,
       { authorization, ...type },
       body,
+      { largestAnswer: body ? longestPack : longestList },
     );
     if (answer.status !== 200) throw refusal('The git server', answer.status);
     return answer.body;
@@ -69,7 +77,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
     if (parts.some((part) => part[0] === 3 || part.toString('latin1', 0, 4) === 'ERR ')) {
       throw new Error('The git server could not send the newest commit.');
     }
-    return readPack(Buffer.concat(parts.filter((part) => part[0] === 1).map((part) => part.subarray(1))));
+    return unpack(Buffer.concat(parts.filter((part) => part[0] === 1).map((part) => part.subarray(1))));
   }
 
   async function findWay({ commit, canPick }: Tip, path: string[]): Promise<Way> {
@@ -157,9 +165,10 @@ function line(text: string | null): Buffer {
 
 function readLines(answer: Buffer): Buffer[] {
   const lines: Buffer[] = [];
+  let count = 0;
   for (let at = 0; at < answer.length; ) {
     const length = Number.parseInt(answer.toString('latin1', at, at + 4), 16);
-    if (!(length >= 0) || at + length > answer.length) {
+    if (!(length >= 0) || at + length > answer.length || ++count > mostLines) {
       throw new Error('This is not the answer of a git server, or not all of it.');
     }
     if (length > 4) lines.push(answer.subarray(at + 4, at + length));

@@ -7,13 +7,17 @@ import {
   dataFile,
   inAddress,
   isExpected,
+  largestFile,
   type Place,
   pathParts,
   refusal,
   versionConflict,
 } from './place.ts';
 import { readWebAddress } from './web-address.ts';
-import type { WebAnswer, WebClient } from './web-client.ts';
+import type { WebAnswer, WebClient, WebLimits } from './web-client.ts';
+
+/** GitHub lists up to a thousand files, with five addresses each. */
+const longestList = 4 * 1024 * 1024;
 
 /** Marks are git's names of the files. */
 export function createGitHubPlace(settings: GitHubSync, client: WebClient): Place {
@@ -25,7 +29,13 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
   /** GitHub counts no request that finds nothing new, but asks for a tag of its own. */
   let last: { name: string; etag: string; mark: string } | null = null;
 
-  const send = (method: string, to: string, headers: Record<string, string> = {}, body?: string) =>
+  const send = (
+    method: string,
+    to: string,
+    headers: Record<string, string> = {},
+    body?: string,
+    limits?: WebLimits,
+  ) =>
     client.send(
       method,
       to,
@@ -37,15 +47,18 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
         ...headers,
       },
       body,
+      limits,
     );
 
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
     const known = last?.name === name && last.mark === knownMark ? { 'if-none-match': last.etag } : {};
-    const answer = await send('GET', address(name) + query, known as Record<string, string>);
+    const answer = await send('GET', address(name) + query, known as Record<string, string>, '', {
+      largestAnswer: largestFile(name),
+    });
     if (answer.status === 304) return 'unchanged';
     if (answer.status === 404) {
       // Also the answer for a repository that the token may not see: its list of files tells the two apart.
-      const list = await send('GET', `${contents}/${query}`);
+      const list = await send('GET', `${contents}/${query}`, {}, '', { largestAnswer: longestList });
       if (list.status === 200) return null;
       throw failure(list);
     }

@@ -1,8 +1,10 @@
+import { parseForeignJSON } from '#contract/foreign-json.ts';
 import { openDiskFolder } from './disk-folder.ts';
 import { createFolderPlace } from './folder-place.ts';
 import { dataFile, type Place } from './place.ts';
 
 const metaFile = 'sync.meta.json';
+const mostFields = 1000;
 
 /** Early clients keep all but the sealed text in a file of its own, and some read it from there. */
 export function createLocalFolderPlace(find: () => Promise<string>): Place {
@@ -35,7 +37,7 @@ export function createLocalFolderPlace(find: () => Promise<string>): Place {
 
 function readRecord(content: Buffer): Record<string, unknown> | null {
   try {
-    const value: unknown = JSON.parse(String(content));
+    const value = parseForeignJSON(String(content), mostFields);
     const isRecord = typeof value === 'object' && !Array.isArray(value);
     return isRecord ? (value as Record<string, unknown> | null) : null;
   } catch {

@@ -1,5 +1,13 @@
 import type { OfficialSyncSession } from '#contract/ssh/sync-config.ts';
-import { dataFile, inAddress, type Place, pathParts, refusal, versionConflict } from './place.ts';
+import {
+  dataFile,
+  inAddress,
+  largestFile,
+  type Place,
+  pathParts,
+  refusal,
+  versionConflict,
+} from './place.ts';
 import { readWebAddress, textOf } from './web-address.ts';
 import type { WebClient } from './web-client.ts';
 
@@ -17,7 +25,9 @@ export function createOfficialPlace(session: OfficialSyncSession, client: WebCli
   const send = (method: string, name: string, headers: Record<string, string>, body?: Buffer) => {
     // The token is another one with every call.
     const authorization = `Bearer ${session.accessToken}`;
-    return client.send(method, root + inAddress(pathParts(name)), { ...headers, authorization }, body);
+    return client.send(method, root + inAddress(pathParts(name)), { ...headers, authorization }, body, {
+      largestAnswer: largestFile(name),
+    });
   };
   const failure = (status: number) => refusal('The sync service', status);
 

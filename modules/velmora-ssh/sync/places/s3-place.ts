@@ -8,13 +8,14 @@ import {
   dataFile,
   inAddress,
   isExpected,
+  largestFile,
   type Place,
   pathParts,
   refusal,
   versionConflict,
 } from './place.ts';
 import { readWebAddress, textOf } from './web-address.ts';
-import type { WebAnswer, WebClient } from './web-client.ts';
+import type { WebAnswer, WebClient, WebLimits } from './web-client.ts';
 
 /** After that, whoever has the turn counts as gone. He himself gives up a little sooner: at 10 kB a second it is enough. */
 const turnMs = (size: number): number => 60_000 + size / 10;
@@ -37,7 +38,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
     path: string,
     headers: Record<string, string> = {},
     body?: Buffer,
-    limitMs?: number,
+    limits?: WebLimits,
   ) {
     const signer = new AwsV4Signer({
       method,
@@ -49,19 +50,22 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
       region,
     });
     const signed = await signer.sign();
-    return client.send(method, signed.url.href, Object.fromEntries(signed.headers), body, limitMs);
+    return client.send(method, signed.url.href, Object.fromEntries(signed.headers), body, limits);
   }
   const sendTo = (
     method: string,
     name: string,
     headers?: Record<string, string>,
     body?: Buffer,
-    limitMs?: number,
-  ) => send(method, `/${key(name)}`, headers, body, limitMs);
+    limits?: WebLimits,
+  ) => send(method, `/${key(name)}`, headers, body, limits);
   const failure = ({ status }: WebAnswer) => refusal('The storage service', status);
 
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
-    const answer = await sendTo('GET', name, knownMark ? { 'if-none-match': knownMark } : {});
+    const headers = knownMark ? { 'if-none-match': knownMark } : {};
+    const answer = await sendTo('GET', name, headers as Record<string, string>, undefined, {
+      largestAnswer: largestFile(name),
+    });
     if (answer.status === 304 && knownMark) return 'unchanged';
     // A missing bucket is a 404, too.
     if (answer.status === 404 && String(answer.body).includes('<Code>NoSuchKey</Code>')) return null;
@@ -77,7 +81,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
   }
 
   async function put(content: Buffer, headers: Record<string, string>, limitMs?: number) {
-    const answer = await sendTo('PUT', dataFile, headers, content, limitMs);
+    const answer = await sendTo('PUT', dataFile, headers, content, { limitMs });
     // 409: another conditional upload was under way. 404: the file that should match is gone.
     const lost = headers['if-match'] ? [404, 409, 412] : [409, 412];
     if (lost.includes(answer.status)) throw versionConflict();
@@ -138,10 +142,11 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
 
 function isAlone({ headers, body }: WebAnswer, sign: string, staleAfterMs: number): boolean {
   const now = Date.parse(headers.date ?? '') || Date.now();
-  const found = [...String(body).matchAll(/<Key>([^<]+)<\/Key>.*?<LastModified>([^<]+)</gs)];
-  return found
-    .filter(([, other = '']) => !other.endsWith(sign))
-    .every(([, , time = '']) => now - Date.parse(time) > staleAfterMs);
+  const fieldOf = (name: string, entry: string) => entry.split(`<${name}>`)[1]?.split('<')[0] ?? '';
+  const [, ...entries] = String(body).split('<Contents>');
+  return entries
+    .filter((entry) => !fieldOf('Key', entry).endsWith(sign))
+    .every((entry) => now - Date.parse(fieldOf('LastModified', entry)) > staleAfterMs);
 }
 
 function bucketAddress({ endpoint, bucket, usePathStyle }: S3Sync, region: string): string {

@@ -8,11 +8,10 @@ import { plainServer } from '#modules/velmora-ssh/connection/plain-server.ts';
 import { StatusError } from '#modules/velmora-ssh/sftp/sftp-channel.ts';
 import { type OpenFile, openSFTPClient, type SFTPClient } from '#modules/velmora-ssh/sftp/sftp-client.ts';
 import type { RemoteFolder } from './folder-place.ts';
-import { pathParts } from './place.ts';
+import { largestFile, pathParts } from './place.ts';
 import type { ServerKeys } from './server-keys.ts';
 
 const timeoutSec = 30;
-const fileLimit = 256 * 1024 * 1024;
 const partLength = 4 * 1024 * 1024;
 const noSuchFile = 2;
 const failed = 4;
@@ -73,7 +72,10 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
       return (entries ?? []).map(({ name }) => name);
     },
     async read(name) {
-      const content = await ask(async (sftp) => readWhole(await sftp.open(path(name), 'read')), noSuchFile);
+      const content = await ask(
+        async (sftp) => readWhole(await sftp.open(path(name), 'read'), largestFile(name)),
+        noSuchFile,
+      );
       return content ?? null;
     },
     async write(name, content) {
@@ -111,7 +113,7 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
   };
 }
 
-async function readWhole(file: OpenFile): Promise<Buffer> {
+async function readWhole(file: OpenFile, largest: number): Promise<Buffer> {
   try {
     const pieces: Buffer[] = [];
     for (let size = 0; ; ) {
@@ -119,8 +121,8 @@ async function readWhole(file: OpenFile): Promise<Buffer> {
       const length = part.reduce((sum, piece) => sum + piece.length, 0);
       pieces.push(...part);
       size += length;
+      if (size > largest) throw new Error('The synced file is too long.');
       if (length < partLength) return Buffer.concat(pieces);
-      if (size > fileLimit) throw new Error('The synced file is too long.');
     }
   } finally {
     file.close().catch(() => {});

@@ -4,6 +4,7 @@ import * as https from 'node:https';
 import type { NetConnectOpts, Socket } from 'node:net';
 import type { Failure } from '#contract/failure.ts';
 import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
 import { encryptFor, reachThroughProxy, type WebProxy } from './web-proxy.ts';
 
@@ -23,14 +24,19 @@ export interface WebClient {
     url: string,
     headers?: http.OutgoingHttpHeaders,
     body?: Buffer | string,
-    /** Given up after that, however much has arrived. */
-    limitMs?: number,
+    limits?: WebLimits,
   ): Promise<WebAnswer>;
   close(): void;
 }
 
-/** Nobody's library is that long. */
-const answerLimit = 256 * 1024 * 1024;
+export interface WebLimits {
+  /** Given up after that, however much has arrived. */
+  limitMs?: number | undefined;
+  /** Bytes of an answer that brings what was asked for. Without it, and for all other answers, 1 MB is enough. */
+  largestAnswer?: number | undefined;
+}
+
+const usualAnswer = 1024 * 1024;
 /** Without a byte in either direction. The next sync waits that long behind a server that has fallen silent. */
 const silenceMs = 20_000;
 /** An answer that brings less in that time would never end. */
@@ -49,7 +55,7 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
     url: string,
     headers: http.OutgoingHttpHeaders,
     body: Buffer | string,
-    limitMs?: number,
+    limits: WebLimits,
   ): Promise<WebAnswer> {
     const isSecure = url.startsWith('https:');
     const request = (isSecure ? https : http).request(url, {
@@ -57,11 +63,12 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       headers: method === 'GET' ? headers : { ...headers, 'content-length': Buffer.byteLength(body) },
       agent: agents[isSecure ? 'https:' : 'http:'],
     });
+    limitHints(request);
     const giveUp = () =>
       request.destroy(plainFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' }));
     // The end of a long body may still lie in the system's buffers, at 10 kB a second.
     request.setTimeout(silenceMs + Buffer.byteLength(body) / 10, giveUp);
-    const limit = limitMs && setTimeout(giveUp, limitMs);
+    const limit = limits.limitMs && setTimeout(giveUp, limits.limitMs);
     let pace: NodeJS.Timeout | undefined;
     try {
       request.end(body);
@@ -73,15 +80,13 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
         if (socket.bytesRead - received < leastBytes) giveUp();
         received = socket.bytesRead;
       }, silenceMs);
-      return {
-        status: response.statusCode ?? 0,
-        headers: response.headers,
-        body: await readBody(response, answerLimit),
-      };
+      const { statusCode: status = 0, headers: answered } = response;
+      const largest = (status === 200 && limits.largestAnswer) || usualAnswer;
+      return { status, headers: answered, body: await readBody(response, largest) };
     } catch (error) {
       // A server may close an idle connection just when it is used again.
       if (method === 'GET' && request.reusedSocket && (error as Failure).code === 'ECONNRESET') {
-        return exchange(method, url, headers, body);
+        return exchange(method, url, headers, body, limits);
       }
       throw asRejection(error);
     } finally {
@@ -91,7 +96,7 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
   }
 
   return {
-    send: (method, url, headers = {}, body = '', limitMs) => exchange(method, url, headers, body, limitMs),
+    send: (method, url, headers = {}, body = '', limits = {}) => exchange(method, url, headers, body, limits),
     close: () => {
       for (const agent of Object.values(agents)) agent.destroy();
     },

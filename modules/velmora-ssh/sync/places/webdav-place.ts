@@ -7,13 +7,14 @@ import {
   inAddress,
   isDigest,
   isExpected,
+  largestFile,
   type Place,
   pathParts,
   refusal,
   versionConflict,
 } from './place.ts';
 import { readWebAddress, textOf } from './web-address.ts';
-import type { WebAnswer, WebClient } from './web-client.ts';
+import type { WebAnswer, WebClient, WebLimits } from './web-client.ts';
 
 /**
  * A device that broke off leaves its lock behind, and all others wait for its end. It lasts a little longer than the upload
@@ -40,13 +41,15 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
     to: string,
     headers: Record<string, string> = {},
     body?: Buffer | string,
-    limitMs?: number,
-  ) => client.send(method, to, { ...headers, ...(username && { authorization }) }, body, limitMs);
+    limits?: WebLimits,
+  ) => client.send(method, to, { ...headers, ...(username && { authorization }) }, body, limits);
   const failure = ({ status }: WebAnswer) => refusal('The WebDAV server', status);
 
-  async function read(to: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
+  async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
+    const to = address(...folder, ...pathParts(name));
+    const limits = { largestAnswer: largestFile(name) };
     const hasTag = knownMark && !isDigest(knownMark);
-    const answer = await send('GET', to, hasTag ? { 'if-none-match': knownMark } : {});
+    const answer = await send('GET', to, hasTag ? { 'if-none-match': knownMark } : {}, '', limits);
     if (answer.status === 304 && hasTag) return 'unchanged';
     if (answer.status === 404) {
       // A wrong address gives that, too: only a folder that speaks WebDAV can be empty.
@@ -83,7 +86,7 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
   async function readMark(): Promise<string | null> {
     const headers = { depth: '0', 'content-type': 'application/xml' };
     const answer = await send('PROPFIND', file, headers, tagRequest);
-    const tag = /<(?:\w+:)?getetag[^>]*>([^<]+)</.exec(String(answer.body))?.[1];
+    const tag = /<(?:\w+:)?getetag[^<>]*>([^<]+)</.exec(String(answer.body))?.[1];
     return strong(tag?.replaceAll('&quot;', '"').replaceAll('&#34;', '"'));
   }
 
@@ -96,14 +99,14 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
   }
 
   return {
-    read: (name, knownMark) => read(address(...folder, ...pathParts(name)), knownMark),
+    read,
     async replaceData(content, expectedMark) {
       if (!expectedMark) await makeFolders(folder);
       const seconds = lockSeconds(content.length);
       const token = await lock(seconds);
       const began = performance.now();
       try {
-        const now = await read(file, expectedMark);
+        const now = await read(dataFile, expectedMark);
         if (!isExpected(now, expectedMark)) throw versionConflict();
         const condition = async () => {
           if (!expectedMark) return readVacancy();
@@ -111,7 +114,9 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
         };
         const headers = token ? { if: `(${token})` } : await condition();
         const left = (seconds - marginSeconds) * 1000 - (performance.now() - began);
-        const answer = await send('PUT', file, headers as Record<string, string>, content, left);
+        const answer = await send('PUT', file, headers as Record<string, string>, content, {
+          limitMs: left,
+        });
         if (answer.status === 412) throw versionConflict();
         if (answer.status >= 300) throw failure(answer);
         return token ? await readMark().catch(() => null) : null;

@@ -1,0 +1,36 @@
+/** Takes some 50 ms to parse. The longest lists that services and servers send have half of it. */
+const usualMost = 100_000;
+
+/**
+ * For JSON that a server or a service has written. A few megabytes of `{}` would hold up all sessions for seconds, so it
+ * may hold only so many values; where a text has a limit of its own, long texts in it do little harm.
+ */
+export function parseForeignJSON(text: string, mostValues = usualMost): unknown {
+  requireModestJSON(text, mostValues);
+  return JSON.parse(text);
+}
+
+/** For JSON that others parse. What is no JSON passes, or doesn't: it costs the parser nothing. */
+export function requireModestJSON(text: string, mostValues = usualMost): void {
+  // A value takes a character, and what parts it from the next another one.
+  if (text.length <= mostValues) return;
+  let values = 0;
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    if (code === quote) at = endOfText(text, at);
+    else if (isMark[code] && ++values > mostValues) throw new Error('The answer holds more than fits.');
+  }
+}
+
+const quote = 0x22;
+const backslash = 0x5c;
+const isMark = Array.from({ length: 128 }, (_, code) => '[{,:'.includes(String.fromCharCode(code)));
+
+function endOfText(text: string, start: number): number {
+  for (let end = text.indexOf('"', start + 1); end >= 0; end = text.indexOf('"', end + 1)) {
+    let before = end - 1;
+    while (text.charCodeAt(before) === backslash) before--;
+    if ((end - before) % 2) return end;
+  }
+  return text.length;
+}

@@ -1,0 +1,35 @@
+import { createHash } from 'node:crypto';
+import type { BastionAccess } from '#contract/ssh/bastion.ts';
+import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
+
+export interface ClientCertificate {
+  pfx: Buffer;
+  passphrase: string;
+}
+
+const worker = new URL('./certificate-worker.ts', import.meta.url);
+const limits = { timeMs: 10_000, memoryMb: 64 };
+/** Usual files take some milliseconds. */
+const longestMs = 500;
+const tried = new Set<string>();
+
+/**
+ * Null when the instance wants none. Node opens the file with each connection and holds up all sessions meanwhile, and a
+ * file can ask for any number of rounds: so a new one is tried in a thread first.
+ */
+export async function readClientCertificate(access: BastionAccess): Promise<ClientCertificate | null> {
+  if (!access.mtlsEnabled) return null;
+  const certificate = {
+    pfx: Buffer.from(access.mtlsP12Data, 'base64'),
+    passphrase: access.mtlsP12Password,
+  };
+  const digest = createHash('sha256').update(certificate.pfx).digest('hex');
+  if (!tried.has(digest)) {
+    const took = await workBeside<number>(worker, certificate, limits).catch(() => Number.POSITIVE_INFINITY);
+    if (took > longestMs)
+      throw plainFailure('The client certificate takes too long to open. Export it again.');
+    tried.add(digest);
+  }
+  return certificate;
+}

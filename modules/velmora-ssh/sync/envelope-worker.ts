@@ -1,0 +1,4 @@
+import { parentPort, workerData } from 'node:worker_threads';
+
+JSON.parse(Buffer.from(workerData).toString());
+parentPort?.postMessage(true);

@@ -1,5 +1,5 @@
 import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncEnvelope, SyncRecord } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { type KeptSnapshot, listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
@@ -112,7 +112,7 @@ export async function findCommonPast(
   const former = (await listKeptSnapshots()).filter(({ id }) => id !== last.id && holds(last, id));
   const known = [base, ...former];
   if (cloud && !lineageIn(remote, cloud.data)) {
-    return only(await findPastOfEarlyClient(known, remote, cloud.data, open));
+    return only(await findPastOfEarlyClient(known, cloud.data, open));
   }
 
   const common: { text: string; ancestors: string[] }[] = [];
@@ -129,35 +129,27 @@ export async function findCommonPast(
 }
 
 /**
- * An early client doesn't tell what it has worked on, but gives the number after it. A number can be forged: so nothing
- * is taken for the past that the cloud's records are older than.
+ * An early client doesn't tell what it has worked on. But every change gives a record a new time: the newest snapshot with
+ * a change that shows in the cloud's is one that the client has seen. What came after it may have been unknown there.
  */
 async function findPastOfEarlyClient(
   known: KeptSnapshot[],
-  remote: SyncEnvelope,
   cloud: SyncData,
   open: (snapshot: KeptSnapshot) => Promise<string | null>,
 ): Promise<string | null> {
-  const before = known.filter(({ version }) => version < remote.version);
-  let past: string | null = null;
-  for (const snapshot of before.length > 0 ? before : known) {
+  const now = changesIn(cloud);
+  let past: { text: string; changes: Set<string> } | null = null;
+  for (const snapshot of known) {
     const text = await open(snapshot);
     if (text === null) continue;
-    if (past !== null && !isOlder(cloud, parseSyncData(past), parseSyncData(text))) break;
-    past = text;
+    const changes = changesIn(parseSyncData(text));
+    if (past && [...past.changes].some((change) => now.has(change) && !changes.has(change))) break;
+    past = { text, changes };
   }
-  return past;
+  return past?.text ?? null;
 }
 
-/** It holds a record as it was before the later snapshot: every change gives one a new time. */
-function isOlder(data: SyncData, later: SyncData, earlier: SyncData): boolean {
-  const lists = ['hosts', 'credentials', 'snippets', 'portForwards'] as const;
-  return lists.some((name) => {
-    const timesIn = (records: SyncRecord[]) => new Map(records.map(({ id, updatedAt }) => [id, updatedAt]));
-    const [now, before] = [timesIn(data[name]), timesIn(earlier[name])];
-    return later[name].some(
-      ({ id, updatedAt }) =>
-        before.get(id) !== undefined && before.get(id) !== updatedAt && before.get(id) === now.get(id),
-    );
-  });
-}
+const changesIn = ({ hosts, credentials, snippets, portForwards }: SyncData): Set<string> =>
+  new Set(
+    [hosts, credentials, snippets, portForwards].flat().map(({ id, updatedAt }) => `${id} ${updatedAt}`),
+  );

@@ -208,15 +208,23 @@ test('a damaged cloud is never taken for an empty one, and can be written anew b
   calls.closePlaces();
 });
 
-/** The way to a place that keeps the answer to the next upload for itself. */
-async function openForgetfulWay() {
+/** A way to a place on which things happen. */
+async function openUnsteadyWay() {
   let target = 0;
   const way = {
+    /** The answer to the next upload. */
     losesNext: false,
+    /** Runs while such a request is on its way. */
+    meanwhile: null as { method: string; happens(): Promise<unknown> } | null,
     async through(port: number) {
       target = port;
-      const proxy = createServer((request, response) => {
+      const proxy = createServer(async (request, response) => {
         const { url = '', method = '', headers } = request;
+        if (way.meanwhile?.method === method) {
+          const { happens } = way.meanwhile;
+          way.meanwhile = null;
+          await happens();
+        }
         const onwards = forward({ port: target, host: '127.0.0.1', path: url, method, headers }, (answer) => {
           if (way.losesNext && method === 'PUT') {
             way.losesNext = false;
@@ -233,7 +241,7 @@ async function openForgetfulWay() {
 }
 
 test('an upload whose answer was lost counts, whatever others have made of it since', async () => {
-  const way = await openForgetfulWay();
+  const way = await openUnsteadyWay();
   const direct = await places.open('github', 'lost');
   const config = await places.open('github', 'lost', way.through);
   const [phone, laptop] = await Promise.all([addDevice('lost-phone'), addDevice('lost-laptop')]);
@@ -270,6 +278,34 @@ test('an upload whose answer was lost counts, whatever others have made of it si
   await laptop.sync();
   expect(await again.sync()).toMatchObject({ action: 'download' });
   expect(await again.hosts()).toEqual(['new', 'old', 'theirs']);
+});
+
+test('what is edited while a sync runs stays, here and in the cloud', async () => {
+  const way = await openUnsteadyWay();
+  const direct = await places.open('github', 'meanwhile');
+  const config = await places.open('github', 'meanwhile', way.through);
+  const [phone, laptop] = await Promise.all([addDevice('meanwhile-phone'), addDevice('meanwhile-laptop')]);
+  await phone.save(config, 'pw');
+  await laptop.save(direct, 'pw');
+  const expected: string[] = [];
+  // A download, a merge and an upload.
+  for (const [method, byPhone, byLaptop] of [
+    ['GET', false, true],
+    ['PUT', true, true],
+    ['PUT', true, false],
+  ] as const) {
+    const name = `${expected.length}`;
+    if (byPhone) await phone.addHost({ name: `${name} phone` });
+    if (byLaptop) await laptop.addHost({ name: `${name} laptop` });
+    await laptop.sync();
+    way.meanwhile = { method, happens: () => phone.addHost({ name: `${name} meanwhile` }) };
+    await phone.sync();
+    expect(way.meanwhile).toBeNull();
+    for (const device of [phone, laptop]) await device.sync();
+    expected.push(...(byLaptop ? [`${name} laptop`] : []), `${name} meanwhile`);
+    if (byPhone) expected.push(`${name} phone`);
+    for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(expected.toSorted());
+  }
 });
 
 test('whoever keeps the place can empty it or bring back what it held, and nobody loses a change', async () => {

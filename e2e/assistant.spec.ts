@@ -61,6 +61,34 @@ test.describe('over a terminal', () => {
     }
   });
 
+  test('allows only what was shown up to its end, one question after the other', async ({ page }) => {
+    await setUpAssistant(page, service.url);
+    await page.goBack();
+    await openShell(page, port);
+    await button(page, 'AI assistant').click();
+    const hidden = `touch /tmp/one${'\n'.repeat(60)}touch /tmp/two`;
+    const long = `touch ${'/tmp/some-file '.repeat(300)}; touch /tmp/last`;
+    answers = [{ calls: [...(runs(hidden).calls ?? []), ...(runs(long).calls ?? [])] }];
+    await ask(page, 'Make them');
+
+    const approval = page.getByRole('dialog', { name: 'Run terminal command' });
+    const allow = approval.getByRole('button', { name: 'Allow execution' });
+    await expect(approval.getByText('touch /tmp/two')).toBeInViewport();
+    await page.waitForTimeout(600);
+    await allow.click();
+    await expect(approval).toContainText('/tmp/last');
+    await expect(approval.getByRole('button', { name: 'Read on' })).toBeVisible();
+    await expect(allow).toBeHidden();
+    await expect(approval.getByRole('button', { name: /^Don't ask again/ })).toBeDisabled();
+    await page.keyboard.press('End');
+    await expect(allow).toBeVisible();
+    await page.waitForTimeout(600);
+    await allow.click();
+    await expect(log(page)).toContainText('Nothing more.');
+    const results = service.requests.at(-1)?.body.messages?.filter(({ role }) => role === 'tool');
+    expect(results).toHaveLength(2);
+  });
+
   test('works on the server under approval, and loses nothing on the way', async ({ page }) => {
     await setUpAssistant(page, service.url);
     await page.goBack();

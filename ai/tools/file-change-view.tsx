@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { ExactText } from './exact-text.tsx';
 import styles from './file-change-view.module.css';
 import { type DifferenceLine, fileDifference } from './file-difference.ts';
 import { CodeBox } from './tool-detail-block.tsx';
@@ -17,7 +18,7 @@ export function FileChangeView({ change }: { change: FileChange }) {
     return (
       <div className={styles.change}>
         <Text className={styles.label}>{t('tools.createdContent')}</Text>
-        <CodeBox>{after || t('tools.empty')}</CodeBox>
+        <CodeBox>{after ? <ExactText text={after} /> : t('tools.empty')}</CodeBox>
       </div>
     );
   }
@@ -33,7 +34,7 @@ export function FileChangeView({ change }: { change: FileChange }) {
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name.
             <Line key={index} className={`${styles.line} ${styles[kind]}`}>
-              {signs[kind]} {text}
+              {signs[kind]} <ExactText text={text} />
               {'\n'}
             </Line>
           );

@@ -149,7 +149,20 @@ test.describe('over a terminal', () => {
     await button(page, 'More actions').click();
     await button(page, 'Continue in AI Console').click();
     await expect(page.getByText('Continued from a terminal conversation')).toBeVisible();
-    await expect(page.getByRole('main').getByRole('log')).toContainText('In short: logs.');
+    const console = page.getByRole('main').getByRole('log');
+    await expect(console).toContainText('In short: logs.');
+
+    // From there it connects by itself.
+    const found = Promise.withResolvers<Answer>();
+    answers = [{ calls: [{ name: 'search_hosts', arguments: {} }] }, found.promise];
+    await page.getByRole('main').getByRole('textbox', { name: 'AI chat input' }).fill('Who are you there?');
+    await page.getByRole('main').getByRole('button', { name: 'Send message' }).click();
+    const hostId = () => /"hostId\W+([\w-]{8,})/.exec(service.requests.at(-1)?.text ?? '')?.[1];
+    await expect.poll(hostId).toBeTruthy();
+    found.resolve({
+      calls: [{ name: 'terminal_execute', arguments: { hostId: hostId(), command: 'id -u' } }],
+    });
+    await expect.poll(() => service.requests.at(-1)?.text).toMatch(/"content":"4242/);
   });
 });
 

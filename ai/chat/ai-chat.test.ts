@@ -151,7 +151,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     const whole = () => joinAnswers(shown() as AIChatMessage[])[1];
     const live = whole();
     expect(live).toMatchObject({
-      content: expect.stringMatching(/^The .* the second half\.$/),
+      content: 'The first half and \n the second half.',
       finalAnswer: true,
     });
     expect(live?.reasoningText).toBe('One.\n\nTwo.');

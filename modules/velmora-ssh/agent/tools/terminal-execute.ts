@@ -32,8 +32,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       if (!onlyReads && risk.level !== 'grave') await look(signal);
 
       const execute = (until: AbortSignal) =>
-        host.use(until, async ({ connection }, either) => {
-          const { environment } = host;
+        host.use(until, async ({ connection, environment }, either) => {
           const limit = timeoutSecs * 1000;
           const outcome = await runShellCommand(connection, command, environment, limit, either);
           return { ...outcome, output: withoutSecrets(outcome.output, environment) };

@@ -4,8 +4,6 @@ import type { AgentStartRequest, AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import { startRequest } from '#modules/velmora-ssh/agent/lab-agent.ts';
-import { labHost } from '#modules/velmora-ssh/lab-session.ts';
-import { newKey } from '#modules/velmora-ssh/scripted-server.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { median, type Row } from './row.ts';
 
@@ -124,7 +122,6 @@ async function startService() {
 }
 
 function manyHosts(count: number): AIGlobalHost[] {
-  const privateKey = newKey().repeat(20);
   return Array.from({ length: count }, (_, index) => ({
     source: 'local',
     id: `host-${index}`,
@@ -134,7 +131,6 @@ function manyHosts(count: number): AIGlobalHost[] {
     groupIds: [`group-${index % 40}`],
     searchText: 'Production/Web',
     restrictedShell: false,
-    connection: { ...labHost(22), authMethod: 'privateKey', password: null, privateKey } as never,
   }));
 }
 

@@ -61,6 +61,34 @@ test.describe('over a terminal', () => {
     }
   });
 
+  test('allows only what was shown up to its end, one question after the other', async ({ page }) => {
+    await setUpAssistant(page, service.url);
+    await page.goBack();
+    await openShell(page, port);
+    await button(page, 'AI assistant').click();
+    const hidden = `touch /tmp/one${'\n'.repeat(60)}touch /tmp/two`;
+    const long = `touch ${'/tmp/some-file '.repeat(300)}; touch /tmp/last`;
+    answers = [{ calls: [...(runs(hidden).calls ?? []), ...(runs(long).calls ?? [])] }];
+    await ask(page, 'Make them');
+
+    const approval = page.getByRole('dialog', { name: 'Run terminal command' });
+    const allow = approval.getByRole('button', { name: 'Allow execution' });
+    await expect(approval.getByText('touch /tmp/two')).toBeInViewport();
+    await page.waitForTimeout(600);
+    await allow.click();
+    await expect(approval).toContainText('/tmp/last');
+    await expect(approval.getByRole('button', { name: 'Read on' })).toBeVisible();
+    await expect(allow).toBeHidden();
+    await expect(approval.getByRole('button', { name: /^Don't ask again/ })).toBeDisabled();
+    await page.keyboard.press('End');
+    await expect(allow).toBeVisible();
+    await page.waitForTimeout(600);
+    await allow.click();
+    await expect(log(page)).toContainText('Nothing more.');
+    const results = service.requests.at(-1)?.body.messages?.filter(({ role }) => role === 'tool');
+    expect(results).toHaveLength(2);
+  });
+
   test('works on the server under approval, and loses nothing on the way', async ({ page }) => {
     await setUpAssistant(page, service.url);
     await page.goBack();
@@ -121,7 +149,20 @@ test.describe('over a terminal', () => {
     await button(page, 'More actions').click();
     await button(page, 'Continue in AI Console').click();
     await expect(page.getByText('Continued from a terminal conversation')).toBeVisible();
-    await expect(page.getByRole('main').getByRole('log')).toContainText('In short: logs.');
+    const console = page.getByRole('main').getByRole('log');
+    await expect(console).toContainText('In short: logs.');
+
+    // From there it connects by itself.
+    const found = Promise.withResolvers<Answer>();
+    answers = [{ calls: [{ name: 'search_hosts', arguments: {} }] }, found.promise];
+    await page.getByRole('main').getByRole('textbox', { name: 'AI chat input' }).fill('Who are you there?');
+    await page.getByRole('main').getByRole('button', { name: 'Send message' }).click();
+    const hostId = () => /"hostId\W+([\w-]{8,})/.exec(service.requests.at(-1)?.text ?? '')?.[1];
+    await expect.poll(hostId).toBeTruthy();
+    found.resolve({
+      calls: [{ name: 'terminal_execute', arguments: { hostId: hostId(), command: 'id -u' } }],
+    });
+    await expect.poll(() => service.requests.at(-1)?.text).toMatch(/"content":"4242/);
   });
 });
 

@@ -14,6 +14,7 @@ import type { InstalledPackage } from '#modules/velmora-updater/installed-packag
 import { createVelmoraUpdater } from '#modules/velmora-updater/velmora-updater.ts';
 import { createDatabaseLayer } from '#platform/database-layer.ts';
 import { createObserved } from '#platform/observed.ts';
+import { installAppLogic } from './app-logic.ts';
 import { type KeptBackgroundTasks, openBackgroundTasks } from './background-tasks.ts';
 import { buildSettings } from './build-settings.ts';
 import { lockDataFolder } from './data-folder-lock.ts';
@@ -99,6 +100,11 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     folder: engineFolder,
     locate: places.locate,
     telemetryUrl: build.telemetryUrl,
+    async findLogin(host) {
+      await installAppLogic(core);
+      const { findAssistantLogin } = await import('#session/assistant-login.ts');
+      return findAssistantLogin(host);
+    },
   });
   const engineCalls = callsOf(engine);
   const database = await openDatabaseService({ dataFolder });
@@ -144,7 +150,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     createDatabaseLayer(connectDirectly({ services } as HostCore)),
   );
 
-  return {
+  const core: OpenHostCore = {
     services,
     facts,
     listen: (service, name, listener) => {
@@ -178,6 +184,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     backgroundTasks: backgroundTasks.registrations,
     openLink: (link) => events.emit('onDeepLink', link),
   };
+  return core;
 }
 
 /** What a page may call: the host's own grip on the engine stays out. */

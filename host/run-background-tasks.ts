@@ -1,12 +1,5 @@
-import { i18n } from '#core/localization/i18n.ts';
-import { normalizeLocale } from '#core/localization/locales.ts';
-import { createPlatform } from '#platform/host-platform.ts';
-import { withoutPage } from '#platform/no-page.ts';
-import { installPlatform } from '#platform/platform.ts';
+import { backgroundTasks, installAppLogic } from './app-logic.ts';
 import type { OpenHostCore } from './create-host-core.ts';
-import { connectDirectly } from './direct-connection.ts';
-
-type Task = () => Promise<'success' | 'failure'>;
 
 const lookEveryMs = 60_000;
 
@@ -16,17 +9,13 @@ export function runBackgroundTasks(
   hasPage: () => boolean,
   everyMs = lookEveryMs,
 ): () => void {
-  let loading: Promise<Map<string, Task>> | null = null;
+  let loading: Promise<void> | null = null;
   const lastRuns = new Map<string, number>();
 
-  async function load(): Promise<Map<string, Task>> {
-    const tasks = new Map<string, Task>();
-    const device = withoutPage({ defineBackgroundTask: (id, run) => void tasks.set(id, run) });
-    installPlatform(createPlatform(connectDirectly(core as OpenHostCore), device));
-    await i18n.changeLanguage(normalizeLocale(core.facts.get().locales[0]));
+  async function load(): Promise<void> {
+    await installAppLogic(core);
     const { defineCloudSyncBackgroundTask } = await import('#sync/schedule/background-sync.ts');
     defineCloudSyncBackgroundTask();
-    return tasks;
   }
 
   async function look(): Promise<void> {
@@ -39,7 +28,8 @@ export function runBackgroundTasks(
         loading = null;
         throw error;
       });
-      await (await loading).get(id)?.();
+      await loading;
+      await backgroundTasks.get(id)?.();
     }
   }
 

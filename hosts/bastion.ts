@@ -1,5 +1,4 @@
 import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
-import type { BastionConnection } from '#contract/ssh/connection.ts';
 import type { Host } from '#core/hosts/host.ts';
 import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
 
@@ -16,8 +15,6 @@ export interface Bastion {
   assetHost(asset: ZorvaneAsset): Host;
   /** Gives the session's id at once. */
   openSession(asset: ZorvaneAsset, options: { purpose: 'terminal' | 'sftp' }): string;
-  /** In the order of the assets. They hold secrets in clear, and nobody is asked to approve an access. */
-  buildConnections(assets: readonly ZorvaneAsset[]): Promise<BastionConnection[]>;
 }
 
 let findActive: () => Promise<Bastion | null> = async () => null;

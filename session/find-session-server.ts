@@ -14,7 +14,10 @@ export async function findSessionServer(
   if (zorvaneTarget) {
     const { profileId, asset } = zorvaneTarget;
     requireAllowed(zorvaneAssetHost(profileId, asset), session);
-    return buildZorvaneSSHConnection(profileId, asset, session, signal);
+    return buildZorvaneSSHConnection(profileId, asset, session, {
+      allowInteractiveAuthorization: true,
+      signal,
+    });
   }
   const host = await getHost(session.hostId);
   if (!host) throw new Error('Host was not found.');

@@ -9,7 +9,6 @@ import { createVelmoraId } from '#core/velmora-id.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
-import { terminalOutputToPlainText } from './keyword-highlight/terminal-output-text.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
 import { type NativeSSHClient, sshClient } from './native-client/ssh-client.ts';
 import { createPortForwards } from './port-forwards.ts';
@@ -136,7 +135,7 @@ export class SSHSessionManager {
   /** The newest lines as plain text. */
   getRecentOutput(id: string, lines: number): string {
     if (lines < 1) return '';
-    return terminalOutputToPlainText(this.outputs.read(id)).split('\n').slice(-Math.trunc(lines)).join('\n');
+    return this.outputs.read(id).split('\n').slice(-Math.trunc(lines)).join('\n');
   }
 
   /** Calls back at once with the recent output, when there is any. */

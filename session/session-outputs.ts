@@ -1,5 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
+import { terminalOutputToPlainText, withoutFreeRows } from './keyword-highlight/terminal-output-text.ts';
 import { type FormerScreen, OutputWindow } from './output-window.ts';
 
 /** Brings a terminal back to its first state. */
@@ -40,9 +41,12 @@ export class SessionOutputs {
     await this.tell(id, (listener) => listener(`${terminalReset}${screen.text}`, true, screen));
   }
 
+  /** As plain text. */
   read(id: string): string {
     const window = this.windows.get(id);
-    return window ? `${window.former?.text ?? ''}${window.read()}` : '';
+    return window
+      ? terminalOutputToPlainText(`${withoutFreeRows(window.former?.text ?? '')}${window.read()}`)
+      : '';
   }
 
   /** The session may open later. */

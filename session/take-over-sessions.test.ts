@@ -42,9 +42,12 @@ describe.runIf(labWorksHere)('a page that takes over', () => {
       host: { name: 'kept' },
     });
     expect(sessions.manager.getMostRecentTerminalSession(before?.hostId ?? '')?.id).toBe(id);
-    await shows(id, /^before[\s\S]*^meanwhile/m);
+    await shows(id, /^before[\s\S]*meanwhile/m);
     await sessions.manager.write(id, 'echo $mark-shell\r');
     await shows(id, /^before[\s\S]*^same-shell/m);
+    // The rows that were free below the former output are no lines of it.
+    expect(sessions.manager.getRecentOutput(id, 500)).toMatch(/meanwhile\necho \$mark-shell\nsame-shell/);
+    expect(sessions.manager.getRecentOutput(id, 500)).not.toMatch(/\n{3}/);
   });
 
   test('brings a connection back that broke while no page was there, below its former output', async () => {

@@ -16,6 +16,7 @@ import { AIChat } from './ai-chat.ts';
 import type { AIChatScope } from './chat-scope.ts';
 import { chatTitle, openApproval, pendingApprovals } from './chat-state.ts';
 import type { AIChatMessage } from './timeline/chat-message.ts';
+import { joinAnswers } from './timeline/join-answers.ts';
 
 describe.runIf(labWorksHere)('a chat', () => {
   let lab: LabSessions;
@@ -125,7 +126,7 @@ describe.runIf(labWorksHere)('a chat', () => {
       '',
       'rejected',
       'succeeded',
-      'All **well**.',
+      ' All **well**.\n',
       'And now?',
       expect.stringContaining('Who are you?'),
     ]);
@@ -138,6 +139,27 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(shown()).toEqual(live);
     expect(chat.get().usage).toMatchObject({ context: { totalTokens: expect.any(Number) } });
     expect(chatTitle(chat.get())).toBe('Look at it');
+  });
+
+  test('shows an answer that broke off and went on as it was, also after a reload', async () => {
+    answers = [
+      { reasoning: 'One.', text: 'The first half and \n', delayMs: 5, breaks: { after: 5, how: 'cut' } },
+      { reasoning: 'Two.', text: ' the second half.' },
+    ];
+    await ask('Both');
+    await idle();
+    const whole = () => joinAnswers(shown() as AIChatMessage[])[1];
+    const live = whole();
+    expect(live).toMatchObject({
+      content: 'The first half and \n the second half.',
+      finalAnswer: true,
+    });
+    expect(live?.reasoningText).toBe('One.\n\nTwo.');
+    close();
+    await lab.reload();
+    open(terminal);
+    await until(({ loading }) => !loading);
+    expect(whole()).toEqual(live);
   });
 
   test('goes on without a page, which finds it in mid-answer and misses nothing', async () => {

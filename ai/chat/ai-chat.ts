@@ -325,7 +325,7 @@ export class AIChat {
         decidingId: null,
         error: null,
       });
-      this.set({ approvalId: pendingApprovals(this.state)[0]?.executionId ?? null });
+      this.set({ approvalId: firstApproval(this.state) });
     } catch (error) {
       if (load === this.loads) this.set({ error: translateError(error) });
     } finally {
@@ -423,7 +423,8 @@ export class AIChat {
       // Another one that is being read stays.
       if (!this.state.approvalId) this.set({ approvalId: executionId });
     } else {
-      if (this.state.approvalId === executionId) this.set({ approvalId: null });
+      // The next question may have come while this one was still open.
+      if (this.state.approvalId === executionId) this.set({ approvalId: firstApproval(this.state) });
       if (this.state.decidingId === executionId) this.set({ decidingId: null });
     }
     if (name === 'conversation_compact' && !this.state.busy) void this.refreshUsage().catch(reportError);
@@ -447,6 +448,8 @@ export class AIChat {
     this.changed.emit();
   }
 }
+
+const firstApproval = (state: ChatState): string | null => pendingApprovals(state)[0]?.executionId ?? null;
 
 const draftOf = ({ content, sourceContent = content }: AIChatMessage): ChatDraft => ({
   text: content,

@@ -25,8 +25,8 @@ interface ChatAgentListeners {
 /** What an agent was started with. Another one takes its place once this no longer holds. */
 interface Configuration {
   settings: string;
-  /** Of the hosts with their logins. */
-  digest: string;
+  /** The list that it may look for hosts in. */
+  hosts: string;
   libraryVersion: number;
 }
 
@@ -145,9 +145,8 @@ export class ChatAgent {
     }
 
     const hosts = isGlobal ? await this.loadHosts(settings) : [];
-    const digest = isGlobal ? await digestOf(hosts) : '';
-    const configuration = { settings: wanted, digest, libraryVersion: version };
-    if (session && known?.settings === wanted && known.digest === digest) {
+    const configuration = { settings: wanted, hosts: JSON.stringify(hosts), libraryVersion: version };
+    if (session && known?.settings === wanted && known.hosts === configuration.hosts) {
       configurations.set(session.id, configuration);
       return session.id;
     }
@@ -234,13 +233,4 @@ for (const subscribe of [subscribeLocalDataChanges, subscribeCloudSyncDataApplie
   subscribe(() => {
     libraryVersion++;
   });
-}
-
-let digestKey: Promise<CryptoKey> | null = null;
-
-/** Tells whether logins have changed without keeping them. The key is made anew by each page and never leaves it. */
-async function digestOf(hosts: readonly AIGlobalHost[]): Promise<string> {
-  digestKey ??= crypto.subtle.generateKey({ name: 'HMAC', hash: 'SHA-256' }, false, ['sign']);
-  const bytes = new TextEncoder().encode(JSON.stringify(hosts));
-  return String(new Uint8Array(await crypto.subtle.sign('HMAC', await digestKey, bytes)));
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type SetStateAction, useState } from 'react';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
 import {
@@ -83,9 +83,14 @@ interface ProfileFormProps {
 function ProfileForm({ stored, settings }: ProfileFormProps) {
   const isNew = settings === null;
   const { t } = useTranslation('ai');
-  const [profile, setProfile] = useState(stored);
+  const [profile, replaceProfile] = useState(stored);
   const [isChoosingModel, setIsChoosingModel] = useState(false);
-  const { saving, message, save } = useSaving(t('profile.saveFailed'));
+  const { saving, message, setMessage, save } = useSaving(t('profile.saveFailed'));
+  const setProfile = (next: SetStateAction<BuiltinProfile>) => {
+    // What was missing may not be needed any more.
+    setMessage(null);
+    replaceProfile(next);
+  };
   const change = (fields: Partial<BuiltinProfile>) => setProfile((current) => ({ ...current, ...fields }));
   const isOfficial = isOfficialBuiltinProfile(profile);
   const isAnthropic = profile.apiType === 'anthropic';

@@ -6,12 +6,18 @@ import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import styles from './ai-settings.module.css';
 
+interface Option<Value extends string> {
+  value: Value;
+  label: string;
+  detail?: string;
+  /** It asks for attention. */
+  isWarning?: boolean;
+}
+
 interface ChoiceSettingProps<Value extends string> {
   label: string;
   value: Value;
-  options: readonly { value: Value; label: string; detail?: string }[];
-  /** The choice asks for attention. */
-  isWarning?: boolean;
+  options: readonly Option<Value>[];
   /** Above the options. */
   note?: ReactNode;
   onChange: (value: Value) => void;
@@ -22,7 +28,6 @@ export function ChoiceSetting<Value extends string>({
   label,
   value,
   options,
-  isWarning = false,
   note,
   onChange,
 }: ChoiceSettingProps<Value>) {
@@ -34,7 +39,7 @@ export function ChoiceSetting<Value extends string>({
       <SelectionFieldRow
         label={label}
         value={chosen?.label ?? value}
-        valueTextProps={{ className: isWarning ? styles.warning : undefined }}
+        valueTextProps={{ className: chosen?.isWarning ? styles.warning : undefined }}
         onPress={() => setIsOpen(true)}
       />
       {chosen?.detail && <Text className={styles.hint}>{chosen.detail}</Text>}
@@ -46,6 +51,7 @@ export function ChoiceSetting<Value extends string>({
               {index > 0 && <HostFormCardDivider />}
               <HostFormPickerOptionRow
                 label={option.label}
+                {...(option.isWarning && { labelStyle: { color: 'var(--warning-text)' } })}
                 detail={option.detail}
                 selected={option.value === value}
                 onPress={() => {

@@ -53,11 +53,11 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
         <ChoiceSetting
           label={t('settings.commandConfirmation')}
           value={confirmMode}
-          isWarning={confirmMode === 'auto'}
           options={modes.map(({ value, name }) => ({
             value,
             label: t(`settings.modes.${name}`),
             detail: t(`settings.modeHints.${value}`),
+            isWarning: value === 'auto',
           }))}
           onChange={(mode) => change(() => ({ confirmMode: mode }))}
         />

@@ -62,7 +62,7 @@ export function ProfileCard({
   const type = t(`settings.apiTypes.${apiTypes[profile.apiType]}`);
   return (
     <SwipeableRow actions={actions}>
-      <div className={classNames(styles.card, active && styles.active)}>
+      <div className={classNames(styles.card, active && styles.active)} aria-current={active || undefined}>
         {/* biome-ignore lint/a11y/useSemanticElements: a radio input can't hold the lines of a card. */}
         <button type="button" role="radio" aria-checked={active} className={styles.choice} onClick={onPress}>
           <span className={styles.line}>

@@ -1,23 +1,27 @@
 import { useMemo } from 'react';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { ExactText } from './exact-text.tsx';
 import styles from './file-change-view.module.css';
-import { type DifferenceLine, fileDifference } from './file-difference.ts';
+import { changedParts, type DifferenceLine, fileDifference } from './file-difference.ts';
 import { CodeBox } from './tool-detail-block.tsx';
 import type { FileChange } from './tool-execution.ts';
 
 const signs: Record<DifferenceLine['kind'], string> = { added: '+', removed: '−', same: ' ' };
 
-/** What a step changes in a file, line by line and in full: the agent refuses changes that are too long to read. */
+/** All that a step changes in a file, line by line: the agent refuses changes that are too long to read. */
 export function FileChangeView({ change }: { change: FileChange }) {
   const { t } = useTranslation('ai');
   const { before, after, existed } = change;
-  const lines = useMemo(() => (existed ? fileDifference(before, after) : []), [before, after, existed]);
+  const lines = useMemo(
+    () => (existed ? changedParts(fileDifference(before, after)) : []),
+    [before, after, existed],
+  );
   if (!existed) {
     return (
       <div className={styles.change}>
         <Text className={styles.label}>{t('tools.createdContent')}</Text>
-        <CodeBox>{after || t('tools.empty')}</CodeBox>
+        <CodeBox>{after ? <ExactText text={after} /> : t('tools.empty')}</CodeBox>
       </div>
     );
   }
@@ -28,12 +32,22 @@ export function FileChangeView({ change }: { change: FileChange }) {
         <Text className={styles.added}>+ {t('tools.modifiedContent')}</Text>
       </div>
       <CodeBox>
-        {lines.map(({ kind, text }, index) => {
+        {lines.map((line, index) => {
+          if (typeof line === 'number') {
+            return (
+              // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name.
+              <span key={index} className={`${styles.line} ${styles.unchanged}`}>
+                {t('tools.unchangedLines', { number: line })}
+                {'\n'}
+              </span>
+            );
+          }
+          const { kind, text } = line;
           const Line = kind === 'added' ? 'ins' : kind === 'removed' ? 'del' : 'span';
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name.
             <Line key={index} className={`${styles.line} ${styles[kind]}`}>
-              {signs[kind]} {text}
+              {signs[kind]} <ExactText text={text} />
               {'\n'}
             </Line>
           );

@@ -1,12 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
-import type { BastionConnection } from '#contract/ssh/connection.ts';
 import type { Host, HostInput } from '#core/hosts/host.ts';
 import { createHostGroup } from '#core/hosts/host-group-store.ts';
 import { saveHost } from '#core/hosts/host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { type Bastion, installBastions } from '#hosts/bastion.ts';
+import { findAssistantLogin } from '#session/assistant-login.ts';
 import {
   loadGlobalAIContext,
   loadLocalAIMentionTargets,
@@ -24,11 +25,16 @@ afterAll(() => data.remove());
 const add = (name: string, more: Partial<HostInput> = {}) =>
   saveHost({ name, address: '127.0.0.1', port: 22, authMode: 'manual', username: 'root', ...more });
 
-test('the assistant gets every SSH host ready to connect, and a text for those that are not', async () => {
+test('the assistant gets a list of every SSH host, and their logins one by one', async () => {
   const region = await createHostGroup('Europe');
   const rack = await createHostGroup('Rack', region.id);
   const idle = await createHostGroup('Switches');
-  const web = await add('web', { groupId: rack.id, password: 'pw', remark: ' Ana knows ' });
+  const web = await add('web', {
+    groupId: rack.id,
+    password: 'pw',
+    environment: { API_TOKEN: 'planted-token' },
+    remark: ' Ana knows ',
+  });
   const lost = await add('lost', { groupId: 'gone', connectMode: 'jump', jumpHostIds: ['deleted'] });
   await add('switch', { groupId: idle.id, protocol: 'telnet' });
 
@@ -44,15 +50,21 @@ test('the assistant gets every SSH host ready to connect, and a text for those t
     groupIds: [region.id, rack.id],
     searchText: 'Europe/Rack',
     remark: 'Ana knows',
-    connection: { host: '127.0.0.1', password: 'pw', cols: 92, rows: 28 },
   });
   const withoutWay = globalHosts.find(({ id }) => id === lost.id);
   expect(withoutWay).toMatchObject({ groupIds: ['gone'] });
-  expect(withoutWay).toHaveProperty('connectionError');
   expect(withoutWay).not.toHaveProperty('searchText');
 
-  // What a screen holds to show the list has no secrets in it.
-  expect(JSON.stringify(await loadLocalAIMentionTargets())).not.toContain('"pw"');
+  // Neither what is listed nor what a screen shows has secrets in it.
+  const listed = JSON.stringify([globalHosts, await loadLocalAIMentionTargets()]);
+  expect(listed).not.toMatch(/"pw"|planted-token/);
+  expect(await findAssistantLogin(globalHosts.find(({ id }) => id === web.id) as AIGlobalHost)).toMatchObject(
+    {
+      connection: { host: '127.0.0.1', password: 'pw', cols: 92, rows: 28 },
+      environment: { API_TOKEN: 'planted-token' },
+    },
+  );
+  await expect(findAssistantLogin(withoutWay as AIGlobalHost)).rejects.toThrow('jump host was not found');
 });
 
 test('assets of an instance join them, and its failure only adds a warning', async () => {
@@ -77,7 +89,6 @@ test('assets of an instance join them, and its failure only adds a warning', asy
     isConnected: true,
     loadAssets: async () => [folder, empty, asset('loose')],
     assetHost: ({ id, title }) => ({ id: `zorvane:p:${id}`, name: title }) as Host,
-    buildConnections: async (assets) => assets.map(({ id }) => ({ zorvaneAssetId: id }) as BastionConnection),
   } as Bastion;
 
   installBastions(async () => bastion);
@@ -91,7 +102,6 @@ test('assets of an instance join them, and its failure only adds a warning', asy
     address: 'Office',
     groupIds: ['f'],
     searchText: 'Folder 127.0.2.1 ops',
-    connection: { zorvaneAssetId: 'db' },
   });
 
   const failing = { ...bastion, loadAssets: () => Promise.reject(new Error('down')) };

@@ -1,6 +1,6 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import { isConnected, loadZorvaneSSHAssets, type ZorvaneAsset } from './zorvane-assets.ts';
-import { buildZorvaneSSHConnections, zorvaneAssetHost } from './zorvane-connections.ts';
+import { zorvaneAssetHost } from './zorvane-connections.ts';
 import { getActiveZorvaneProfile, getZorvaneProfileLabel } from './zorvane-profile.ts';
 import { getZorvaneSettings } from './zorvane-settings.ts';
 
@@ -24,7 +24,5 @@ export const activeBastionFinder = (openSession: OpenAssetSession) => async () =
     assetHost: (asset: ZorvaneAsset) => zorvaneAssetHost(id, asset),
     openSession: (asset: ZorvaneAsset, options: { purpose: SessionPurpose }) =>
       openSession(id, asset, options),
-    buildConnections: async (assets: readonly ZorvaneAsset[]) =>
-      (await buildZorvaneSSHConnections(id, assets)).map(({ config }) => config),
   };
 };

@@ -3,6 +3,7 @@ import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { BastionAnswers } from '#contract/ssh/bastion.ts';
 import { initialTerminalSize } from '#contract/terminal-size.ts';
 import { saveCredential } from '#core/credentials/credential-store.ts';
@@ -14,6 +15,7 @@ import { type LabInstance, startLabInstance } from '#modules/velmora-ssh/bastion
 import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';
+import { findAssistantLogin } from '#session/assistant-login.ts';
 import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 import { NativeSSHClient } from '#session/native-client/ssh-client.ts';
 import { listSessionHistories } from '#session/recent-connections.ts';
@@ -21,7 +23,7 @@ import { createSessionManager } from '#session/session-manager.ts';
 import { activeBastionFinder } from './active-bastion.ts';
 import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.ts';
 import { consumeZorvaneAuthorization } from './zorvane-authorizations.ts';
-import { buildZorvaneSSHConnection, buildZorvaneSSHConnections } from './zorvane-connections.ts';
+import { buildZorvaneSSHConnection } from './zorvane-connections.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
 import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.ts';
 import { loadZorvaneSnippets } from './zorvane-snippets.ts';
@@ -91,6 +93,7 @@ async function register(changes: Partial<ZorvaneProfile> = {}): Promise<ZorvaneP
   return profile;
 }
 
+const attended = { allowInteractiveAuthorization: true };
 const shop = async () => (await resolveZorvaneSSHAsset({ profileId: ' ', assetId: 'shop' })).asset;
 
 test('the lists of hosts show the active instance, and open its assets', async () => {
@@ -106,9 +109,10 @@ test('the lists of hosts show the active instance, and open its assets', async (
   const asset = await shop();
   expect(await bastion?.loadAssets()).toHaveLength(2);
   expect(bastion?.assetHost(asset)).toMatchObject({ name: 'shop', address: 'shop.test', port: 2200 });
-  expect(await bastion?.buildConnections([asset])).toMatchObject([
-    { hostId: 'zorvane:p:shop', username: '' },
-  ]);
+  const host = { source: 'zorvane', profileId: 'p', id: 'zorvane:p:shop' } as AIGlobalHost;
+  expect(await findAssistantLogin(host)).toMatchObject({
+    connection: { hostId: 'zorvane:p:shop', username: '', zorvaneAssetId: 'shop' },
+  });
   expect(bastion?.openSession(asset, { purpose: 'sftp' })).toBe('session');
   expect(opened).toEqual([['p', asset, { purpose: 'sftp' }]]);
   await updateZorvaneSettings(() => ({ activeProfileId: '', profiles: [] }));
@@ -137,7 +141,7 @@ test('the tree holds SSH assets and the folders around them', async () => {
 
 describe('an access that wants approval', () => {
   const start = 'POST /api/portal/access-authorizations';
-  const connect = async () => buildZorvaneSSHConnection('p', await shop(), initialTerminalSize);
+  const connect = async () => buildZorvaneSSHConnection('p', await shop(), initialTerminalSize, attended);
   const stateOf = () => JSON.parse(instance.requests.at(-1)?.body ?? '').state as string;
   beforeEach(() => {
     answers['GET /api/portal/access-authorizations/status'] = { required: true };
@@ -166,7 +170,10 @@ describe('an access that wants approval', () => {
     };
     const giveUp = new AbortController();
     const asset = await shop();
-    const first = buildZorvaneSSHConnection('p', asset, initialTerminalSize, giveUp.signal);
+    const first = buildZorvaneSSHConnection('p', asset, initialTerminalSize, {
+      ...attended,
+      signal: giveUp.signal,
+    });
     await opened.promise;
     const next = connect();
     visit = () => ({ state: stateOf(), status: 'success' });
@@ -176,7 +183,7 @@ describe('an access that wants approval', () => {
   });
 
   test('does without it where nobody can be asked', async () => {
-    expect(await buildZorvaneSSHConnections('p', [await shop()])).toHaveLength(1);
+    expect(await buildZorvaneSSHConnection('p', await shop())).toMatchObject({ config: { username: '' } });
     answers['GET /api/portal/access-authorizations/status'] = { required: true, authorized: true };
     await connect();
   });
@@ -199,7 +206,12 @@ describe('with a managed key', () => {
   test('the user name tells account and asset, and nobody is asked', async () => {
     const { privateKey, credentialId } = await managedKey();
     await register({ credentialId, accountUsername: ' ann ', sshHost: ' ', sshProxyEnabled: false });
-    const { host, config } = await buildZorvaneSSHConnection('p', await shop(), initialTerminalSize);
+    const { host, config } = await buildZorvaneSSHConnection(
+      'p',
+      await shop(),
+      initialTerminalSize,
+      attended,
+    );
     expect(host).toMatchObject({ id: 'zorvane:p:shop', address: 'shop.test', port: 2200, credentialId });
     expect(config).toMatchObject({
       host: '127.0.0.1',
@@ -220,7 +232,7 @@ describe('with a managed key', () => {
   ])('fails with "%s" for %j', async (key, changes) => {
     const asset = await shop();
     await register(changes);
-    await expect(buildZorvaneSSHConnections('p', [asset])).rejects.toThrow(`errors:zorvane.${key}`);
+    await expect(buildZorvaneSSHConnection('p', asset)).rejects.toThrow(`errors:zorvane.${key}`);
   });
 });
 

@@ -43,32 +43,19 @@ export function zorvaneAssetHost(profileId: string, { id, title, extra }: Zorvan
   };
 }
 
-/** For a session. The user may have to approve the access in the browser first. */
-export async function buildZorvaneSSHConnection(
-  profileId: string,
-  asset: ZorvaneAsset,
-  size: TerminalSize,
-  signal?: AbortSignal,
-): Promise<ZorvaneSSHConnection> {
-  const options = { allowInteractiveAuthorization: true, signal };
-  const [connection] = await buildZorvaneSSHConnections(profileId, [asset], size, options);
-  if (!connection) throw new AppError('errors:zorvane.assetMissing');
-  return connection;
-}
-
 interface AuthorizationOptions {
+  /** The user may have to approve the access in the browser first. */
   allowInteractiveAuthorization?: boolean;
   /** Nobody wants the connection any more. */
   signal?: AbortSignal | undefined;
 }
 
-/** In the order of the assets. */
-export async function buildZorvaneSSHConnections(
+export async function buildZorvaneSSHConnection(
   profileId: string,
-  assets: readonly ZorvaneAsset[],
+  asset: ZorvaneAsset,
   { cols, rows }: TerminalSize = initialTerminalSize,
   { allowInteractiveAuthorization = false, signal }: AuthorizationOptions = {},
-): Promise<ZorvaneSSHConnection[]> {
+): Promise<ZorvaneSSHConnection> {
   const { profiles } = await getZorvaneSettings();
   const profile = profiles.find(({ id }) => id === profileId);
   if (!profile) throw new AppError('errors:zorvane.instanceMissing');
@@ -78,29 +65,25 @@ export async function buildZorvaneSSHConnections(
   const gateway = gatewayOf(profile);
   const known = await getKnownHost(gateway.host, gateway.port);
 
-  const connections: ZorvaneSSHConnection[] = [];
-  for (const asset of assets) {
-    if (!managedKey && allowInteractiveAuthorization) {
-      await authorizeZorvaneAsset(profile, asset.id, 'ssh', signal);
-    }
-    const host = { ...zorvaneAssetHost(profileId, asset), ...(managedKey && { credentialId }) };
-    const config: BastionConnection = {
-      protocol: 'ssh',
-      hostId: host.id,
-      ...gateway,
-      username: managedKey ? `${profile.accountUsername.trim()}:${asset.id}` : '',
-      ...(managedKey ?? oneTimeLogin),
-      knownHostPublicKey: known?.publicKey ?? null,
-      timeoutSec: connectTimeout,
-      sshKeepAlive: host.sshKeepAlive,
-      restrictedShell: host.restrictedShell,
-      cols,
-      rows,
-      ...routeOver(profile, asset.id),
-    };
-    connections.push({ host, config });
+  if (!managedKey && allowInteractiveAuthorization) {
+    await authorizeZorvaneAsset(profile, asset.id, 'ssh', signal);
   }
-  return connections;
+  const host = { ...zorvaneAssetHost(profileId, asset), ...(managedKey && { credentialId }) };
+  const config: BastionConnection = {
+    protocol: 'ssh',
+    hostId: host.id,
+    ...gateway,
+    username: managedKey ? `${profile.accountUsername.trim()}:${asset.id}` : '',
+    ...(managedKey ?? oneTimeLogin),
+    knownHostPublicKey: known?.publicKey ?? null,
+    timeoutSec: connectTimeout,
+    sshKeepAlive: host.sshKeepAlive,
+    restrictedShell: host.restrictedShell,
+    cols,
+    rows,
+    ...routeOver(profile, asset.id),
+  };
+  return { host, config };
 }
 
 /** The engine fetches one from the instance for each connection. */

@@ -2,6 +2,21 @@ import { tokenizeAnsi } from './control-sequences.ts';
 
 const tabWidth = 8;
 
+/**
+ * What a screen shows, up to its last character: behind it come the rows that are still free, and the way back to the
+ * cursor. So what is printed next follows on it.
+ */
+export function withoutFreeRows(screen: string): string {
+  const { tokens } = tokenizeAnsi(screen);
+  let end = screen.length;
+  for (const { kind, raw } of tokens.reverse()) {
+    const text = kind === 'text' ? raw.replace(/[\r\n]+$/, '') : '';
+    end -= raw.length - text.length;
+    if (text) break;
+  }
+  return screen.slice(0, end);
+}
+
 /** What a program's output would leave on endless paper. */
 export function terminalOutputToPlainText(output: string): string {
   const lines: string[] = [];

@@ -46,7 +46,7 @@ export function InstanceRow({
         },
       ]}
     >
-      <div className={classNames(styles.row, isActive && styles.active)}>
+      <div className={classNames(styles.row, isActive && styles.active)} aria-current={isActive || undefined}>
         <button
           type="button"
           className={styles.choice}

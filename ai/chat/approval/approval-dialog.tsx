@@ -1,8 +1,9 @@
-import { X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { ChevronDown, X } from 'lucide-react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useChatLook } from '#ai/chat/chat-look.ts';
 import { openApproval } from '#ai/chat/chat-state.ts';
 import { useChat, useChatState } from '#ai/chat/use-chat.ts';
+import { ExactText } from '#ai/tools/exact-text.tsx';
 import { FileChangeView } from '#ai/tools/file-change-view.tsx';
 import { CodeBox } from '#ai/tools/tool-detail-block.tsx';
 import {
@@ -21,7 +22,7 @@ import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './approval-dialog.module.css';
 
-/** A tap that was meant for what stood there before must not allow anything. */
+/** A tap that was meant for what stood there before must not decide anything. */
 const unarmedMs = 500;
 
 /** Asks whether a step may be done, and shows all of it. */
@@ -46,8 +47,7 @@ export function ApprovalDialog() {
       onClose={close}
     >
       <Header execution={shown} disabled={submitting} onClose={close} />
-      <Step execution={shown} />
-      <Decision key={contentOf(shown)} execution={shown} open={execution !== null} submitting={submitting} />
+      <Question key={contentOf(shown)} execution={shown} open={execution !== null} submitting={submitting} />
     </AppDialog>
   );
 }
@@ -85,6 +85,52 @@ function Header({ execution, disabled, onClose }: HeaderProps) {
   );
 }
 
+interface QuestionProps {
+  execution: ToolExecution;
+  /** The second of two quick taps meets a dialog that is closing. */
+  open: boolean;
+  submitting: boolean;
+}
+
+/** Nobody can allow what he hasn't had before him up to its end. */
+function Question({ execution, open, submitting }: QuestionProps) {
+  const { t } = useTranslation('ai');
+  const body = useRef<HTMLElement>(null);
+  const end = useRef<HTMLDivElement>(null);
+  const isRead = useSeen(end, body);
+  // Read from its beginning, with the keys too; another question may have had the focus.
+  useEffect(() => body.current?.focus({ preventScroll: true }), []);
+  const readOn = () => {
+    const height = body.current?.clientHeight ?? 0;
+    body.current?.scrollBy({ top: height - 40, behavior: 'smooth' });
+  };
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys. */}
+      <section ref={body} className={styles.body} aria-label={t('tools.request')} tabIndex={0}>
+        <Step execution={execution} />
+        <div ref={end} className={styles.end} />
+      </section>
+      <Decision execution={execution} open={open} submitting={submitting} onReadOn={isRead ? null : readOn} />
+    </>
+  );
+}
+
+/** Whether it has been in sight once. */
+function useSeen(element: RefObject<HTMLElement | null>, scroller: RefObject<HTMLElement | null>): boolean {
+  const [isSeen, setIsSeen] = useState(false);
+  useEffect(() => {
+    if (!element.current) return;
+    const observer = new IntersectionObserver(
+      (entries) => entries.some(({ intersectionRatio }) => intersectionRatio >= 0.5) && setIsSeen(true),
+      { root: scroller.current, threshold: 0.5 },
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element, scroller]);
+  return isSeen;
+}
+
 /** Nothing is cut here: who allows a step has to be able to read it. */
 function Step({ execution }: { execution: ToolExecution }) {
   const { t } = useTranslation('ai');
@@ -101,15 +147,20 @@ function Step({ execution }: { execution: ToolExecution }) {
   ].filter(([, value]) => value);
   const explanation = textArgument(execution, 'explanation');
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys.
-    <div className={styles.body} tabIndex={0}>
-      {explanation && <Text className={styles.explanation}>{explanation}</Text>}
+    <>
+      {explanation && (
+        <Text className={styles.explanation}>
+          <ExactText text={explanation} isProse />
+        </Text>
+      )}
       {facts.length > 0 && (
         <dl className={styles.facts}>
           {facts.map(([label, value]) => (
             <div key={label} className={styles.fact}>
               <dt>{label}</dt>
-              <dd>{value}</dd>
+              <dd>
+                <ExactText text={value ?? ''} />
+              </dd>
             </div>
           ))}
         </dl>
@@ -117,44 +168,48 @@ function Step({ execution }: { execution: ToolExecution }) {
       {input !== undefined && (
         <>
           <Text className={styles.label}>{t('tools.shellInput')}</Text>
-          <CodeBox>{input}</CodeBox>
+          <CodeBox>
+            <ExactText text={input} />
+          </CodeBox>
           <Text className={styles.note}>{t('tools.shellWriteHint')}</Text>
         </>
       )}
       {command && (
         <>
           <Text className={styles.label}>{t('tools.command')}</Text>
-          <CodeBox>{command}</CodeBox>
+          <CodeBox>
+            <ExactText text={command} />
+          </CodeBox>
         </>
       )}
       {change && <FileChangeView change={change} />}
       {written !== null && (
         <>
           <Text className={styles.label}>{t('tools.writeContent')}</Text>
-          <CodeBox>{written || t('tools.empty')}</CodeBox>
+          <CodeBox>{written ? <ExactText text={written} /> : t('tools.empty')}</CodeBox>
         </>
       )}
-    </div>
+    </>
   );
 }
 
-interface DecisionProps {
-  execution: ToolExecution;
-  /** The second of two quick taps meets a dialog that is closing. */
-  open: boolean;
-  submitting: boolean;
+interface DecisionProps extends QuestionProps {
+  /** Null once all was in sight. */
+  onReadOn: (() => void) | null;
 }
 
-function Decision({ execution, open, submitting }: DecisionProps) {
+function Decision({ execution, open, submitting, onReadOn }: DecisionProps) {
   const { t } = useTranslation('ai');
   const chat = useChat();
-  const [isArmed, setIsArmed] = useState(false);
+  const isRead = onReadOn === null;
+  /** The last button takes another meaning at the end of a long step. */
+  const [armedFor, setArmedFor] = useState<boolean | null>(null);
   useEffect(() => {
-    const timer = setTimeout(() => setIsArmed(true), unarmedMs);
+    const timer = setTimeout(() => setArmedFor(isRead), unarmedMs);
     return () => clearTimeout(timer);
-  }, []);
+  }, [isRead]);
   const decide = (approve: boolean, remember = false) => {
-    if (open && isArmed) void chat.decide(execution, approve, remember);
+    if (open && armedFor === isRead) void chat.decide(execution, approve, remember);
   };
   return (
     <div className={styles.buttons}>
@@ -172,7 +227,7 @@ function Decision({ execution, open, submitting }: DecisionProps) {
           type="button"
           className={styles.always}
           aria-label={t('tools.alwaysAllowLabel')}
-          disabled={submitting}
+          disabled={submitting || !isRead}
           onClick={() => decide(true, true)}
         >
           {t('tools.alwaysAllow')}
@@ -181,11 +236,12 @@ function Decision({ execution, open, submitting }: DecisionProps) {
       <button
         type="button"
         className={styles.allow}
-        aria-label={t('tools.allowLabel')}
+        aria-label={isRead ? t('tools.allowLabel') : undefined}
         disabled={submitting}
-        onClick={() => decide(true)}
+        onClick={onReadOn ?? (() => decide(true))}
       >
-        {t(submitting ? 'tools.processing' : 'tools.allow')}
+        {isRead ? t(submitting ? 'tools.processing' : 'tools.allow') : t('tools.readOn')}
+        {!isRead && <ChevronDown size={18} />}
       </button>
     </div>
   );

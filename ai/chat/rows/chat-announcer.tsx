@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { pendingApprovals } from '#ai/chat/chat-state.ts';
-import { useChatState } from '#ai/chat/use-chat.ts';
+import { joinAnswers } from '#ai/chat/timeline/join-answers.ts';
+import { useChat, useChatState } from '#ai/chat/use-chat.ts';
 import { markdownPlainText } from '#ai/markdown/markdown-plain-text.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './chat-announcer.module.css';
@@ -11,6 +12,7 @@ const readAloud = 3000;
 /** Tells a screen reader each answer once, when it is complete, and when the user is asked for something. */
 export function ChatAnnouncer() {
   const { t } = useTranslation('ai');
+  const chat = useChat();
   const approvals = useChatState((state) => pendingApprovals(state).length);
   const last = useChatState(({ messages }) => messages.at(-1));
   const busy = useChatState((state) => state.busy);
@@ -20,8 +22,9 @@ export function ChatAnnouncer() {
   useEffect(() => {
     if (busy || !last || last.id === heard) return;
     setHeard(last.id);
-    if (last.role === 'assistant') setNews(markdownPlainText(last.content.slice(0, readAloud)));
-  }, [busy, last, heard]);
+    const answer = joinAnswers(chat.get().messages).at(-1);
+    if (answer?.role === 'assistant') setNews(markdownPlainText(answer.content.slice(0, readAloud)));
+  }, [chat, busy, last, heard]);
 
   return (
     <div role="status" className={styles.announcer}>

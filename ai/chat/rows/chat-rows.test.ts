@@ -62,6 +62,20 @@ test.each<[string, AIChatMessage[], boolean, string[]]>([
   expect(buildAIChatRows(messages, 'detailed', busy)).toEqual(messages);
 });
 
+test.each(['standard', 'detailed'] as const)(
+  'an answer that came in pieces is one, at the level "%s"',
+  (level) => {
+    const first = said('a', { content: '```sh\necho one\n' });
+    const last = answer('b');
+    const rows = (second: AIChatMessage) =>
+      buildAIChatRows([user('q'), run('r'), first, second], level, false);
+    const whole = rows({ ...last, content: 'echo two\n```\nDone.' }).at(-1);
+    expect(whole).toMatchObject({ id: 'a', content: '```sh\necho one\necho two\n```\nDone.' });
+    // Drawn once, while others come in.
+    expect(rows(last).at(-1)).toBe(rows(last).at(-1));
+  },
+);
+
 test('a turn that went wrong shows how, until the user folds it', () => {
   const rows = buildAIChatRows(
     [user('q'), run('r', 'cancelled'), user('p'), run('s'), answer('a')],

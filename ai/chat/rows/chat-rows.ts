@@ -1,4 +1,5 @@
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
+import { joinAnswers } from '#ai/chat/timeline/join-answers.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 
 /** What the agent did for one question, folded into a row. */
@@ -23,7 +24,8 @@ export function buildAIChatRows(
   level: AISettings['displayLevel'],
   busy: boolean,
 ): AIChatRow[] {
-  if (level === 'detailed') return [...messages];
+  const joined = joinAnswers(messages);
+  if (level === 'detailed') return [...joined];
   const rows: AIChatRow[] = [];
   let turn = 'initial';
   let items: AIChatMessage[] = [];
@@ -31,7 +33,7 @@ export function buildAIChatRows(
     if (items.length || rows.at(-1)?.role === 'user' || isBusy) rows.push(...rowsOfTurn(turn, items, isBusy));
     items = [];
   };
-  for (const message of messages) {
+  for (const message of joined) {
     if (message.role !== 'user' && !isCompaction(message)) {
       items.push(message);
       continue;
@@ -69,12 +71,21 @@ function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean
     toolCount: done.filter(({ role }) => role === 'tool').length,
     preview: answer ? '' : previewOf(last),
   };
-  const { reasoningText, ...plainAnswer } = answer ?? {};
   return [
     ...(done.length || !answer ? [process] : []),
     ...errors,
-    ...(answer ? [plainAnswer as AIChatMessage] : []),
+    ...(answer ? [withoutReasoning(answer)] : []),
   ];
+}
+
+/** What is drawn of a message is remembered with it, so an answer stays the same one. */
+const plainAnswers = new WeakMap<AIChatMessage, AIChatMessage>();
+
+function withoutReasoning(answer: AIChatMessage): AIChatMessage {
+  const { reasoningText, ...rest } = answer;
+  const plain = plainAnswers.get(answer) ?? rest;
+  plainAnswers.set(answer, plain);
+  return plain;
 }
 
 const previewOf = ({ content = '', reasoningText = '' }: Partial<AIChatMessage> = {}): string =>

@@ -4,7 +4,7 @@ import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import { endOpenRun, type ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { AIChatMessage } from './chat-message.ts';
-import { messagesFromConversation, userMessage } from './messages-from-conversation.ts';
+import { messagesFromConversation, userMessage, wordsOf } from './messages-from-conversation.ts';
 
 /** A conversation as it is seen, and what its agent is doing. Events bring it from one state to the next. */
 export interface ChatTimeline {
@@ -226,7 +226,7 @@ function endAnswer(before: ChatTimeline, isKept: (message: AIChatMessage) => boo
   const reasoning = reasoningText?.trim();
   const whole = {
     ...message,
-    content: message.content.trim(),
+    content: wordsOf(message.content),
     ...(reasoning && { reasoningText: reasoning }),
   };
   return { ...ended, messages: before.messages.with(-1, whole) };

@@ -1,5 +1,5 @@
 import { aiMentionMarkupToPlainText } from '#ai/mentions/mention-links.ts';
-import type { MessageRecord } from '#contract/ssh/agent-conversation.ts';
+import type { AssistantMessage, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import type { AIChatMessage } from './chat-message.ts';
 
 /** What there is to see of a conversation. */
@@ -12,10 +12,15 @@ function messageOf(record: MessageRecord): AIChatMessage | null {
     const { toolExecution: execution } = record;
     return execution ? { id, role, content: '', createdAt, execution } : null;
   }
+  if (role === 'assistant') return answerOf(record);
   const content = record.content?.trim() ?? '';
   if (role === 'user') return content ? userMessage(id, content, record.clientMessageId, createdAt) : null;
-  if (role === 'error') return content ? { id, role, content, createdAt } : null;
-  if (role !== 'assistant') return null;
+  return role === 'error' && content ? { id, role, content, createdAt } : null;
+}
+
+function answerOf(record: AssistantMessage): AIChatMessage | null {
+  const { id, role, createdAt } = record;
+  const content = wordsOf(record.content);
   const reasoningText = record.reasoningContent?.trim() || record.reasoning?.trim();
   if (!content && !reasoningText) return null;
   const isFinal = content !== '' && !record.assistantToolCalls?.length && !record.unfinished;
@@ -25,6 +30,9 @@ function messageOf(record: MessageRecord): AIChatMessage | null {
     ...(isFinal && { finalAnswer: true }),
   };
 }
+
+/** Of an answer. It may go on with its next word, so the blanks at its ends count. */
+export const wordsOf = (text = ''): string => (text.trim() ? text : '');
 
 export function userMessage(
   id: string,

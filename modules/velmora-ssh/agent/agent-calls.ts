@@ -5,6 +5,7 @@ import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { type AgentSession, createAgentSession } from './agent-session.ts';
+import type { FindLogin } from './hosts/connect-host.ts';
 import { type Network, openNetwork } from './web/fetch-page.ts';
 
 export interface AgentFamily extends AgentCalls {
@@ -16,6 +17,7 @@ export interface AgentFamily extends AgentCalls {
 export function createAgentCalls(
   sessions: Sessions,
   events: EventChannels<AgentChannel>,
+  findLogin: FindLogin,
   network: Network = openNetwork,
 ): AgentFamily {
   const agents = new Map<string, AgentSession>();
@@ -31,6 +33,7 @@ export function createAgentCalls(
       const aiSessionId = randomUUID();
       const agent = createAgentSession(aiSessionId, request, {
         sessions,
+        findLogin,
         network,
         emit: (event) => events.emit('onAIEvent', { aiSessionId, eventJSON: JSON.stringify(event) }),
       });

@@ -174,3 +174,39 @@ test('folds a conversation that grows too long by itself', async () => {
     expect(chat.executions()).toEqual([]);
   }
 });
+
+test('goes on when the service alone knows how much is too much, and long texts are the user’s own', async () => {
+  const limit = 40_000;
+  const refusal = { code: 'context_length_exceeded', message: 'Please adjust your input and try again.' };
+  const inStream: Answer = {
+    text: 'No',
+    alter: ({ type }) =>
+      type === 'response.output_item.added'
+        ? { type: 'response.failed', response: { error: refusal } }
+        : undefined,
+  };
+  const inStatus: Answer = { status: 500, text: 'the request exceeds the available context size' };
+  for (const [apiType, tooLong] of [['openai_responses', inStream] as const, ['openai', inStatus] as const]) {
+    const agent = await startWith(({ text }) => {
+      if (text.length > limit) return tooLong;
+      return { text: text.includes('You keep the memory') ? 'So far: a log.' : 'I see.' };
+    });
+    const chat = await agent.start(scope, { apiType, profile: { contextWindow: 1_000_000 } });
+    const log = 'all is well here\n'.repeat(900);
+    for (let count = 0; count < 4; count++) await chat.say(`Part ${count} of my log: ${log}`);
+    // More than the model can ever take.
+    await chat.say(`And all of it: ${log.repeat(5)} What is wrong?`);
+    expect(agent.service.requests.at(-1)?.text).toContain('What is wrong?');
+
+    // The user folds all of it at once.
+    const { compaction, ...conversation } = (await chat.state()).conversation;
+    expect(compaction?.summary).toBe('So far: a log.');
+    const again = await agent.start(scope, { apiType, conversation });
+    await again.send({ type: 'compact', executionId: 'compact:1' });
+    await expect.poll(() => again.executions().at(-1)?.state).toBe('succeeded');
+    const { messages } = await again.say('Thanks');
+    expect(messages.filter(({ content }) => content === 'I see.')).toHaveLength(6);
+    const events = [...chat.events, ...again.events];
+    expect(events.filter(({ type }) => type === 'error' || type === 'retrying')).toEqual([]);
+  }
+});

@@ -16,6 +16,7 @@ import { createConversation } from './conversation/conversation.ts';
 import { countTokens } from './conversation/count-tokens.ts';
 import { promptWords } from './conversation/prompt-words.ts';
 import { takeUpConversation } from './conversation/take-up-conversation.ts';
+import type { FindLogin } from './hosts/connect-host.ts';
 import { createGlobalHosts } from './hosts/global-hosts.ts';
 import { createTerminalHosts } from './hosts/terminal-host.ts';
 import type { ToolDescription } from './model/protocol.ts';
@@ -36,6 +37,7 @@ export interface AgentSession {
 
 export interface AgentSurroundings {
   sessions: Sessions;
+  findLogin: FindLogin;
   network: Network;
   emit(event: AgentEvent): void;
 }
@@ -49,14 +51,14 @@ const limitTexts = {
 export function createAgentSession(
   id: string,
   request: AgentStartRequest,
-  { sessions, network, emit }: AgentSurroundings,
+  { sessions, findLogin, network, emit }: AgentSurroundings,
 ): AgentSession {
   const { settings } = request;
   const terminal = request.scopeKind === 'terminal' ? sessions.find(request.terminalSessionId) : null;
   const globalHosts = request.scopeKind === 'global' ? byId(request.globalHosts) : null;
   const ended = new AbortController();
   const terminalHosts = terminal && createTerminalHosts(terminal, request.scopeTargetId ?? '');
-  const hosts = terminalHosts ?? createGlobalHosts(globalHosts ?? new Map());
+  const hosts = terminalHosts ?? createGlobalHosts(globalHosts ?? new Map(), findLogin);
   const isRestricted = terminal?.connection?.isRestricted ?? false;
   const access = terminal && !terminal.connection ? 'none' : isRestricted ? 'shell' : 'all';
   const tools = createTools({ settings, globalHosts, access, network, ended: ended.signal });

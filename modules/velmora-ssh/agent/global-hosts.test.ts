@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
-import type { AIGlobalHost } from '#contract/ssh/agent.ts';
+import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
+import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import type { Answer } from '#lab/model-service.ts';
 import { labHost } from '#modules/velmora-ssh/lab-session.ts';
@@ -20,15 +21,6 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     onTestFinished(() => agent.close());
     return agent;
   };
-  /** With a managed key, straight through the gateway. */
-  const asset = async (host: AIGlobalHost) => ({
-    ...('connection' in host && host.connection),
-    ...{ authMethod: 'privateKey', password: null, passphrase: null },
-    privateKey: await readFile(`${lab.folder}/keys/ed25519`, 'utf8'),
-    zorvaneBaseUrl: 'https://127.0.0.1:1',
-    zorvaneProxyUrl: null,
-    zorvaneProxyToken: null,
-  });
   const on = (hostId: string, command: string) => ({
     name: 'terminal_execute',
     arguments: { hostId, command },
@@ -39,20 +31,33 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     const agent = await startWith(answers);
     const [first, second] = await Promise.all(ports.map((port) => agent.globalHost(port)));
     if (!first || !second) throw new Error('Two hosts are missing.');
-    const environment = { API_TOKEN: 'planted-token', LANG: 'C' };
-    const hosts = [
-      { ...first, environment },
-      { ...second, groupIds: ['group-1'], searchText: 'Rack/East' },
-      { ...first, id: 'new', connection: labHost(ports[0] as string) },
-      { ...first, id: 'broken', connection: undefined, connectionError: 'No credential.' },
-      {
-        ...first,
-        id: 'device',
-        restrictedShell: true,
-        connection: { ...labHost(0), ...('connection' in first && first.connection), restrictedShell: true },
+    const port = ports[0] as string;
+    const connection = await agent.knownHost(port);
+    const privateKey = await readFile(`${lab.folder}/keys/ed25519`, 'utf8');
+    const logins: Record<string, HostLogin | Error> = {
+      [first.id]: { connection, environment: { API_TOKEN: 'planted-token', LANG: 'C' } },
+      new: { connection: labHost(port), environment: {} },
+      broken: new Error('No credential.'),
+      device: { connection: { ...connection, restrictedShell: true }, environment: {} },
+      // With a managed key, straight through the gateway.
+      asset: {
+        connection: {
+          ...connection,
+          ...{ authMethod: 'privateKey', password: null, privateKey, passphrase: null },
+          ...{ zorvaneBaseUrl: 'https://127.0.0.1:1', zorvaneProxyUrl: null, zorvaneProxyToken: null },
+        } as SSHConnectionConfig,
+        environment: {},
       },
-      { ...first, id: 'asset', source: 'zorvane', profileId: 'bastion', connection: await asset(first) },
-    ] as AIGlobalHost[];
+    };
+    for (const [id, login] of Object.entries(logins)) agent.logins.set(id, login);
+    const hosts: AIGlobalHost[] = [
+      first,
+      { ...second, groupIds: ['group-1'], searchText: 'Rack/East' },
+      { ...first, id: 'new' },
+      { ...first, id: 'broken' },
+      { ...first, id: 'device', restrictedShell: true },
+      { ...first, id: 'asset', source: 'zorvane', profileId: 'bastion' },
+    ];
     answers.push(
       uses('search_hosts', { keyword: 'east rack' }),
       {
@@ -80,7 +85,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(outputs).toContain('succeeded: $API_TOKEN C');
     expect(agent.service.requests[0]?.text).toContain(`\\"hostId\\":\\"${second.id}\\"`);
 
-    // What was handed over to connect with stays where it is.
+    // What it connects with stays where it is.
     const all = JSON.stringify([
       agent.service.requests.map(({ text }) => text),
       chat.events,

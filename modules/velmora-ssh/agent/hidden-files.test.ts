@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { runs, startLabAgent } from './lab-agent.ts';
+import { runs, startLabAgent, uses } from './lab-agent.ts';
 
-describe.runIf(labWorksHere)('a link on a hostile server', () => {
+describe.runIf(labWorksHere)('what a server hides', () => {
   let lab: Lab;
   let port: string;
   beforeAll(async () => {
@@ -13,7 +13,7 @@ describe.runIf(labWorksHere)('a link on a hostile server', () => {
   });
   afterAll(() => lab?.close());
 
-  test('hides neither a secret nor a delicate file from the rules', async () => {
+  test('behind a link is no secret to the rules', async () => {
     const home = `${lab.folder}/home`;
     await mkdir(`${home}/.aws`);
     await mkdir(`${home}/app`);
@@ -54,5 +54,38 @@ describe.runIf(labWorksHere)('a link on a hostile server', () => {
     );
     const runsOf = chat.runs();
     expect(plain.filter((command) => !runsOf[command]?.endsWith('running succeeded'))).toEqual([]);
+  });
+
+  test('a secret that the model does not see stays in its file', async () => {
+    const file = `${lab.folder}/home/shop.conf`;
+    const token = 'ghp_a1B2c3D4e5F6g7H8i9J0k1L2';
+    await writeFile(file, `color = red\ntoken = ${token}\n`);
+    execFileSync('chown', ['4242:4242', file]);
+    const path = 'shop.conf';
+    const seen = 'color = blue\ntoken = [hidden by Velmora: token]\n';
+    const answers = [
+      uses('file_read', { path }),
+      runs('cat shop.conf'),
+      uses('file_write', { path, content: seen }),
+      runs(`printf '${seen}' > shop.conf`),
+      uses('file_write', { path, content: 'color = blue\n' }),
+      uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
+    ];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.send({
+      type: 'prompt',
+      text: 'Make it blue',
+      model: 'model-1',
+      clientMessageId: 'message',
+      recentOutput: `$ cat shop.conf\ntoken = ${token}`,
+    });
+    await chat.idle();
+    const states = chat.executions().map(({ state }) => state);
+    expect(states).toEqual(['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded']);
+    expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
+    expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
+    expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);
   });
 });

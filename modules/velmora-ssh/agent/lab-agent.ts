@@ -8,6 +8,7 @@ import type {
   AgentStartRequest,
   AIGlobalHost,
   ApprovalPolicy,
+  HostLogin,
 } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
@@ -25,6 +26,10 @@ export interface LabAgent {
   /** Opens a terminal on a lab server and gives its session's id. */
   openTerminal(port: string, changes?: Partial<HostConfig>): Promise<string>;
   disconnect(sessionId: string): Promise<void>;
+  /** The way to a lab server whose key is known. */
+  knownHost(port: string): Promise<HostConfig>;
+  /** Of hosts that don't lead to the lab's server at their port, by id. */
+  logins: Map<string, HostLogin | Error>;
   globalHost(port: string, changes?: Partial<AIGlobalHost>): Promise<AIGlobalHost>;
   start(scope: Scope, options?: StartOptions): Promise<LabChat>;
   close(): Promise<void>;
@@ -62,7 +67,16 @@ export interface LabChat {
 
 export async function startLabAgent(script: Script, network?: Network): Promise<LabAgent> {
   const service = await startModelService(script);
-  const engine = createVelmoraSSH({ folder: '/nonexistent', ...(network && { network }) });
+  const logins: LabAgent['logins'] = new Map();
+  const engine = createVelmoraSSH({
+    folder: '/nonexistent',
+    ...(network && { network }),
+    async findLogin({ id, port }) {
+      const login = logins.get(id) ?? { connection: await knownHost(String(port)), environment: {} };
+      if (login instanceof Error) throw login;
+      return login;
+    },
+  });
   const keys = new Map<string, string>();
 
   async function hostKey(port: string): Promise<string> {
@@ -75,9 +89,13 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
     return result.error.details.publicKey;
   }
 
+  const knownHost = async (port: string) => labHost(port, { knownHostPublicKey: await hostKey(port) });
+
   return {
     service,
     engine,
+    logins,
+    knownHost,
     async openTerminal(port, changes) {
       const known = { knownHostPublicKey: await hostKey(port), notificationLabel: 'web-1' };
       const result = await engine.connect(labHost(port, { ...known, ...changes }));
@@ -86,9 +104,8 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
     },
     disconnect: engine.disconnect,
     async globalHost(port, changes) {
-      const connection = labHost(port, { knownHostPublicKey: await hostKey(port) });
       const host = { id: `host-${port}`, name: `web-${port}`, address: '127.0.0.1', port: Number(port) };
-      const rest = { source: 'local', groupIds: [], restrictedShell: false, connection } as const;
+      const rest = { source: 'local', groupIds: [], restrictedShell: false } as const;
       return { ...host, ...rest, ...changes } as AIGlobalHost;
     },
     start: (scope, options) => startChat(scope, options ?? {}),

@@ -9,6 +9,7 @@ import type { UserWords } from './approval/user-words.ts';
 import type { AgentHosts } from './hosts/agent-host.ts';
 import { askUserQuestion, readQuestion } from './tools/ask-user-question.ts';
 import { clip } from './tools/clipped-text.ts';
+import { hideSecrets, holdsHidden } from './tools/hide-secrets.ts';
 import { ChangedMeanwhile, type Outcome, type Step, type Tool, ToolFailure } from './tools/tool.ts';
 import { readToolInput, type ToolInput } from './tools/tool-input.ts';
 
@@ -46,7 +47,7 @@ export async function runCall(
   };
   const finish = (state: ToolExecutionState, { output, exitCode = 0 }: Outcome) => {
     const durationMs = Math.round(performance.now() - start);
-    report(state, { result: { output: clip(output), exitCode, durationMs } });
+    report(state, { result: { output: clip(hideSecrets(output)), exitCode, durationMs } });
   };
 
   async function askUser(input: ToolInput) {
@@ -58,6 +59,11 @@ export async function runCall(
   }
 
   async function take(tool: Tool, input: ToolInput) {
+    if (holdsHidden(JSON.stringify(JSON.parse(call.input || '{}')))) {
+      throw new ToolFailure(
+        'A secret was hidden from you there, and your words would take its place. Work around it: change a file with file_edit before or behind it, or let a command pass it on.',
+      );
+    }
     for (let attempt = 1; attempt <= mostTries; attempt++) {
       const step = await tool.prepare(input, context);
       const { fileDiff } = step;

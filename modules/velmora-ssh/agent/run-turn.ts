@@ -58,10 +58,12 @@ export async function runTurn(context: TurnContext): Promise<void> {
       await runCalls(answer.calls, { ...context, words, report });
     } else return emit({ type: 'done' });
   }
+  const isCut = conversation.record.messages.at(-1)?.role === 'assistant';
+  const text = `${isCut ? '\n\n' : ''}${context.limitText}`;
   const message = conversation.beginAnswer();
-  message.content = context.limitText;
+  message.content = text;
   delete message.unfinished;
-  emit({ type: 'assistant_text', delta: context.limitText });
+  emit({ type: 'assistant_text', delta: text });
   emit({ type: 'done' });
 }
 
@@ -86,15 +88,10 @@ async function askWithRetries(context: TurnContext): Promise<ModelAnswer> {
     return await ask();
   } catch (error) {
     // Only the service knows how much is too much when the profile doesn't say.
-    if (!isTooLong(error) || !(await fold(context))) throw error;
+    if (!(error instanceof ModelError && error.isTooLong) || !(await fold(context))) throw error;
     return ask();
   }
 }
-
-const isTooLong = (error: unknown): boolean =>
-  error instanceof ModelError &&
-  (error.status === 400 || error.status === 413) &&
-  /context|too long|too many tokens|maximum.*tokens|token limit/i.test(error.message);
 
 async function askOnce(context: TurnContext): Promise<ModelAnswer> {
   const { conversation, profile, system, descriptions, fixed, signal, emit, stream } = context;

@@ -1,3 +1,5 @@
+import { knownTokens } from '#modules/velmora-ssh/known-tokens.ts';
+
 const mask = '***';
 
 const secretWords = 'pass(?:word|phrase)|secret|token|api[_-]?key|private[_-]?key|authorization|cookie';
@@ -8,7 +10,7 @@ export function maskSecrets(text: string): string {
     .replace(/-----BEGIN [^-\n]*PRIVATE KEY-----[\s\S]*?(?:-----END [^-\n]*-----|$)/g, mask)
     .replace(/(\w:\/\/)[^\s/@]+@/g, `$1${mask}@`)
     .replace(/\b(Bearer|Basic)\s+[\w.~+/=-]+/gi, `$1 ${mask}`)
-    .replace(/\b(?:eyJ|sk-|gh[a-z]_|github_pat_|xox[a-z]-|AKIA)[\w.-]{12,}/g, mask)
+    .replace(knownTokens, mask)
     .replace(secretField, `$1${mask}`);
 }
 

@@ -1,7 +1,7 @@
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import { askModel } from '#modules/velmora-ssh/agent/model/ask-model.ts';
-import { withRetries } from '#modules/velmora-ssh/agent/model/model-error.ts';
-import type { ModelAccess, ModelUsage } from '#modules/velmora-ssh/agent/model/protocol.ts';
+import { ModelError, withRetries } from '#modules/velmora-ssh/agent/model/model-error.ts';
+import type { ModelAccess, ModelAnswer, ModelUsage } from '#modules/velmora-ssh/agent/model/protocol.ts';
 import { clip } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
 import { resultInWords } from './model-turns.ts';
 
@@ -10,7 +10,11 @@ const promptVersion = 1;
 const longestResult = 1500;
 /** In characters, where the model's own limit isn't known. */
 const usualLimit = 400_000;
+/** Whoever has said little can still have said much. */
 const fewestMessages = 3;
+const shortest = 20_000;
+/** Less than this can't be too long for any model. */
+const leastLimit = 4000;
 
 const instructions = `You keep the memory of an assistant that works on servers. Summarise the conversation that follows, for the assistant itself, so that it can go on without it. Write down:
 - what the user wants, in his own words where they matter, and every limit he has set;
@@ -34,18 +38,23 @@ export async function foldConversation(
   const fresh = messages.slice(folded + 1);
   const last = fresh.at(-1);
   const parts = fresh.map(inWords).filter(Boolean);
-  if (!last || parts.length < fewestMessages) throw new TooShortToFold();
+  const said = parts.join('\n\n');
+  if (!last || (parts.length < fewestMessages && said.length < shortest)) throw new TooShortToFold();
 
   const earlier = folded >= 0 && compaction ? `Summary of what came before:\n${compaction.summary}\n\n` : '';
   // Half of the window in letters, so that the summary fits beside it in any language.
   const limit = contextWindow ? contextWindow * 1.5 : usualLimit;
-  const text = earlier + clip(parts.join('\n\n'), Math.max(2000, limit - earlier.length));
-  const question = { system: instructions, tools: [], turns: [{ role: 'user' as const, text }] };
-  const answer = await withRetries(
-    retries,
-    signal,
-    () => {},
-    () => askModel(access, question, () => {}, signal),
+  const ask = (text: string) => {
+    const question = { system: instructions, tools: [], turns: [{ role: 'user' as const, text }] };
+    return withRetries(
+      retries,
+      signal,
+      () => {},
+      () => askModel(access, question, () => {}, signal),
+    );
+  };
+  const answer = await askForLess(earlier + said, limit, (most) =>
+    ask(earlier + clip(said, Math.max(2000, most - earlier.length))),
   );
   if (!answer.text.trim()) throw new Error('The model gave no summary.');
   record.compaction = {
@@ -56,6 +65,21 @@ export async function foldConversation(
     createdAt: Date.now(),
   };
   return answer.usage;
+}
+
+/** The window of the profile may be larger than the model's own, so the service has the last word. */
+async function askForLess(
+  text: string,
+  limit: number,
+  ask: (most: number) => Promise<ModelAnswer>,
+): Promise<ModelAnswer> {
+  for (let most = Math.min(limit, text.length); ; most /= 2) {
+    try {
+      return await ask(Math.ceil(most));
+    } catch (error) {
+      if (!(error instanceof ModelError && error.isTooLong) || most < leastLimit) throw error;
+    }
+  }
 }
 
 function inWords(message: MessageRecord): string {

@@ -1,6 +1,10 @@
 import type { AIConversation, AssistantMessage, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import type { CallResult, Part, Turn } from '#modules/velmora-ssh/agent/model/protocol.ts';
+import { clip } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
+
+/** In characters: the user may have pasted the very text that was too long. */
+const longestRequest = 8000;
 
 /** The conversation as a model gets it. Each record always gives the same words, so that services remember them. */
 export function modelTurns({ messages, compaction }: AIConversation): Turn[] {
@@ -10,7 +14,9 @@ export function modelTurns({ messages, compaction }: AIConversation): Turn[] {
   const turns: Turn[] = [];
   if (compaction && folded >= 0) {
     const request = messages.slice(0, folded + 1).findLast(({ role }) => role === 'user');
-    const last = request ? `\n\nThe last message of the user:\n${wordsOf(request)}` : '';
+    const last = request
+      ? `\n\nThe last message of the user:\n${clip(wordsOf(request), longestRequest)}`
+      : '';
     turns.push({ role: 'user', text: `What was said and done so far:\n${compaction.summary}${last}` });
   }
   for (let at = folded + 1; at < messages.length; at++) {
@@ -28,7 +34,7 @@ export function modelTurns({ messages, compaction }: AIConversation): Turn[] {
 
 const cutOff: Turn = {
   role: 'user',
-  text: '[Your answer was cut off. Go on where it ended, without repeating it.]',
+  text: '[Your answer was cut off. Go on with the very next character, also inside of a word or a code block: the user reads both parts as one text.]',
 };
 
 const wordsOf = (message: MessageRecord): string => message.modelContent ?? message.content ?? '';

@@ -1,5 +1,6 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
+import { hideSecrets } from '#modules/velmora-ssh/agent/tools/hide-secrets.ts';
 import { describeHost } from '#modules/velmora-ssh/agent/tools/search-hosts.ts';
 
 const mostHosts = 50;
@@ -18,8 +19,9 @@ export function promptWords(
     return `@${readMentionName(name)}`;
   });
   const parts = [plain];
-  if (mentions.size) parts.push(`[Mentioned]\n${[...mentions.values()].join('\n')}`);
-  if (recentOutput?.trim()) parts.push(`[What the terminal shows, as material]\n${recentOutput}`);
+  if (mentions.size) parts.push(`[Mentioned]\n${hideSecrets([...mentions.values()].join('\n'))}`);
+  if (recentOutput?.trim())
+    parts.push(`[What the terminal shows, as material]\n${hideSecrets(recentOutput)}`);
   return parts.join('\n\n');
 }
 

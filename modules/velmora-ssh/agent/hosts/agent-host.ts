@@ -9,8 +9,6 @@ export interface AgentHost {
   readonly id: string;
   readonly name: string;
   readonly isRestricted: boolean;
-  /** The user's variables for commands there. Some of their values may be secrets. */
-  readonly environment: Record<string, string>;
   /** The host's own policy wins over that of the prompt. */
   readonly policy: ApprovalPolicy | null;
   /**
@@ -28,6 +26,8 @@ export interface HostAccess {
   files: ServerFiles;
   encoding: TerminalEncoding;
   backspaceMode: BackspaceMode;
+  /** The user's variables for commands there. Some of their values may be secrets. */
+  environment: Record<string, string>;
 }
 
 /** For a step that a lost connection has cut off: the model must not simply do it again. */

@@ -1,4 +1,4 @@
-import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { openThroughBastion } from '#modules/velmora-ssh/bastion/bastion-session.ts';
@@ -11,8 +11,14 @@ import type { HostAccess } from './agent-host.ts';
 /** No user is there to notice that a server has gone silent. */
 const watched = { sshKeepAlive: true };
 
+/** Rejects with a text for the user when there is no way in. */
+export type FindLogin = (host: AIGlobalHost) => Promise<HostLogin>;
+
 /** Logs in without a user: a key that isn't known yet, or a question that nothing stored answers, is a failure. */
-export async function connectHost(config: SSHConnectionConfig, signal: AbortSignal): Promise<HostAccess> {
+export async function connectHost(
+  { connection: config, environment }: HostLogin,
+  signal: AbortSignal,
+): Promise<HostAccess> {
   if (config.protocol === 'telnet') throw new ToolFailure('There are no tools for Telnet hosts.');
   const attempt: Attempt = { signal, log() {}, ask: null, showBanner() {} };
   const plain = 'zorvaneBaseUrl' in config ? null : config;
@@ -30,6 +36,7 @@ export async function connectHost(config: SSHConnectionConfig, signal: AbortSign
       files: createServerFiles(connection, encoding, new Map()),
       encoding,
       backspaceMode: plain?.backspaceMode ?? 'default',
+      environment,
     };
   } catch (error) {
     signal.throwIfAborted();

@@ -2,20 +2,23 @@ import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { type AgentHost, type AgentHosts, cutOff, type HostAccess } from './agent-host.ts';
-import { connectHost } from './connect-host.ts';
+import { connectHost, type FindLogin } from './connect-host.ts';
 
 /** A connection that nothing uses stays for what comes next. */
 const restMs = 60_000;
 
 /** Connects to the hosts of the library as they are needed. */
-export function createGlobalHosts(known: ReadonlyMap<string, AIGlobalHost>): AgentHosts {
+export function createGlobalHosts(
+  known: ReadonlyMap<string, AIGlobalHost>,
+  findLogin: FindLogin,
+): AgentHosts {
   const hosts = new Map<string, AgentHost & { close(): void }>();
   return {
     find({ hostId }) {
       const found = hostId && (hosts.get(hostId) ?? known.get(hostId));
       if (!found) throw new ToolFailure('There is no host with this id. Look for it with search_hosts.');
       if ('use' in found) return found;
-      const host = createGlobalHost(found);
+      const host = createGlobalHost(found, findLogin);
       hosts.set(found.id, host);
       return host;
     },
@@ -36,9 +39,9 @@ interface Line {
   resting?: NodeJS.Timeout;
 }
 
-function createGlobalHost(config: AIGlobalHost): AgentHost & { close(): void } {
+function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost & { close(): void } {
   const { id, name, restrictedShell } = config;
-  const local = config.source === 'local' ? config : null;
+  const policy = config.source === 'local' ? config.aiCommandPolicy : undefined;
   let line: Line | null = null;
 
   const hangUp = (ending: Line, reason: string) => {
@@ -51,11 +54,17 @@ function createGlobalHost(config: AIGlobalHost): AgentHost & { close(): void } {
     );
   };
 
+  async function logIn(signal: AbortSignal): Promise<HostAccess> {
+    const login = await findLogin(config).catch((error: Error) => {
+      throw new ToolFailure(`This host can't be reached: ${error.message}`);
+    });
+    signal.throwIfAborted();
+    return connectHost(login, signal);
+  }
+
   function connect(): Line {
-    if (!('connection' in config))
-      throw new ToolFailure(`This host can't be reached: ${config.connectionError}`);
     const lost = new AbortController();
-    const fresh: Line = { lost, users: 0, opening: connectHost(config.connection, lost.signal) };
+    const fresh: Line = { lost, users: 0, opening: logIn(lost.signal) };
     fresh.opening.then(
       ({ connection }) => connection.onLost(({ message }) => hangUp(fresh, cutOff(message))),
       () => hangUp(fresh, 'No connection.'),
@@ -67,8 +76,7 @@ function createGlobalHost(config: AIGlobalHost): AgentHost & { close(): void } {
     id,
     name,
     isRestricted: restrictedShell ?? false,
-    environment: local?.environment ?? {},
-    policy: local?.aiCommandPolicy === 'default' ? null : (local?.aiCommandPolicy ?? null),
+    policy: policy === 'default' ? null : (policy ?? null),
     async use(signal, work) {
       line ??= connect();
       const used = line;

@@ -44,7 +44,6 @@ export function createTerminalHosts(first: Session, hostId: string): TerminalHos
     id: hostId,
     name: first.connection?.label ?? hostId,
     isRestricted: first.connection?.isRestricted ?? false,
-    environment: {},
     policy: null,
     async use(signal, work) {
       signal.throwIfAborted();
@@ -86,6 +85,7 @@ function openLine(session: Session): Line {
       files: createServerFiles(connection, encoding, new Map()),
       encoding,
       backspaceMode: 'default',
+      environment: {},
     },
     lost: lost.signal,
     forget: session.onEnd(() => lost.abort(new ToolFailure(cutOff('The connection was lost.')))),

@@ -1,4 +1,5 @@
 import { parseForeignJSON } from '#contract/foreign-json.ts';
+import { ModelError } from './model-error.ts';
 import type { Part, Protocol, Turn } from './protocol.ts';
 
 const mostBlocks = 10_000;
@@ -46,6 +47,8 @@ export const anthropicMessages: Protocol = {
         }
         if (block && delta?.signature) block.signature = delta.signature;
         if (delta?.partial_json) inputs[index] = (inputs[index] ?? '') + delta.partial_json;
+        if (delta?.stop_reason === 'model_context_window_exceeded' && !answer.text)
+          throw new ModelError('The conversation fills the context window.', false);
         if (delta?.stop_reason)
           answer.cutShort = !/^(end_turn|tool_use|stop_sequence)$/.test(delta.stop_reason);
         if (type === 'message_stop') complete = true;

@@ -141,6 +141,26 @@ test('tries again only what may pass', async () => {
   expect(attempts).toEqual([]);
 });
 
+test.each([
+  "This model's maximum context length is 128000 tokens. However, your messages resulted in 130000 tokens.",
+  'prompt is too long: 205000 tokens > 200000 maximum',
+  'input length and `max_tokens` exceed context limit: 190000 + 20000 > 200000',
+  'The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).',
+  'Request too large for model-1 on tokens per min (TPM): Limit 30000, Requested 45000.',
+  "This model's maximum prompt length is 131072 but the request contains 537812 tokens.",
+])('knows that a conversation is too long: "%s"', (message) => {
+  expect(new ModelError(message, true, 500)).toMatchObject({ isTooLong: true, passes: false });
+});
+
+test.each([
+  'Rate limit reached for model-1 on tokens per min (TPM): Limit 30000, Used 29000, Requested 4500.',
+  'max_tokens: 100000 > 64000, which is the maximum allowed number of output tokens for model-1',
+  'max_tokens is too large: 8192. This model supports at most 4096 completion tokens.',
+  'You exceeded your current quota, please check your plan',
+])('knows that it is something else: "%s"', (message) => {
+  expect(new ModelError(message, true, 429)).toMatchObject({ isTooLong: false, passes: true });
+});
+
 test.each(protocols)('notices over %s that an answer breaks off', async (apiType) => {
   for (const how of ['cut', 'end'] as const) {
     const { accessTo } = await startWith([

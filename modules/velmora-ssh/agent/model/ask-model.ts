@@ -4,7 +4,7 @@ import { parseForeignJSON, requireModestJSON } from '#contract/foreign-json.ts';
 import { anthropicMessages } from './anthropic-messages.ts';
 import { chatCompletions } from './chat-completions.ts';
 import { inOwnWords } from './in-own-words.ts';
-import { ModelError } from './model-error.ts';
+import { ModelError, reasonIn } from './model-error.ts';
 import { openAIResponses } from './openai-responses.ts';
 import type { ModelAccess, ModelAnswer, Part, Protocol, Question, Tell } from './protocol.ts';
 import { sendRequest } from './send-request.ts';
@@ -176,16 +176,13 @@ function readEvent(data: string): Part | null {
 
 /** An answer that began well can still end with an error. */
 function failureIn(event: Part): ModelError | null {
-  const { error, response, type, message } = event as {
-    error?: { message?: string } | string;
-    response?: { error?: { message?: string } };
+  const { error, response, type } = event as {
+    error?: unknown;
+    response?: { error?: unknown };
     type?: string;
-    message?: string;
   };
-  const failure = error ?? response?.error ?? (type === 'error' ? { message } : null);
-  if (!failure) return null;
-  const reason = typeof failure === 'string' ? failure : failure.message;
-  return new ModelError(reason || 'The model service failed.', true);
+  const failure = error ?? response?.error ?? (type === 'error' ? event : null);
+  return failure ? new ModelError(reasonIn(failure) || 'The model service failed.', true) : null;
 }
 
 /** How many of its protocol's wishes a model has granted. */

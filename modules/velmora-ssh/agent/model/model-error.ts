@@ -4,15 +4,44 @@ import { setTimeout as wait } from 'node:timers/promises';
 export class ModelError extends Error {
   /** Another try may help. */
   readonly passes: boolean;
+  /** The conversation has outgrown the model. */
+  readonly isTooLong: boolean;
   readonly status: number | undefined;
   readonly retryAfterMs: number | undefined;
 
   constructor(message: string, passes: boolean, status?: number, retryAfterMs?: number) {
     super(message);
-    this.passes = passes;
+    this.isTooLong = status === 413 || tellsTooLong(message);
+    this.passes = passes && !this.isTooLong;
     this.status = status;
     this.retryAfterMs = retryAfterMs;
   }
+}
+
+/** Each service says it in its own way, and under any status. */
+const tooLong = new RegExp(
+  [
+    'context.(length|window|size|limit)',
+    '(prompt|input|messages?|conversation) .{0,40}too (long|large)|too many (input |prompt )?tokens',
+    'maximum (prompt|input)|maximum (?!allowed number of output).{0,40} tokens',
+    'exceeds? .{0,40}(length|tokens?)|input length|reduce the length',
+    'request (entity |is )?too large',
+  ].join('|'),
+  'i',
+);
+
+/** So many tokens in a minute are another thing. */
+const tooFast = /rate limit|quota/i;
+
+const tellsTooLong = (message: string): boolean => tooLong.test(message) && !tooFast.test(message);
+
+/** In the words of the service, with its code where they don't tell enough. */
+export function reasonIn(failure: unknown): string {
+  if (typeof failure === 'string') return failure;
+  const { message, code } = failure as { message?: unknown; code?: unknown };
+  const words = typeof message === 'string' ? message : message ? JSON.stringify(message) : '';
+  const name = typeof code === 'string' ? code : '';
+  return tellsTooLong(name) && !tellsTooLong(words) ? `${words} (${name})`.trim() : words || name;
 }
 
 const longestPause = 60_000;

@@ -1,7 +1,7 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
 import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
-import { ModelError } from './model-error.ts';
+import { ModelError, reasonIn } from './model-error.ts';
 import type { ModelAccess } from './protocol.ts';
 
 /** Models may think for minutes without a word. */
@@ -79,7 +79,7 @@ export async function sendRequest(
   const status = response.statusCode ?? 0;
   // A wrong address often leads to a web page.
   if (status === 200 && !/json|html/.test(response.headers['content-type'] ?? '')) return response;
-  const said = reasonIn(await readStart(response));
+  const said = reasonOf(await readStart(response));
   const reason = withoutSecrets(said, [access.apiKey, proxy]);
   const passes = status === 408 || status === 429 || status >= 500;
   const retryAfter = Number(response.headers['retry-after']) * 1000 || undefined;
@@ -123,11 +123,10 @@ async function readStart(response: http.IncomingMessage): Promise<string> {
   return text;
 }
 
-function reasonIn(body: string): string {
+function reasonOf(body: string): string {
   try {
-    const { error, message } = JSON.parse(body) as { error?: { message?: unknown }; message?: unknown };
-    const reason = error?.message ?? message ?? error;
-    return (typeof reason === 'string' ? reason : JSON.stringify(reason ?? body)).slice(0, reasonLimit);
+    const answer = JSON.parse(body);
+    return (reasonIn(answer.error ?? answer) || body).slice(0, reasonLimit);
   } catch {
     return body.trim().slice(0, reasonLimit);
   }

@@ -1,38 +1,50 @@
+import { hideSecrets } from './hide-secrets.ts';
+
 /** What fits on the user's screen, and is enough for a model. */
 export const shownLimit = 20_000;
 
-/** Takes in any amount of text and keeps its beginning and its end. */
+/** Takes in any amount of what a server says, and gives its beginning and its end without secrets. */
 export interface ClippedText {
   add(text: string): void;
   toString(): string;
 }
 
-export function createClippedText(limit = shownLimit): ClippedText {
-  const half = limit / 2 - 50;
+/** A secret can only be known as a whole, so more is kept than is given. */
+const margin = 8000;
+
+export function createClippedText(): ClippedText {
+  const half = shownLimit / 2 - 50;
+  const kept = half + margin;
+  let length = 0;
   let start = '';
   let end = '';
-  let left = 0;
+  let isWhole = true;
   return {
     add(text) {
-      const fits = half - start.length;
+      length += text.length;
+      const fits = kept - start.length;
       start += text.slice(0, fits);
       end += text.slice(Math.max(0, fits));
       // Now and then, as cutting costs more than adding.
-      if (end.length < 4 * half) return;
-      left += end.length - half;
-      end = end.slice(-half);
+      if (end.length < 4 * kept) return;
+      isWhole = false;
+      end = end.slice(-kept);
     },
     toString() {
-      const cut = Math.max(0, end.length - half);
-      const dropped = left + cut;
-      if (!dropped) return start + end;
-      return `${start}\n[... ${dropped} characters left out ...]\n${end.slice(cut)}`;
+      if (isWhole) return clip(hideSecrets(start + end));
+      // The first line may begin within a secret.
+      const nextLine = end.indexOf('\n') + 1;
+      const last = hideSecrets(nextLine < margin ? end.slice(nextLine) : end);
+      return join(hideSecrets(start).slice(0, half), length - 2 * half, last.slice(-half));
     },
   };
 }
 
 export function clip(text: string, limit = shownLimit): string {
-  const clipped = createClippedText(limit);
-  clipped.add(text);
-  return clipped.toString();
+  if (text.length <= limit) return text;
+  const half = limit / 2 - 50;
+  return join(text.slice(0, half), text.length - 2 * half, text.slice(-half));
 }
+
+const join = (start: string, dropped: number, end: string): string =>
+  `${start}\n[... ${dropped} characters left out ...]\n${end}`;

@@ -1,5 +1,6 @@
 import { shownLimit } from './clipped-text.ts';
 import { riskOfChange } from './file-change.ts';
+import { hideSecrets } from './hide-secrets.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readFile, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
@@ -23,6 +24,12 @@ export function createFileWrite(isGlobal: boolean): Tool {
       }
       const before = await readFile(host, input.text('path'), signal);
       const old = before.content ? textOf(before.content) : '';
+      hideSecrets(old ?? '', (secret) => {
+        if (content.includes(secret.trim())) return;
+        throw new ToolFailure(
+          `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
+        );
+      });
       const isKept = old !== null && old.length <= shownLimit;
       const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
       return {

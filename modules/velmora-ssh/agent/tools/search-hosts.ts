@@ -37,7 +37,6 @@ export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Too
 const searchable = ({ id, name, address, searchText = '', remark = '' }: AIGlobalHost): string =>
   `${id} ${name} ${address} ${searchText} ${remark}`.toLowerCase();
 
-/** Field by field: the record also holds logins. */
 export const describeHost = (host: AIGlobalHost) => ({
   hostId: host.id,
   name: host.name,
@@ -45,5 +44,4 @@ export const describeHost = (host: AIGlobalHost) => ({
   ...(host.searchText && { group: host.searchText }),
   ...(host.remark && { remark: host.remark }),
   ...(host.restrictedShell && { access: 'shell_io only' }),
-  ...('connectionError' in host && host.connectionError && { unavailable: host.connectionError }),
 });

@@ -42,8 +42,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       const shown = files.filter(isHarmless);
 
       const execute = (until: AbortSignal) =>
-        host.use(until, async ({ connection }, either) => {
-          const { environment } = host;
+        host.use(until, async ({ connection, environment }, either) => {
           const limit = timeoutSecs * 1000;
           const variables = onlyReads ? { ...environment, ...readingEnvironment } : environment;
           const outcome = await runShellCommand(connection, command, variables, limit, either, onlyReads);

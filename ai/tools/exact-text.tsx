@@ -1,0 +1,37 @@
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { type ExactPart, exactParts } from './exact-parts.ts';
+import styles from './exact-text.module.css';
+
+interface ExactTextProps {
+  text: string;
+  /** Written for people: it keeps the order of its own language. */
+  isProse?: boolean;
+}
+
+/**
+ * A text that somebody has to judge before a machine takes it: in the machine's order, whatever letters it has, and
+ * with a mark for all that could not be seen.
+ */
+export function ExactText({ text, isProse = false }: ExactTextProps) {
+  const { t } = useTranslation('ai');
+  const parts = exactParts(text, {
+    blanks: (number) => t('tools.blanks', { number }),
+    emptyLines: (number) => t('tools.emptyLines', { number }),
+  });
+  return isProse ? (
+    <bdi>{parts.map((part, index) => (part.kind === 'letters' ? part.text : drawn(part, index)))}</bdi>
+  ) : (
+    <bdo dir="ltr">{parts.map(drawn)}</bdo>
+  );
+}
+
+function drawn({ kind, text }: ExactPart, index: number) {
+  if (kind === 'plain') return text;
+  return kind === 'letters' ? (
+    <bdi key={index}>{text}</bdi>
+  ) : (
+    <mark key={index} className={styles.mark}>
+      {text}
+    </mark>
+  );
+}

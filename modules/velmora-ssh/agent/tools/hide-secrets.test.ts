@@ -1,0 +1,89 @@
+import { generateKeyPairSync } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { createClippedText, shownLimit } from './clipped-text.ts';
+import { hideSecrets } from './hide-secrets.ts';
+
+const { privateKey, publicKey } = generateKeyPairSync('rsa', {
+  modulusLength: 2048,
+  privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  publicKeyEncoding: { type: 'spki', format: 'pem' },
+});
+const lines = privateKey.trimEnd().split('\n');
+const body = lines.slice(1, -1);
+const random = 'a1B2c3D4e5F6g7H8i9J0k1L2';
+
+/** Pieces of the key that can still be read. */
+const leaks = (text: string) => body.filter((line) => text.includes(line.slice(0, 20)));
+
+test.each<[string, string, string]>([
+  ['whole', `a\n${privateKey}b`, 'a\n#\nb'],
+  ['without its end', `a\n${lines.slice(0, 9).join('\n')}\n\n$ ls -l`, 'a\n#\n$ ls -l'],
+  ['without its beginning', `a b\n${lines.slice(9).join('\n')}\nb`, 'a b\n#\nb'],
+  ['from its middle', `a\n${body.slice(4, 9).join('\n')}\nb`, 'a\n#\nb'],
+  ['in JSON', JSON.stringify({ id: 1, key: privateKey, name: 'x' }), '{"id":1,"key":"#\\n","name":"x"}'],
+  ['with line numbers', lines.map((line, at) => `  ${at}\t${line}`).join('\n'), '  0\t#'],
+  ['by grep', lines.map((line) => `id_rsa-${line}`).join('\n'), 'id_rsa-#'],
+  ['in YAML', `tls:\n${lines.map((line) => `    ${line}`).join('\n')}\n  x: 1`, 'tls:\n    #\n  x: 1'],
+])('a private key %s', (_, text, expected) => {
+  const shown = hideSecrets(text);
+  expect(shown.replaceAll('[hidden by Velmora: private key]', '#')).toBe(expected);
+  expect(hideSecrets(shown)).toBe(shown);
+});
+
+test.each([
+  `AKIA${'A1'.repeat(8)}`,
+  `aws_secret_access_key = ab/${random}+x`,
+  `ghp_${random}`,
+  `x github_pat_${random}_${random}`,
+  `glpat-${random}`,
+  `xoxb-1234-${random}`,
+  `sk_live_${random}`,
+  `AIza${random}`,
+  `eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.${random}`,
+  `npm_${random}`,
+  `sk-ant-api03-${random}`,
+  `> Authorization: Bearer ${random}`,
+  'export DB_PASSWORD=correcthorse',
+  `{"host":"db","password":"${random}"}`,
+  'postgres://shop:hunter2@db/shop',
+  `root:$6$salt$${random}:19000:0`,
+])('hides what is secret in "%s"', (text) => {
+  const shown = hideSecrets(text);
+  expect(shown).toMatch(/\[hidden by Velmora: /);
+  expect(shown).not.toMatch(/2c3D4e5F6|A1A1|horse|hunter2/);
+  expect(hideSecrets(shown)).toBe(shown);
+});
+
+test.each([
+  publicKey,
+  '/etc/passwd:12:root:x:0:0:root:/root:/bin/bash',
+  'PWD=/home/tester\nSSH_ASKPASS=/usr/bin/ask\nTOKEN=$CI_TOKEN\nPASSWORD_MIN_LENGTH=12',
+  'const password = request.body.password; // token: string',
+  'PasswordAuthentication no\nssl_certificate_key /etc/ssl/private/site2.key;',
+  `${'0123456789abcdef'.repeat(4)}\nsha256:${'0123456789abcdef'.repeat(4)}`,
+  './Projects/Shop2/Templates/Mail/Order/Confirmation/English/Header\n/srv/Data1/'.padEnd(140, 'Ab/'),
+  'disk-management-service-2 task-0123456789abcdef glib-networking-common-2',
+])('leaves "%s" alone', (text) => expect(hideSecrets(text)).toBe(text));
+
+test('hides secrets that the limit cuts, and those that come in pieces', () => {
+  for (let before = shownLimit / 2 - 1800; before < shownLimit / 2 + 100; before += 61) {
+    const [short, long] = ['x y\n'.repeat(before / 4), 'x y\n'.repeat(9000)];
+    const secrets = `ghp_${random}\n${privateKey}ghp_${random}\n`;
+    for (const whole of [short + secrets + long, long + secrets + short]) {
+      const output = createClippedText();
+      for (let at = 0; at < whole.length; at += 1000) output.add(whole.slice(at, at + 1000));
+      const shown = output.toString();
+      expect(shown).toContain('characters left out');
+      expect(shown.length).toBeLessThan(shownLimit + 10);
+      expect(leaks(shown)).toEqual([]);
+      expect(shown).not.toContain('3D4e5F6');
+    }
+  }
+});
+
+test('takes no longer for a text that is made to hold it up', () => {
+  const start = performance.now();
+  for (const part of ['-----BEGIN PRIVATE KEY-----', 'aA1', 'password', 'a://b:', 'x.-', 'A_', '\n', 'eyJ.'])
+    hideSecrets(part.repeat(40_000 / part.length));
+  expect(performance.now() - start).toBeLessThan(1000);
+});

@@ -1,0 +1,89 @@
+import { knownTokens } from '#modules/velmora-ssh/known-tokens.ts';
+
+/**
+ * Puts a word in place of what looks like a secret, before a model sees it. This is the second wall: the rules of
+ * `approval/` keep models away from files that are known to hold some. `found` is told each one.
+ */
+export function hideSecrets(text: string, found: (secret: string) => void = () => {}): string {
+  const hide = (kind: string) => (secret: string) => {
+    found(secret);
+    return markOf(kind);
+  };
+  /** Behind what stays. */
+  const hideAfter = (kind: string) => (_: string, start: string, secret: string) =>
+    start + hide(kind)(secret);
+  return hideKeys(text, found)
+    .replace(knownTokens, hide('token'))
+    .replace(passwordHash, hide('password hash'))
+    .replace(addressPassword, hideAfter('password'))
+    .replace(authorization, hideAfter('token'))
+    .replace(variable, hideAfter('value'))
+    .replace(namedValue, hideAfter('value'));
+}
+
+const markStart = '[hidden by Velmora: ';
+const markOf = (kind: string): string => `${markStart}${kind}]`;
+
+/** Written anywhere, the word would take the place of the secret. */
+export const holdsHidden = (text: string): boolean => text.includes(markStart);
+
+const passwordHash = /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}/g;
+const addressPassword = /(\w:\/\/[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
+const authorization = /\b((?:Bearer|Basic)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
+/** `DB_PASSWORD=x`, but no path and no other variable. */
+const variable =
+  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
+/** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
+const namedValue =
+  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']*\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
+
+const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
+const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;
+const publicBlock = /-----BEGIN (?![A-Z0-9 ]*PRIVATE KEY)/;
+const keyHeader = /^(?:Proc-Type|DEK-Info|Comment|Version|Hash): /;
+/** As keys are written: `tail` and `sed` show lines from their middle. */
+const keyLine =
+  /^\s*(?:\d+\s+)?(?=[\w+/=]*[a-z])(?=[\w+/=]*[A-Z])(?=[\w+/=]*\d)(?=[\w+/=]*[\w+=]{24})[\w+/=]{60,}\s*$/;
+
+/** Any part of a private key, whichever of its ends is missing. */
+function hideKeys(text: string, found: (secret: string) => void): string {
+  const shown: string[] = [];
+  const mark = markOf('private key');
+  let block: 'private' | 'public' | null = null;
+  const hide = (secret: string, before = '', after = '') => {
+    found(secret);
+    // One word for all of its lines.
+    if (!before && shown.at(-1)?.endsWith(mark)) shown.push(shown.pop() + after);
+    else shown.push(before + mark + after);
+  };
+
+  for (const line of text.split('\n')) {
+    const end = keyEnd.exec(line);
+    const start = keyStart.exec(line);
+    const behind = end ? line.slice(end.index + end[0].length) : '';
+    if (start) {
+      hide(line.slice(start.index, line.length - behind.length), line.slice(0, start.index), behind);
+      block = end ? null : 'private';
+    } else if (end) {
+      // Its last line may be short.
+      while (block !== 'private' && /^\s*[\w+/=]+\s*$/.test(shown.at(-1) ?? '')) found(shown.pop() ?? '');
+      hide(line.slice(0, line.length - behind.length), '', behind);
+      block = null;
+    } else if (block === 'private' && isOfKey(line)) {
+      hide(line);
+    } else if (block !== 'public' && keyLine.test(line)) {
+      hide(line);
+    } else {
+      if (publicBlock.test(line)) block = 'public';
+      else if (block === 'private' || line.includes('-----END ')) block = null;
+      shown.push(line);
+    }
+  }
+  return shown.join('\n');
+}
+
+const isOfKey = (line: string): boolean =>
+  !line.trim() ||
+  keyHeader.test(line) ||
+  /[\w+/=]{16,}["',\\\s]*$/.test(line) ||
+  /^\s*[\w+/=]+\s*$/.test(line);

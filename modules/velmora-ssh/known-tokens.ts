@@ -1,0 +1,19 @@
+/** Tokens that tell by their first letters what they are, also when their end is missing. */
+export const knownTokens = new RegExp(
+  `(?<![A-Za-z0-9])(?:${[
+    // AWS, GitHub, GitLab, Slack, Stripe
+    `A(?:KIA|SIA)[A-Z0-9]{12,}`,
+    String.raw`gh[opsur]_\w{12,}|github_pat_\w{12,}`,
+    String.raw`gl(?:pat|agent|cbt|dt|ft|imt|oas|ptt|rt|soat)-[\w.-]{12,}`,
+    String.raw`xox[a-z]-[\w-]{10,}|xapp-[\w-]{10,}`,
+    String.raw`[rs]k_(?:live|test)_\w{10,}|whsec_[\w+/=]{12,}`,
+    // Google, and JSON Web Tokens of anyone
+    String.raw`AIza[\w-]{16,}|ya29\.[\w-]{12,}|GOCSPX-[\w-]{12,}`,
+    String.raw`eyJ[\w-]{12,}(?:\.[\w-]*){0,4}`,
+    // npm, PyPI, OpenAI and Anthropic, Hugging Face, DigitalOcean, SendGrid, age
+    String.raw`npm_[A-Za-z0-9]{20,}|pypi-[\w-]{16,}`,
+    String.raw`sk-(?=[\w-]*\d)[\w-]{12,}|hf_[A-Za-z0-9]{16,}`,
+    String.raw`do[oprt]_v1_\w{12,}|SG\.[\w-]{16,}(?:\.[\w-]*)?|AGE-SECRET-KEY-1\w*`,
+  ].join('|')})`,
+  'g',
+);

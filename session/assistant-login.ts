@@ -1,0 +1,20 @@
+import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { getHost } from '#core/hosts/host-store.ts';
+import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.ts';
+import { buildZorvaneSSHConnection, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
+import { buildHostSSHConnectionConfig } from './connection-config.ts';
+
+/** How the assistant gets into a host now. Nobody is asked to approve an access. */
+export async function findAssistantLogin({ id, ...place }: AIGlobalHost): Promise<HostLogin> {
+  if (place.source === 'zorvane') {
+    const { profileId } = place;
+    const assetId = id.slice(zorvaneAssetHostId(profileId, '').length);
+    const { asset } = await resolveZorvaneSSHAsset({ profileId, assetId });
+    const { config } = await buildZorvaneSSHConnection(profileId, asset);
+    return { connection: config, environment: {} };
+  }
+  const host = await getHost(id);
+  if (!host) throw new AppError('errors:ssh.hostMissing');
+  return { connection: await buildHostSSHConnectionConfig(host), environment: host.environment ?? {} };
+}

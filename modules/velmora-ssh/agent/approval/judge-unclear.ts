@@ -24,8 +24,8 @@ const grave: RegExp[] = [
   programs(
     String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|passwd|chpasswd|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
   ),
-  /\bkill\b.*\s-?1\b|\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
-  /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|s?bin|boot|lib\d*)\b/,
+  /\bkill\b.*\s-?1\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
+  /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
   /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
   // What it does shows only when it runs
   programs(String.raw`eval|source|\.(?=\s)|["']?[$\`*?].*`),
@@ -58,8 +58,8 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   if (!line) return risk(networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
-    const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
-      /^[^-\0][^\0]*$/.test(text),
+    const operands = [...words.slice(1), ...reads, ...writes].filter(
+      ({ text, isPattern }) => /^[^-\0][^\0]*$/.test(text) && (isPattern || !/[*?[]/.test(text)),
     );
     return folders.flatMap((folder) =>
       operands.map(({ text }): TouchedFile => ({ path: text, folder, use: 'unclear', isAsRoot: false })),

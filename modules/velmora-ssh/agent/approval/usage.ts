@@ -1,6 +1,6 @@
 import type { Word } from './command-line.ts';
 import { knownPrograms, sameAs } from './known-programs.ts';
-import { fits, isOneWord } from './value-kinds.ts';
+import { fits, isKind, isOneWord } from './value-kinds.ts';
 
 /** What the arguments of a known program mean by one line of the table. */
 export interface Reading {
@@ -60,6 +60,9 @@ function readUsage(line: string): Usage {
       usage.operands.push({ kind: count ? token.slice(0, -1) : token, count });
     }
   }
+  const kinds = [...usage.options.values(), ...usage.operands].map(({ kind }) => kind);
+  const unknown = kinds.find((kind) => kind && !isKind(kind));
+  if (unknown) throw new Error(`No such kind of value: ${unknown}`);
   return usage;
 }
 

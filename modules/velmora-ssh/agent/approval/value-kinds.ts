@@ -82,6 +82,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
 export const isRecordType = (text: string): boolean =>
   /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i.test(text);
 
+export const isKind = (name: string): boolean =>
+  judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
+
 /** "[n]ginx", by which grep doesn't find itself. */
 export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
 
@@ -100,6 +103,5 @@ export function fits(kind: string, { text, isPattern }: Word, isOperand = false)
   if (text.endsWith('\x01')) return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);
   const known = kinds[kind];
-  if (!known) throw new Error(`No such kind of value: ${kind}`);
-  return known instanceof RegExp ? known.test(text) : known(text);
+  return known instanceof RegExp ? known.test(text) : known?.(text) === true;
 }

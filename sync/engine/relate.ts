@@ -124,8 +124,9 @@ export async function findCommonPast(
 }
 
 /**
- * An early client doesn't tell what it has worked on. But every change gives a record a new time: the newest snapshot with
- * a change that shows in the cloud's is one that the client has seen. What came after it may have been unknown there.
+ * An early client doesn't tell what it has worked on. But every change gives a record a new time: when one that came with
+ * a snapshot shows in the cloud's, the client has seen all that this snapshot was made from. Of the other changes that came
+ * with it nobody can tell.
  */
 async function findPastOfEarlyClient(
   known: KeptSnapshot[],
@@ -133,16 +134,25 @@ async function findPastOfEarlyClient(
   open: (snapshot: KeptSnapshot) => Promise<string | null>,
 ): Promise<string | null> {
   const now = changesIn(cloud);
-  let past: { text: string; changes: Set<string> } | null = null;
+  const pasts: { id: string; text: string; ancestors: string[]; changes: Set<string> }[] = [];
   for (const snapshot of known) {
     const text = await open(snapshot);
     if (text === null) continue;
-    const changes = changesIn(parseSyncData(text));
-    if (past && [...past.changes].some((change) => now.has(change) && !changes.has(change))) break;
-    past = { text, changes };
+    const data = parseSyncData(text);
+    const ancestors = data.descent?.ancestors ?? [];
+    pasts.push({ id: snapshot.id, text, ancestors, changes: changesIn(data) });
+    if (pasts.length === mostPasts) break;
   }
-  return past?.text ?? null;
+  const seen = pasts.find(({ changes }, index) => {
+    const before = pasts.slice(index + 1);
+    return [...changes].some((change) => now.has(change) && !before.some((past) => past.changes.has(change)));
+  });
+  const sure = pasts.find(({ id }) => seen?.ancestors.includes(id));
+  return (sure ?? seen ?? pasts.at(-1))?.text ?? null;
 }
+
+/** Further back nothing is looked for. */
+const mostPasts = 12;
 
 const changesIn = ({ hosts, credentials, snippets, portForwards }: SyncData): Set<string> =>
   new Set(

@@ -416,7 +416,9 @@ function inOrder({ exportedAt, ...library }: SyncData): SyncData {
 }
 
 function mixedSecrets({ hosts, credentials, networkProxies = [] }: SyncData): string[] {
-  const isMixed = ({ name, password }: SyncRecord) => password !== `secret of ${name}`;
+  // Those made again from the copy in a host are named after it.
+  const isMixed = ({ name, password }: SyncRecord) =>
+    !String(name).endsWith(' 代理') && password !== `secret of ${name}`;
   return [...hosts, ...credentials, ...networkProxies.filter(({ id }) => !id.startsWith('proxy-'))]
     .filter(isMixed)
     .map(({ id, name, password }) => `${id} is ${name} with the ${password}`);

@@ -124,37 +124,32 @@ export async function findCommonPast(
 }
 
 /**
- * An early client doesn't tell what it has worked on. But every change gives a record a new time: when one that came with
- * a snapshot shows in the cloud's, the client has seen all that this snapshot was made from. Of the other changes that came
- * with it nobody can tell.
+ * An early client doesn't tell what it has worked on. But every change gives a record a new time: where the cloud holds a
+ * record as it was before a snapshot, the client hasn't seen that one. New records give no such sign, so a few more steps
+ * back are taken: what was changed since then is rather asked about than lost.
  */
 async function findPastOfEarlyClient(
   known: KeptSnapshot[],
   cloud: SyncData,
   open: (snapshot: KeptSnapshot) => Promise<string | null>,
 ): Promise<string | null> {
-  const now = changesIn(cloud);
-  const pasts: { id: string; text: string; ancestors: string[]; changes: Set<string> }[] = [];
+  const now = timesIn(cloud);
+  const pasts: { text: string; times: Map<string, unknown> }[] = [];
   for (const snapshot of known) {
     const text = await open(snapshot);
-    if (text === null) continue;
-    const data = parseSyncData(text);
-    const ancestors = data.descent?.ancestors ?? [];
-    pasts.push({ id: snapshot.id, text, ancestors, changes: changesIn(data) });
-    if (pasts.length === mostPasts) break;
+    if (text !== null) pasts.push({ text, times: timesIn(parseSyncData(text)) });
   }
-  const seen = pasts.find(({ changes }, index) => {
-    const before = pasts.slice(index + 1);
-    return [...changes].some((change) => now.has(change) && !before.some((past) => past.changes.has(change)));
-  });
-  const sure = pasts.find(({ id }) => seen?.ancestors.includes(id));
-  return (sure ?? seen ?? pasts.at(-1))?.text ?? null;
+  const isOlderThan = (index: number) =>
+    pasts
+      .slice(index + 1)
+      .some(({ times }) =>
+        [...times].some(([id, time]) => now.get(id) === time && pasts[index]?.times.get(id) !== time),
+      );
+  const newest = pasts.findIndex((_, index) => !isOlderThan(index));
+  return (pasts[newest + margin] ?? pasts.at(-1))?.text ?? null;
 }
 
-/** Further back nothing is looked for. */
-const mostPasts = 12;
+const margin = 2;
 
-const changesIn = ({ hosts, credentials, snippets, portForwards }: SyncData): Set<string> =>
-  new Set(
-    [hosts, credentials, snippets, portForwards].flat().map(({ id, updatedAt }) => `${id} ${updatedAt}`),
-  );
+const timesIn = ({ hosts, credentials, snippets, portForwards }: SyncData): Map<string, unknown> =>
+  new Map([hosts, credentials, snippets, portForwards].flat().map(({ id, updatedAt }) => [id, updatedAt]));

@@ -124,7 +124,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
   });
 
   // `facts.operations` tells which members of the modules are really there.
-  const services = {
+  const services: HostServices = {
     VelmoraSSH: engineCalls,
     VelmoraFiles: velmoraFiles,
     VelmoraUpdater: velmoraUpdater,
@@ -137,7 +137,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     browser: { expectReturn: signInReturns.expectReturn, forgetReturn: signInReturns.forgetReturn },
     pageNotes: { read: pageNotes.read, write: pageNotes.write },
     backgroundTasks: backgroundTasks.service,
-  } as HostServices;
+  };
 
   const conversations = keepConversations(
     engine,

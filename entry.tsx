@@ -7,7 +7,7 @@ import { recordUncaughtError, startErrorCapture } from './core/diagnostics/error
 import { reportError } from './core/errors/report-error.ts';
 import { i18n } from './core/localization/i18n.ts';
 import { normalizeLocale } from './core/localization/locales.ts';
-import { reportStartup } from './core/privacy/report-startup.ts';
+import { reportStartup } from './core/privacy/report-startup.host.ts';
 import { installBastions } from './hosts/bastion.ts';
 import { readHostsAhead } from './hosts/host-list/read-ahead.ts';
 import { hostCalls } from './platform/host-calls.ts';

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { failureWords } from '#contract/failure.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { Host, HostInput } from '#core/hosts/host.ts';
-import { saveHost } from '#core/hosts/host-store.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';

@@ -1,8 +1,8 @@
 import { translateError } from '#core/errors/translate-error.ts';
-import { saveDetectedHostOS } from '#core/hosts/detected-os.ts';
+import { saveDetectedHostOS } from '#core/hosts/detected-os.host.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import type { NativeSSHClient } from './native-client/ssh-client.ts';
-import { recordRecentConnection } from './recent-connections.ts';
+import { recordRecentConnection } from './recent-connections.host.ts';
 import type { SessionStore } from './session-store.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
 

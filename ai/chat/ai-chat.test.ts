@@ -3,12 +3,12 @@ import {
   deleteAIConversation,
   getActiveAIConversation,
   listAIConversations,
-} from '#ai/conversations/conversation-store.ts';
+} from '#ai/conversations/conversation-store.host.ts';
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
-import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
+import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
-import { createSnippetGroup } from '#core/snippets/snippet-group-store.ts';
+import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';

@@ -1,8 +1,8 @@
 import { agentSettings, usesOfficialService } from '#ai/agent/agent-settings.ts';
 import { aiClient } from '#ai/agent/ai-client.ts';
-import { getAIConversationText } from '#ai/conversations/conversation-store.ts';
+import { getAIConversationText } from '#ai/conversations/conversation-store.host.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
-import { getAISettings } from '#ai/settings/ai-settings-store.ts';
+import { getAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, AIGlobalHost, LiveAgentSession } from '#contract/ssh/agent.ts';

@@ -15,7 +15,7 @@ import {
   renameAIConversation,
   saveAIConversation,
   setActiveAIConversationId,
-} from './conversation-store.ts';
+} from './conversation-store.host.ts';
 
 let database: TestDatabase;
 const closed: string[] = [];

@@ -6,7 +6,7 @@ import {
   deleteAIConversation,
   renameAIConversation,
   setActiveAIConversationId,
-} from '#ai/conversations/conversation-store.ts';
+} from '#ai/conversations/conversation-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';

@@ -5,7 +5,7 @@ import {
   getActiveAIConversationId,
   listAIConversations,
   subscribeConversationChanges,
-} from '#ai/conversations/conversation-store.ts';
+} from '#ai/conversations/conversation-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
+import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import {
   AI_CONTEXT_WINDOW_MAX,
   AI_DEFAULT_CONTEXT_WINDOW,

@@ -9,9 +9,9 @@ import {
   ensureRootHostGroup,
   listHostGroups,
   updateHostGroup,
-} from './host-group-store.ts';
+} from './host-group-store.host.ts';
 import { flattenHostGroupsToArray } from './host-group-tree.ts';
-import { listHosts, saveHost } from './host-store.ts';
+import { listHosts, saveHost } from './host-store.host.ts';
 import { replaceHosts } from './synced-hosts.ts';
 
 let host: TestDatabase;

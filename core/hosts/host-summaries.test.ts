@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { saveHost } from './host-store.ts';
-import { countHostsByGroup, listFirstHostSummaries, listHostSummaries } from './host-summaries.ts';
+import { saveHost } from './host-store.host.ts';
+import { countHostsByGroup, listFirstHostSummaries, listHostSummaries } from './host-summaries.host.ts';
 
 let host: TestDatabase;
 

@@ -1,11 +1,11 @@
-import { listHostGroups } from '#core/hosts/host-group-store.ts';
+import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import { flattenHostGroups, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import {
   countHostsByGroup,
   type HostSummary,
   listFirstHostSummaries,
   listHostSummaries,
-} from '#core/hosts/host-summaries.ts';
+} from '#core/hosts/host-summaries.host.ts';
 
 export interface LocalLibrary {
   hostGroups: readonly HostGroup[];

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { saveCredential } from '#core/credentials/credential-store.ts';
+import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { generateManagedSSHKey } from '#core/credentials/ssh-key-tools.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
@@ -17,7 +17,7 @@ import { installPlatform, platform } from '#platform/platform.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { defaultManagedKeyName } from './managed-key.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.host.ts';
 
 let folder: string;
 let core: OpenHostCore;

@@ -9,7 +9,7 @@ import {
   type ZorvaneAuthorizationRequest,
 } from './zorvane-authorizations.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile, type ZorvaneSettings } from './zorvane-profile.ts';
-import { updateZorvaneSettings } from './zorvane-settings.ts';
+import { updateZorvaneSettings } from './zorvane-settings.host.ts';
 
 /** The user allows the app at the instance, in the browser. The instance is then the active one. */
 export const connectZorvaneProfile = (edited: ZorvaneProfile): Promise<ZorvaneSettings> =>

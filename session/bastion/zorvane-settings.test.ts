@@ -11,7 +11,7 @@ import {
   hydrateZorvaneInSettings,
   moveZorvaneSecretsOut,
   updateZorvaneSettings,
-} from './zorvane-settings.ts';
+} from './zorvane-settings.host.ts';
 
 let data: TestDatabase;
 let database: Database;

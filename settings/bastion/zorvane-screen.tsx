@@ -5,7 +5,7 @@ import {
   type ZorvaneProfile,
   type ZorvaneSettings,
 } from '#session/bastion/zorvane-profile.ts';
-import { getZorvaneSettings, updateZorvaneSettings } from '#session/bastion/zorvane-settings.ts';
+import { getZorvaneSettings, updateZorvaneSettings } from '#session/bastion/zorvane-settings.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';

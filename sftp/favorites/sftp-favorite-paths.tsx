@@ -5,7 +5,7 @@ import {
   deleteSFTPFavoritePath,
   listSFTPFavoritePaths,
   type SFTPFavoriteScope,
-} from '#core/hosts/sftp-favorites.ts';
+} from '#core/hosts/sftp-favorites.host.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';

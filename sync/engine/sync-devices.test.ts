@@ -51,14 +51,14 @@ async function addDevice(name: string, options?: SyncDeviceOptions) {
         'getCloudSyncConfig',
       ),
     addHost: (input: Partial<HostInput>) =>
-      device.call<{ id: string }>('#core/hosts/host-store.ts', 'saveHost', {
+      device.call<{ id: string }>('#core/hosts/host-store.host.ts', 'saveHost', {
         address: 'a',
         port: 22,
         authMode: 'manual',
         ...input,
       }),
     hosts: async () =>
-      (await device.call<{ name: string }[]>('#core/hosts/host-store.ts', 'listHosts'))
+      (await device.call<{ name: string }[]>('#core/hosts/host-store.host.ts', 'listHosts'))
         .map(({ name }) => name)
         .sort(),
   };

@@ -1,4 +1,4 @@
-import { type AppLanguage, normalizeAppLanguage } from '#core/appearance/appearance-settings.ts';
+import { type AppLanguage, normalizeAppLanguage } from '#core/appearance/appearance-settings.host.ts';
 
 const storageKey = 'velmora-language';
 

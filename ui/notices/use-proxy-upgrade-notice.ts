@@ -10,7 +10,7 @@ import {
   subscribeCloudSyncDataApplied,
   subscribeLocalDataChanges,
 } from '#core/local-data/local-change-events.ts';
-import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.ts';
+import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.host.ts';
 import { platform } from '#platform/platform.ts';
 
 const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';

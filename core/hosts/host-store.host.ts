@@ -14,7 +14,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
-import { ensureRootHostGroup } from './host-group-store.ts';
+import { ensureRootHostGroup } from './host-group-store.host.ts';
 import {
   getHostInternal,
   listHostsInternal,
@@ -24,7 +24,7 @@ import {
   writeStoredHost,
 } from './host-records.ts';
 import { mergeHost } from './merge-host.ts';
-import { deleteSFTPFavoritesOf } from './sftp-favorites.ts';
+import { deleteSFTPFavoritesOf } from './sftp-favorites.host.ts';
 
 /** By group, then by position in it. */
 export async function listHosts(): Promise<Host[]> {

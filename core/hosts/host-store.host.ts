@@ -14,7 +14,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
-import { ensureRootHostGroup } from './host-group-store.host.ts';
+import { ensureRootHostGroup } from './host-group-records.ts';
 import {
   getHostInternal,
   listHostsInternal,

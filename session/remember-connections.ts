@@ -4,7 +4,7 @@ import type { ManagedSSHSession } from './managed-session.ts';
 import type { NativeSSHClient } from './native-client/ssh-client.ts';
 import { recordRecentConnection } from './recent-connections.host.ts';
 import type { SessionStore } from './session-store.ts';
-import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
+import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 /** Keeps which saved hosts the user has opened terminals to, and what system was found there. */
 export function rememberConnections(sessions: SessionStore, client: NativeSSHClient): void {

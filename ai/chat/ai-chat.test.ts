@@ -1,9 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import {
-  deleteAIConversation,
-  getActiveAIConversation,
-  listAIConversations,
-} from '#ai/conversations/conversation-store.host.ts';
+import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
+import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
 import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';

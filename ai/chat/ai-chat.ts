@@ -1,3 +1,4 @@
+import { subscribeConversationChanges } from '#ai/conversations/conversation-changes.ts';
 import { globalAIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   getActiveAIConversation,
@@ -7,7 +8,6 @@ import {
   listAIConversations,
   saveAIConversation,
   setActiveAIConversationId,
-  subscribeConversationChanges,
 } from '#ai/conversations/conversation-store.host.ts';
 import { copyConversationToConsole } from '#ai/conversations/copy-conversation-to-console.ts';
 import { aiMentionPlainTextToMarkup, parseAIMentionMarkup } from '#ai/mentions/mention-links.ts';

@@ -24,7 +24,7 @@ import {
   writeStoredHost,
 } from './host-records.ts';
 import { mergeHost } from './merge-host.ts';
-import { deleteSFTPFavoritesOf } from './sftp-favorites.host.ts';
+import { deleteSFTPFavoritesOf } from './sftp-favorite-records.ts';
 
 /** By group, then by position in it. */
 export async function listHosts(): Promise<Host[]> {

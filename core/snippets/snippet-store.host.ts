@@ -2,7 +2,7 @@ import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { SnippetGroupStorageError } from './snippet-group-store.host.ts';
+import { SnippetGroupStorageError } from './snippet-group-storage-error.ts';
 import {
   getSnippetGroupInternal,
   getSnippetInternal,

@@ -8,30 +8,27 @@ import {
   runZorvaneAuthorization,
   type ZorvaneAuthorizationRequest,
 } from './zorvane-authorizations.ts';
-import { normalizeZorvaneProfile, type ZorvaneProfile, type ZorvaneSettings } from './zorvane-profile.ts';
-import { updateZorvaneSettings } from './zorvane-settings.host.ts';
+import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
+import { saveZorvaneProfile } from './zorvane-settings.host.ts';
 
 /** The user allows the app at the instance, in the browser. The instance is then the active one. */
-export const connectZorvaneProfile = (edited: ZorvaneProfile): Promise<ZorvaneSettings> =>
+export const connectZorvaneProfile = (edited: ZorvaneProfile): Promise<void> =>
   runZorvaneAuthorization('provisioning', (request) => provision(edited, request));
 
 /** For a connected instance whose address is still the same. Another private key is registered there first. */
 export async function saveConnectedZorvaneProfile(
   stored: ZorvaneProfile,
   edited: ZorvaneProfile,
-): Promise<ZorvaneSettings> {
+): Promise<void> {
   const { managedKeyName, managedKeyFingerprint } = stored;
   const key =
     stored.credentialId === edited.credentialId
       ? { managedKeyName, managedKeyFingerprint }
       : await upsertManagedKey(edited);
-  return updateZorvaneSettings((settings) => withProfile(settings, { ...edited, ...key }));
+  await saveZorvaneProfile({ ...edited, ...key });
 }
 
-async function provision(
-  edited: ZorvaneProfile,
-  request: ZorvaneAuthorizationRequest,
-): Promise<ZorvaneSettings> {
+async function provision(edited: ZorvaneProfile, request: ZorvaneAuthorizationRequest): Promise<void> {
   const address = readServiceURL(edited.baseUrl);
   const { token, tokenId } = await authorize(normalizeZorvaneProfile(edited).baseUrl, request);
   const profile = normalizeZorvaneProfile({
@@ -48,10 +45,7 @@ async function provision(
   if (!accountUsername) throw new AppError('errors:zorvane.accountUsernameMissing');
   const accountEmail = readTrimmedText(account?.email);
   const connected = { ...profile, accountUsername, accountEmail, ...(await upsertManagedKey(profile)) };
-  return updateZorvaneSettings((settings) => ({
-    ...withProfile(settings, connected),
-    activeProfileId: connected.id,
-  }));
+  await saveZorvaneProfile(connected, true);
 }
 
 async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest) {
@@ -72,15 +66,4 @@ function readServiceURL(text: string): URL {
   }
   if (!/^https?:$/.test(url.protocol) || !url.hostname) throw new AppError('errors:zorvane.serviceUrlHttp');
   return url;
-}
-
-/** In its place, or at the end. */
-function withProfile(settings: ZorvaneSettings, profile: ZorvaneProfile): ZorvaneSettings {
-  const isKnown = settings.profiles.some(({ id }) => id === profile.id);
-  return {
-    ...settings,
-    profiles: isKnown
-      ? settings.profiles.map((other) => (other.id === profile.id ? profile : other))
-      : [...settings.profiles, profile],
-  };
 }

@@ -23,7 +23,8 @@ import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.t
 import { consumeZorvaneAuthorization } from './zorvane-authorizations.ts';
 import { buildZorvaneSSHConnection, buildZorvaneSSHConnections } from './zorvane-connections.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.host.ts';
+import { getZorvaneSettings } from './zorvane-settings.host.ts';
+import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 import { loadZorvaneSnippets } from './zorvane-snippets.ts';
 
 let folder: string;

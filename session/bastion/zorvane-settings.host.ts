@@ -1,22 +1,12 @@
-import type { Database, DatabaseHandle } from '#contract/platform/database.ts';
+import type { Database } from '#contract/platform/database.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
-import {
-  readSharedSettings,
-  sharedSettingsKey,
-  writeSharedSettings,
-} from '#core/local-data/shared-settings.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
-import { normalizeZorvaneSettings, type ZorvaneSettings } from './zorvane-profile.ts';
-import {
-  deleteZorvaneSecrets,
-  fillInZorvaneSecrets,
-  sealZorvaneSecrets,
-  withoutZorvaneSecrets,
-} from './zorvane-secrets.ts';
+import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
+import type { ZorvaneProfile, ZorvaneSettings } from './zorvane-profile.ts';
+import { sealZorvaneSecrets, withoutZorvaneSecrets } from './zorvane-secrets.ts';
+import { updateZorvaneSettings, withReadableSecrets } from './zorvane-settings-record.ts';
 
 type SharedSettings = Record<string, unknown>;
 
@@ -35,53 +25,26 @@ async function readSettings(): Promise<ZorvaneSettings> {
   return settings;
 }
 
-/** Changes what is stored by now, whatever a screen has read before. An empty secret removes what is stored. */
-export const updateZorvaneSettings = localDataMutation(
-  async (handle, change: (stored: ZorvaneSettings) => ZorvaneSettings): Promise<ZorvaneSettings> => {
-    const stored = await withReadableSecrets(handle, await readSharedSettings(handle));
-    const settings = normalizeZorvaneSettings(change(stored));
-    const { zorvane } = await moveZorvaneSecretsOut(handle, { zorvane: settings });
-    await writeSharedSettings(handle, 'zorvane', zorvane);
-    return settings;
-  },
-);
+export const selectZorvaneProfile = (id: string): Promise<void> =>
+  change((settings) => ({ ...settings, activeProfileId: id }));
 
-const withReadableSecrets = (handle: DatabaseHandle, shared: SharedSettings): Promise<ZorvaneSettings> =>
-  fillInZorvaneSecrets(handle, normalizeZorvaneSettings(shared.zorvane), (profile, error) => {
-    reportError(error);
-    return { ...profile, isLocked: true };
-  });
+/** In its place, or at the end. */
+export const saveZorvaneProfile = (profile: ZorvaneProfile, isActive = false): Promise<void> =>
+  change(({ activeProfileId, profiles, ...others }) => ({
+    ...others,
+    activeProfileId: isActive ? profile.id : activeProfileId,
+    profiles: profiles.some(({ id }) => id === profile.id)
+      ? profiles.map((other) => (other.id === profile.id ? profile : other))
+      : [...profiles, profile],
+  }));
 
-/** For the stored record on its way to other devices: the result holds the secrets in clear. */
-export async function hydrateZorvaneInSettings(
-  handle: DatabaseHandle,
-  stored: SharedSettings,
-): Promise<SharedSettings> {
-  if (!isPlainRecord(stored.zorvane)) return stored;
-  return {
-    ...stored,
-    // Other devices would take missing ones for removed.
-    zorvane: await fillInZorvaneSecrets(handle, normalizeZorvaneSettings(stored.zorvane), (_, error) => {
-      throw error;
-    }),
-  };
-}
+/** Where the active one goes, the first of the others takes its place. */
+export const deleteZorvaneProfile = (id: string): Promise<void> =>
+  change((settings) => ({ ...settings, profiles: settings.profiles.filter((profile) => profile.id !== id) }));
 
-/**
- * For a record from another device, in the transaction that then stores the result. Its secrets replace all that were
- * here: what it doesn't have was removed there.
- */
-export async function moveZorvaneSecretsOut(
-  handle: DatabaseHandle,
-  received: SharedSettings,
-): Promise<SharedSettings> {
-  const settings = normalizeZorvaneSettings(received.zorvane);
-  const before = normalizeZorvaneSettings((await readSharedSettings(handle)).zorvane);
-  const remaining = new Set(settings.profiles.map(({ id }) => id));
-  const removed = before.profiles.filter(({ id }) => !remaining.has(id));
-  await Promise.all(removed.map(({ id }) => deleteZorvaneSecrets(handle, id)));
-  const zorvane = await sealZorvaneSecrets(handle, settings);
-  return isPlainRecord(received.zorvane) ? { ...received, zorvane } : received;
+/** The result stays here: it holds secrets. */
+async function change(decide: (stored: ZorvaneSettings) => ZorvaneSettings): Promise<void> {
+  await updateZorvaneSettings(decide);
 }
 
 /** An earlier version wrote it, and may have left its cache of assets too. */

@@ -5,8 +5,8 @@ import {
   getTerminalKeywordHighlightColorError,
   type TerminalKeywordHighlightRule,
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
-import { storeRule } from '#session/keyword-highlight/store-rule.ts';
-import { getTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { storeRule } from '#session/keyword-highlight/stored-rules.host.ts';
+import { getTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';

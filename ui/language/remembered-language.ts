@@ -1,4 +1,4 @@
-import { type AppLanguage, normalizeAppLanguage } from '#core/appearance/appearance-settings.host.ts';
+import { type AppLanguage, normalizeAppLanguage } from '#core/appearance/appearance.ts';
 
 const storageKey = 'velmora-language';
 

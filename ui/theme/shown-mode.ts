@@ -1,4 +1,4 @@
-import { type AppMode, normalizeAppMode } from '#core/appearance/appearance-settings.host.ts';
+import { type AppMode, normalizeAppMode } from '#core/appearance/appearance.ts';
 
 /** Read by `index.html` too. */
 const storageKey = 'velmora-theme';

@@ -1,4 +1,4 @@
-import { updateTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { updateTerminalPreferences } from '#session/terminal-preferences/update-terminal-preferences.ts';
 import type { TerminalKeywordHighlightRule } from './keyword-highlight-settings.ts';
 
 /**
@@ -15,4 +15,17 @@ export async function storeRule(
     rules.splice(place < 0 ? rules.length : place, place < 0 ? 0 : 1, rule);
     return { keywordHighlight: { ...keywordHighlight, rules } };
   });
+}
+
+/** Whether there was one to switch off. */
+export async function switchOffRules(pattern: string): Promise<boolean> {
+  let isSwitchedOff = false;
+  await updateTerminalPreferences(({ keywordHighlight }) => {
+    isSwitchedOff = keywordHighlight.rules.some((rule) => rule.enabled && rule.pattern === pattern);
+    const rules = keywordHighlight.rules.map((rule) =>
+      rule.pattern === pattern ? { ...rule, enabled: false } : rule,
+    );
+    return isSwitchedOff ? { keywordHighlight: { ...keywordHighlight, rules } } : {};
+  });
+  return isSwitchedOff;
 }

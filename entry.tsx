@@ -13,11 +13,13 @@ import { readHostsAhead } from './hosts/host-list/read-ahead.ts';
 import { hostCalls } from './platform/host-calls.ts';
 import type { HostConnection } from './platform/host-connection.ts';
 import { createPlatform } from './platform/host-platform.ts';
+import { sendHostedCallsTo } from './platform/hosted-call.ts';
 import type { LinkedHost } from './platform/link/connect-to-host.ts';
 import { createBrowserDevice } from './platform/page/browser-device.ts';
 import { connectPage } from './platform/page/connect-page.ts';
 import { pickDocuments } from './platform/page/pick-documents.ts';
 import { installPlatform, platform } from './platform/platform.ts';
+import { followStatesOf } from './platform/shared-state.ts';
 import { RootLayout } from './routes/_layout.tsx';
 import { routeTable } from './routes/route-table.ts';
 import { activeBastionFinder } from './session/bastion/active-bastion.ts';
@@ -53,6 +55,8 @@ async function start() {
   ]);
 
   const host = await untilConnected(connecting);
+  sendHostedCallsTo(host);
+  followStatesOf(host);
   installPlatform({ ...createPlatform(host, createDevice(host)), locales: browserLocales });
   installBastions(
     activeBastionFinder((profileId, asset, options) =>

@@ -46,7 +46,6 @@ export function keepConversations(
         }
       });
     } catch (error) {
-      // A page that leaves takes all open transactions with it.
       console.error('A conversation could not be stored yet.', (error as Error).message);
       if (engine.findConversation(id)) saveLater(id);
     }

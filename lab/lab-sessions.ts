@@ -112,7 +112,7 @@ function openPage(core: OpenHostCore) {
   const unlisten: Unlisten[] = [];
   let isOpen = true;
   const connection: HostConnection = {
-    facts: host.facts,
+    ...host,
     call: (async (...call: Parameters<HostConnection['call']>) => {
       if (!isOpen && call[0] !== 'database') throw new Error(failureWords.connectionClosed);
       return host.call(...call);

@@ -31,10 +31,11 @@ class NativeAIClient {
     request: NewAgent,
     conversation: JSONText<AIConversation> | null,
     isOfficial: boolean,
+    startAgent = this.module().startAI,
   ): Promise<string> {
     // A long conversation would take time to read and to write again.
     const text = `${JSON.stringify(request).slice(0, -1)},"initialConversation":${conversation}}`;
-    const id = await this.module().startAI(text);
+    const id = await startAgent(text);
     if (isOfficial) this.official.add(id);
     return id;
   }

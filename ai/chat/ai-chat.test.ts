@@ -6,6 +6,7 @@ import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ho
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
+import { installBastions } from '#hosts/bastion.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';
@@ -281,6 +282,8 @@ describe.runIf(labWorksHere)('a chat', () => {
     await idle();
     await chat.continueInConsole();
     close();
+    // A bastion that is down leaves the saved hosts.
+    installBastions(async () => Promise.reject(new Error('The bastion is down.')));
     open({ kind: 'global' });
     await until(({ messages }) => messages.length === 2);
     const host = { type: 'host', source: 'local', id: terminal.hostId, name: 'web-1' } as const;
@@ -299,5 +302,6 @@ describe.runIf(labWorksHere)('a chat', () => {
     });
     expect(chat.get().messages[3]?.execution?.result?.output).toContain('Linux');
     expect(words().at(-1)).toBe('It says Linux.');
+    expect(chat.get().contextError).toContain('The bastion is down.');
   });
 });

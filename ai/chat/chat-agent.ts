@@ -1,5 +1,7 @@
 import { agentSettings, usesOfficialService } from '#ai/agent/agent-settings.ts';
 import { aiClient } from '#ai/agent/ai-client.ts';
+import { digestOf } from '#ai/agent/digest-of.ts';
+import { digestOfSavedHosts, startWithSavedHosts } from '#ai/agent/saved-hosts.host.ts';
 import { getAIConversationText } from '#ai/conversations/conversation-store.host.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { getAISettings } from '#ai/settings/ai-settings-store.host.ts';
@@ -8,12 +10,13 @@ import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, AIGlobalHost, LiveAgentSession } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import {
   subscribeCloudSyncDataApplied,
   subscribeLocalDataChanges,
 } from '#core/local-data/local-change-events.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { loadGlobalAIContext } from '#hosts/assistant-hosts/global-ai-context.ts';
+import { loadBastionAIHosts } from '#hosts/assistant-hosts/global-ai-context.ts';
 import { type AIChatScope, conversationsOf } from './chat-scope.ts';
 
 interface ChatAgentListeners {
@@ -29,6 +32,16 @@ interface Configuration {
   digest: string;
   libraryVersion: number;
 }
+
+interface HostsForAgent {
+  /** The host adds them itself. */
+  withSaved: boolean;
+  /** Of the active bastion. */
+  assets: AIGlobalHost[];
+  digests: string[];
+}
+
+const noHosts: HostsForAgent = { withSaved: false, assets: [], digests: [] };
 
 /** By session. Those of an earlier page have none. */
 const configurations = new Map<string, Configuration>();
@@ -144,8 +157,8 @@ export class ChatAgent {
       return session.id;
     }
 
-    const hosts = isGlobal ? await this.loadHosts(settings) : [];
-    const digest = isGlobal ? await digestOf(hosts) : '';
+    const hosts = isGlobal ? await this.findHosts(settings) : noHosts;
+    const digest = hosts.digests.join();
     const configuration = { settings: wanted, digest, libraryVersion: version };
     if (session && known?.settings === wanted && known.digest === digest) {
       configurations.set(session.id, configuration);
@@ -170,10 +183,24 @@ export class ChatAgent {
     return conversationId ? getAIConversationText(conversationId) : null;
   }
 
-  private async loadHosts({ includeHostRemark }: AISettings): Promise<AIGlobalHost[]> {
-    const { globalHosts, warnings } = await loadGlobalAIContext({ includeHostRemark });
-    this.listeners.onHostsLoaded(warnings.join('\n') || null);
-    return globalHosts;
+  /** What can't be read is left out, and the user told. */
+  private async findHosts({ includeHostRemark }: AISettings): Promise<HostsForAgent> {
+    const [saved, bastion] = await Promise.allSettled([
+      digestOfSavedHosts(includeHostRemark),
+      loadBastionAIHosts(includeHostRemark),
+    ]);
+    const warnings = [
+      saved.status === 'rejected' &&
+        i18n.t('errors:mentions.localHosts', { message: translateError(saved.reason) }),
+      bastion.status === 'rejected' && `Zorvane：${translateError(bastion.reason)}`,
+    ];
+    this.listeners.onHostsLoaded(warnings.filter(Boolean).join('\n') || null);
+    const assets = bastion.status === 'fulfilled' ? bastion.value : [];
+    return {
+      withSaved: saved.status === 'fulfilled',
+      assets,
+      digests: [saved.status === 'fulfilled' ? saved.value : '', await digestOf(assets)],
+    };
   }
 
   private get key(): string {
@@ -202,7 +229,7 @@ export class ChatAgent {
 async function start(
   scope: AIChatScope,
   settings: AISettings,
-  globalHosts: AIGlobalHost[],
+  { withSaved, assets }: HostsForAgent,
   conversation: JSONText<AIConversation> | null,
 ): Promise<string> {
   const forAgent = await agentSettings(settings);
@@ -211,9 +238,10 @@ async function start(
   return aiClient.start(
     scope.kind === 'terminal'
       ? { ...common, scopeKind: 'terminal', terminalSessionId: scope.nativeSessionId, scopeTargetId }
-      : { ...common, scopeKind: 'global', scopeTargetId: 'default', globalHosts },
+      : { ...common, scopeKind: 'global', scopeTargetId: 'default', globalHosts: assets },
     conversation,
     usesOfficialService(forAgent),
+    withSaved ? (text) => startWithSavedHosts(text, settings.includeHostRemark) : undefined,
   );
 }
 
@@ -234,13 +262,4 @@ for (const subscribe of [subscribeLocalDataChanges, subscribeCloudSyncDataApplie
   subscribe(() => {
     libraryVersion++;
   });
-}
-
-let digestKey: Promise<CryptoKey> | null = null;
-
-/** Tells whether logins have changed without keeping them. The key is made anew by each page and never leaves it. */
-async function digestOf(hosts: readonly AIGlobalHost[]): Promise<string> {
-  digestKey ??= crypto.subtle.generateKey({ name: 'HMAC', hash: 'SHA-256' }, false, ['sign']);
-  const bytes = new TextEncoder().encode(JSON.stringify(hosts));
-  return String(new Uint8Array(await crypto.subtle.sign('HMAC', await digestKey, bytes)));
 }

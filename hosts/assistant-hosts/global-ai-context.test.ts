@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { loadSavedHosts } from '#ai/agent/load-saved-hosts.ts';
 import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
 import type { BastionConnection } from '#contract/ssh/connection.ts';
 import type { Host, HostInput } from '#core/hosts/host.ts';
@@ -8,7 +9,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { type Bastion, installBastions } from '#hosts/bastion.ts';
 import {
-  loadGlobalAIContext,
+  loadBastionAIHosts,
   loadLocalAIMentionTargets,
   loadZorvaneAIMentionTargets,
 } from './global-ai-context.ts';
@@ -32,8 +33,7 @@ test('the assistant gets every SSH host ready to connect, and a text for those t
   const lost = await add('lost', { groupId: 'gone', connectMode: 'jump', jumpHostIds: ['deleted'] });
   await add('switch', { groupId: idle.id, protocol: 'telnet' });
 
-  const { targets, globalHosts, warnings } = await loadGlobalAIContext({ includeHostRemark: true });
-  expect(warnings).toEqual([]);
+  const [targets, globalHosts] = await Promise.all([loadLocalAIMentionTargets(), loadSavedHosts(true)]);
   expect(Object.fromEntries(targets.map(({ key, detail }) => [key, detail]))).toEqual({
     [`local:group:${region.id}`]: 'Europe · 1 host',
     [`local:group:${rack.id}`]: 'Europe/Rack · 1 host',
@@ -52,10 +52,10 @@ test('the assistant gets every SSH host ready to connect, and a text for those t
   expect(withoutWay).not.toHaveProperty('searchText');
 
   // What a screen holds to show the list has no secrets in it.
-  expect(JSON.stringify(await loadLocalAIMentionTargets())).not.toContain('"pw"');
+  expect(JSON.stringify(targets)).not.toContain('"pw"');
 });
 
-test('assets of an instance join them, and its failure only adds a warning', async () => {
+test('the assistant gets the assets of a connected instance', async () => {
   const asset = (key: string): BastionAssetNode =>
     ({
       key,
@@ -81,8 +81,11 @@ test('assets of an instance join them, and its failure only adds a warning', asy
   } as Bastion;
 
   installBastions(async () => bastion);
-  const { targets, globalHosts } = await loadGlobalAIContext();
-  expect(targets.filter(({ source }) => source === 'zorvane').map(({ key }) => key)).toEqual([
+  const [targets, globalHosts] = await Promise.all([
+    loadZorvaneAIMentionTargets(),
+    loadBastionAIHosts(false),
+  ]);
+  expect(targets.map(({ key }) => key)).toEqual([
     'zorvane:group:p:f',
     'zorvane:host:p:zorvane:p:db',
     'zorvane:host:p:zorvane:p:loose',
@@ -96,12 +99,6 @@ test('assets of an instance join them, and its failure only adds a warning', asy
 
   const failing = { ...bastion, loadAssets: () => Promise.reject(new Error('down')) };
   installBastions(async () => ({ ...failing, isConnected: false }));
-  expect(await loadGlobalAIContext()).toMatchObject({ warnings: [] });
+  expect(await loadBastionAIHosts(false)).toEqual([]);
   expect(await loadZorvaneAIMentionTargets()).toEqual([]);
-
-  installBastions(async () => failing);
-  const without = await loadGlobalAIContext();
-  expect(without.warnings).toEqual([expect.stringMatching(/^Zorvane：/)]);
-  expect(without.globalHosts.every(({ source }) => source === 'local')).toBe(true);
-  expect(without.globalHosts.length).toBeGreaterThan(0);
 });

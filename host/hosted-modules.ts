@@ -18,6 +18,7 @@ export const hostedModules = {
   'core/database/migrations/storage-migration-notice.host.ts': hosted(
     () => import('#core/database/migrations/storage-migration-notice.host.ts'),
   ),
+  'core/database/prepare-database.host.ts': hosted(() => import('#core/database/prepare-database.host.ts')),
   'core/hosts/detected-os.host.ts': hosted(() => import('#core/hosts/detected-os.host.ts')),
   'core/hosts/host-authentication.host.ts': hosted(() => import('#core/hosts/host-authentication.host.ts')),
   'core/hosts/host-group-store.host.ts': hosted(() => import('#core/hosts/host-group-store.host.ts')),

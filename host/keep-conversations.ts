@@ -1,6 +1,6 @@
 import { storeConversation } from '#ai/conversations/conversation-records.ts';
 import type { DatabaseLayer } from '#contract/platform/database.ts';
-import { databaseName } from '#core/database/velmora-database.ts';
+import { databaseName } from '#core/database/database-name.ts';
 import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 
 /** While an answer comes in, so much of it can be lost with the machine. */

@@ -9,6 +9,8 @@ const field =
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
+const sizeWords = String.raw`[\s()+*/,.=<>!\d]|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
+
 const listOf = ({ source }: RegExp) => new RegExp(`^(${source})(,(${source}))*$`);
 
 /**
@@ -18,6 +20,14 @@ const listOf = ({ source }: RegExp) => new RegExp(`^(${source})(,(${source}))*$`
 const secretWords =
   /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
+
+const plainQuery =
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*(\bquery\b|\* from pg_stat_activity))(\*|\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i;
+/** Made of nothing but these words, it can't call anything else. */
+const sizesOfTables = new RegExp(
+  `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?;?$`,
+  'i',
+);
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Only for programs to which no argument makes a difference. */
@@ -74,8 +84,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** In some shells numbers are worked out, with commands in them. */
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
-  query:
-    /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*(\bquery\b|\* from pg_stat_activity))(\*|\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?|(?!.*(\b(select|union|into)\b|["'`]\s*\(|\b(?!(sum|round|count|size|total)\b)\w+\s*\())[\w ,()+*/.'"]+ from information_schema\.tables( (where|group by|order by|limit) [\w ,()+*/.'"=<>!]+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i,
+  query: (text) => sizesOfTables.test(text) || plainQuery.test(text),
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,

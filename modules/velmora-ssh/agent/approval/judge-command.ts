@@ -1,7 +1,7 @@
 import { nameOf, readCommandLine, type SimpleCommand, type Word, withFolders } from './command-line.ts';
 import { judgeUnclear, mostFiles } from './judge-unclear.ts';
 import { asksForVersion } from './known-programs.ts';
-import { holdsSecrets, isOpen, isSpecial, resolvePath } from './places.ts';
+import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
 import { isRecordType } from './value-kinds.ts';
@@ -48,7 +48,7 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
-    const isPlain = word && !more.length && !word.isPattern && /^[~/][^\0]*$/.test(word.text);
+    const isPlain = word?.isExact && !more.length && !word.isPattern && /^[~/][^\0]*$/.test(word.text);
     return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
   }
 
@@ -173,11 +173,9 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
 }
 
 function mayUse(path: string, kind: string): boolean {
-  // It could stand for "/dev" or "/net".
-  if (/^\/[^/]*[*?[][^/]*\/./.test(path)) return false;
+  if (isElsewhere(path)) return false;
   if (kind === 'file') return isOpen(path);
-  // These folders are made of other machines, found by their names.
-  if (kind === 'name') return !/^\/(net|misc|afs)(\/|$)/.test(path);
+  if (kind === 'name') return true;
   // In place of a file some programs take an address.
   return (
     !isSpecial(path) && !path.includes(':') && (kind === 'certificate' || isOpen(path) || !holdsSecrets(path))

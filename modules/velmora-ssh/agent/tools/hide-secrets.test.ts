@@ -47,6 +47,9 @@ test.each([
   `{"host":"db","password":"${random}"}`,
   'postgres://shop:hunter2@db/shop',
   `root:$6$salt$${random}:19000:0`,
+  '//nas/x /mnt cifs username=bob,password=horses,uid=1 0 0',
+  'fastcgi_param DB_PASSWORD horses;',
+  '0 3 * * * root mysqldump -u root -phorses shop > /srv/shop.sql',
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);
   expect(shown).toMatch(/\[hidden by Velmora: /);

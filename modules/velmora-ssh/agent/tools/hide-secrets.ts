@@ -18,7 +18,8 @@ export function hideSecrets(text: string, found: (secret: string) => void = () =
     .replace(addressPassword, hideAfter('password'))
     .replace(authorization, hideAfter('token'))
     .replace(variable, hideAfter('value'))
-    .replace(namedValue, hideAfter('value'));
+    .replace(namedValue, hideAfter('value'))
+    .replace(toldPassword, hideAfter('password'));
 }
 
 const markStart = '[hidden by Velmora: ';
@@ -36,6 +37,10 @@ const variable =
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue =
   /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']*\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
+
+/** As settings of networks, mounts and web servers, jobs and logs have it, where any word can be one. */
+const toldPassword =
+  /(\bwpa-psk[ \t]+["']?|\bpsk=["']?|[ ,\t]username=[^\s,]{0,60},password=|\b(?:SetEnv|fastcgi_param)[ \t]+\w{0,40}(?:PASS|SECRET|TOKEN|KEY)\w{0,40}[ \t]+["']?|\btemporary password is generated for [^\s:]{1,60}: |\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p|fastopen_key = )(?!\[hidden )([^\s"',;]{4,})/g;
 
 const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
 const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;

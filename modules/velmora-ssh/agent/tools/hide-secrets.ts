@@ -55,6 +55,9 @@ function hideKeys(text: string, found: (secret: string) => void): string {
   const shown: string[] = [];
   const mark = markOf('private key');
   let block: 'private' | 'public' | null = null;
+  /** How long the lines are that tell a key by themselves. Those beside them may hold too many slashes to do so. */
+  let keyWidth = 0;
+  const isBeside = (line: string) => line.length === keyWidth && /^[\s\w+/=]+$/.test(line);
   const hide = (secret: string, before = '', after = '') => {
     found(secret);
     // One word for all of its lines.
@@ -76,9 +79,12 @@ function hideKeys(text: string, found: (secret: string) => void): string {
       block = null;
     } else if (block === 'private' && isOfKey(line)) {
       hide(line);
-    } else if (block !== 'public' && keyLine.test(line)) {
+    } else if (block !== 'public' && (keyLine.test(line) || isBeside(line))) {
+      keyWidth = line.length;
+      while (isBeside(shown.at(-1) ?? '')) found(shown.pop() ?? '');
       hide(line);
     } else {
+      keyWidth = 0;
       if (publicBlock.test(line)) block = 'public';
       else if (block === 'private' || line.includes('-----END ')) block = null;
       shown.push(line);

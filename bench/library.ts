@@ -1,7 +1,7 @@
 import { commitCloudSyncData, saveCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
 import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
-import { listHosts, saveHost } from '#core/hosts/host-store.ts';
+import { listHosts, saveHost } from '#core/hosts/host-store.host.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
 import { createPlatform } from '#platform/host-platform.ts';

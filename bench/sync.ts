@@ -7,7 +7,7 @@ import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { saveHost } from '#core/hosts/host-store.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
@@ -79,7 +79,7 @@ async function measurePlace(
     await saveHost(change(round));
     times.up.push(await timeOf(autoSyncCloud, 'upload'));
     await other.call('#sync/engine/automatic-sync.ts', 'autoSyncCloud');
-    await other.call('#core/hosts/host-store.ts', 'saveHost', change(round + 100));
+    await other.call('#core/hosts/host-store.host.ts', 'saveHost', change(round + 100));
     await other.call('#sync/engine/automatic-sync.ts', 'autoSyncCloud');
     times.down.push(await timeOf(autoSyncCloud, 'download'));
   }

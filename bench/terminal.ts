@@ -11,7 +11,7 @@ import { openLab } from '#lab/lab.ts';
 import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';
-import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { openBareBrowser } from './bare-browser.ts';
 import { median, type Row } from './row.ts';
 

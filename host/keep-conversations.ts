@@ -1,6 +1,6 @@
 import { storeConversation } from '#ai/conversations/conversation-records.ts';
 import type { DatabaseLayer } from '#contract/platform/database.ts';
-import { databaseName } from '#core/database/velmora-database.ts';
+import { databaseName } from '#core/database/database-name.ts';
 import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 
 /** While an answer comes in, so much of it can be lost with the machine. */
@@ -46,7 +46,6 @@ export function keepConversations(
         }
       });
     } catch (error) {
-      // A page that leaves takes all open transactions with it.
       console.error('A conversation could not be stored yet.', (error as Error).message);
       if (engine.findConversation(id)) saveLater(id);
     }

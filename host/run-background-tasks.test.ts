@@ -16,7 +16,7 @@ test('what was changed before the page was closed reaches the cloud without it',
   const request = { config: { ...config, ownerAccountId: 'local' }, passphrase: 'pw', remember: true };
   await page.call('#sync/engine/save-configuration.ts', 'saveSyncConfiguration', request);
   await page.call('#sync/schedule/background-sync.ts', 'updateCloudSyncBackgroundTask');
-  await page.call('#core/hosts/host-store.ts', 'saveHost', {
+  await page.call('#core/hosts/host-store.host.ts', 'saveHost', {
     name: 'a',
     address: 'a',
     port: 22,

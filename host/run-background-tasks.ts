@@ -1,35 +1,25 @@
-import { backgroundTasks, installAppLogic } from './app-logic.ts';
 import type { OpenHostCore } from './create-host-core.ts';
 
 const lookEveryMs = 60_000;
 
-/** Runs the app's own logic in this process while no page is open. It is loaded when it is needed first. */
+/** Runs the app's own logic while no page is open. What a task needs is loaded when it is needed first. */
 export function runBackgroundTasks(
-  core: Pick<OpenHostCore, 'services' | 'facts' | 'listen' | 'backgroundTasks'>,
+  { logic, backgroundTasks }: Pick<OpenHostCore, 'logic' | 'backgroundTasks'>,
   hasPage: () => boolean,
   everyMs = lookEveryMs,
 ): () => void {
-  let loading: Promise<void> | null = null;
   const lastRuns = new Map<string, number>();
 
-  async function load(): Promise<void> {
-    await installAppLogic(core);
-    const { defineCloudSyncBackgroundTask } = await import('#sync/schedule/background-sync.ts');
-    defineCloudSyncBackgroundTask();
-  }
-
   async function look(): Promise<void> {
-    for (const [id, { minimumIntervalMinutes }] of core.backgroundTasks) {
+    for (const [id, { minimumIntervalMinutes }] of backgroundTasks) {
       const isDue =
         performance.now() - (lastRuns.get(id) ?? Number.NEGATIVE_INFINITY) >= minimumIntervalMinutes * 60_000;
       if (hasPage() || !isDue) continue;
       lastRuns.set(id, performance.now());
-      loading ??= load().catch((error) => {
-        loading = null;
-        throw error;
-      });
-      await loading;
-      await backgroundTasks.get(id)?.();
+      await logic.start();
+      const { defineCloudSyncBackgroundTask } = await import('#sync/schedule/background-sync.ts');
+      defineCloudSyncBackgroundTask();
+      await logic.backgroundTasks.get(id)?.();
     }
   }
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { failureWords } from '#contract/failure.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { Host, HostInput } from '#core/hosts/host.ts';
-import { saveHost } from '#core/hosts/host-store.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
@@ -112,7 +112,7 @@ function openPage(core: OpenHostCore) {
   const unlisten: Unlisten[] = [];
   let isOpen = true;
   const connection: HostConnection = {
-    facts: host.facts,
+    ...host,
     call: (async (...call: Parameters<HostConnection['call']>) => {
       if (!isOpen && call[0] !== 'database') throw new Error(failureWords.connectionClosed);
       return host.call(...call);

@@ -9,7 +9,7 @@ import { installPlatform } from '#platform/platform.ts';
 
 export interface DeviceOrder {
   id: number;
-  /** From the top of the project, as in "#core/hosts/host-store.ts". */
+  /** From the top of the project, as in "#core/hosts/host-store.host.ts". */
   module: string;
   name: string;
   args: unknown[];

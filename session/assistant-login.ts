@@ -1,6 +1,6 @@
 import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { getHost } from '#core/hosts/host-store.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.ts';
 import { buildZorvaneSSHConnection, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import { buildHostSSHConnectionConfig } from './connection-config.ts';

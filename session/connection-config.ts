@@ -10,11 +10,11 @@ import type {
 import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Host, HostAuthentication } from '#core/hosts/host.ts';
-import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
-import { getHost } from '#core/hosts/host-store.ts';
-import { getKnownHost } from '#core/hosts/known-host-store.ts';
+import { resolveHostAuthentication } from '#core/hosts/host-authentication.host.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
+import { getKnownHost } from '#core/hosts/known-host-store.host.ts';
 import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
-import { getNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import { getNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import type { SessionTarget } from './managed-session.ts';
 
 /** Seconds, for a host that names none. */

@@ -5,7 +5,7 @@ import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { sshTools } from './native-client/ssh-tools.ts';
-import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
+import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 describe.runIf(labWorksHere)('port forwards on a real server', () => {
   let sessions: LabSessions;

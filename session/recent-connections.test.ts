@@ -7,7 +7,7 @@ import {
   deleteSessionHistory,
   listSessionHistories,
   recordRecentConnection,
-} from './recent-connections.ts';
+} from './recent-connections.host.ts';
 
 let data: TestDatabase;
 beforeAll(async () => {

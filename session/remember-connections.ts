@@ -1,10 +1,10 @@
 import { translateError } from '#core/errors/translate-error.ts';
-import { saveDetectedHostOS } from '#core/hosts/detected-os.ts';
+import { saveDetectedHostOS } from '#core/hosts/detected-os.host.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import type { NativeSSHClient } from './native-client/ssh-client.ts';
-import { recordRecentConnection } from './recent-connections.ts';
+import { recordRecentConnection } from './recent-connections.host.ts';
 import type { SessionStore } from './session-store.ts';
-import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
+import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 /** Keeps which saved hosts the user has opened terminals to, and what system was found there. */
 export function rememberConnections(sessions: SessionStore, client: NativeSSHClient): void {

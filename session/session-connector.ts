@@ -13,7 +13,7 @@ import type { AuthenticationPromptEvent, NativeSSHClient } from './native-client
 import { type LoginServer, SessionLogin } from './session-login.ts';
 import type { SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';
-import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
+import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 /** What a record says of a connection while there is none. */
 export const noConnection = {

@@ -2,13 +2,13 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit } from '#contract/ssh/session.ts';
-import { saveCredential } from '#core/credentials/credential-store.ts';
-import { getHost } from '#core/hosts/host-store.ts';
+import { saveCredential } from '#core/credentials/credential-store.host.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { getVelmoraNativeModule } from './native-client/native-module.ts';
-import { listSessionHistories } from './recent-connections.ts';
+import { listSessionHistories } from './recent-connections.host.ts';
 
 describe.runIf(labWorksHere)('sessions on a real server', () => {
   let sessions: LabSessions;

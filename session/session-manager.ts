@@ -2,8 +2,8 @@ import type { Unlisten } from '#contract/listen.ts';
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import { initialTerminalSize, smallestTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
-import { saveKnownHost } from '#core/hosts/known-host-store.ts';
-import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorites.ts';
+import { saveKnownHost } from '#core/hosts/known-host-store.host.ts';
+import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
@@ -21,7 +21,7 @@ import { type OutputListener, SessionOutputs } from './session-outputs.ts';
 import { SessionStore } from './session-store.ts';
 import { createSFTPTransfers } from './sftp-transfers.ts';
 import { takeOverSessions } from './take-over-sessions.ts';
-import { getTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
+import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 import { createTmuxWorkspaces } from './tmux-workspaces.ts';
 
 export interface OpenSessionOptions {

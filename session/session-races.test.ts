@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import type { ModuleRegistry } from '#contract/platform.ts';
 import type { SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { ConnectError, ConnectResult, SessionEvents } from '#contract/ssh/session.ts';
-import { saveHost } from '#core/hosts/host-store.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';

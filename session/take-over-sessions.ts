@@ -1,6 +1,6 @@
 import type { ScreenState } from '#contract/ssh/screens.ts';
 import type { Host } from '#core/hosts/host.ts';
-import { getHost } from '#core/hosts/host-store.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
 import type { NotesOfKind } from '#core/page-notes.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import type { NativeSSHClient } from './native-client/ssh-client.ts';

@@ -1,8 +1,6 @@
 import { startTransition, useOptimistic } from 'react';
-import {
-  saveTerminalPreferences,
-  type TerminalPreferences,
-} from '#session/terminal-preferences/terminal-preferences.ts';
+import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';

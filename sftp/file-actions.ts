@@ -1,5 +1,5 @@
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
-import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.ts';
+import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { sshSessionManager } from '#session/session-manager.ts';

@@ -1,14 +1,12 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import {
-  deleteAIConversation,
-  getActiveAIConversation,
-  listAIConversations,
-} from '#ai/conversations/conversation-store.ts';
+import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
+import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
-import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.ts';
+import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
-import { createSnippetGroup } from '#core/snippets/snippet-group-store.ts';
+import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
+import { installBastions } from '#hosts/bastion.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';
@@ -306,6 +304,8 @@ describe.runIf(labWorksHere)('a chat', () => {
     await idle();
     await chat.continueInConsole();
     close();
+    // A bastion that is down leaves the saved hosts.
+    installBastions(async () => Promise.reject(new Error('The bastion is down.')));
     open({ kind: 'global' });
     await until(({ messages }) => messages.length === 2);
     const host = { type: 'host', source: 'local', id: terminal.hostId, name: 'web-1' } as const;
@@ -324,5 +324,6 @@ describe.runIf(labWorksHere)('a chat', () => {
     });
     expect(chat.get().messages[3]?.execution?.result?.output).toContain('Linux');
     expect(words().at(-1)).toBe('It says Linux.');
+    expect(chat.get().contextError).toContain('The bastion is down.');
   });
 });

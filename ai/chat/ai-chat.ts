@@ -1,3 +1,4 @@
+import { subscribeConversationChanges } from '#ai/conversations/conversation-changes.ts';
 import { globalAIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   getActiveAIConversation,
@@ -7,11 +8,10 @@ import {
   listAIConversations,
   saveAIConversation,
   setActiveAIConversationId,
-  subscribeConversationChanges,
-} from '#ai/conversations/conversation-store.ts';
+} from '#ai/conversations/conversation-store.host.ts';
 import { copyConversationToConsole } from '#ai/conversations/copy-conversation-to-console.ts';
 import { aiMentionPlainTextToMarkup, parseAIMentionMarkup } from '#ai/mentions/mention-links.ts';
-import { getAISettings } from '#ai/settings/ai-settings-store.ts';
+import { getAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, Prompt } from '#contract/ssh/agent.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';

@@ -1,8 +1,9 @@
 import { agentSettings, usesOfficialService } from '#ai/agent/agent-settings.ts';
 import { aiClient } from '#ai/agent/ai-client.ts';
-import { getAIConversationText } from '#ai/conversations/conversation-store.ts';
+import { loadGlobalAIContext } from '#ai/agent/global-ai-context.ts';
+import { getAIConversationText } from '#ai/conversations/conversation-store.host.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
-import { getAISettings } from '#ai/settings/ai-settings-store.ts';
+import { getAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, AIGlobalHost, LiveAgentSession } from '#contract/ssh/agent.ts';
@@ -13,7 +14,6 @@ import {
   subscribeLocalDataChanges,
 } from '#core/local-data/local-change-events.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { loadGlobalAIContext } from '#hosts/assistant-hosts/global-ai-context.ts';
 import { type AIChatScope, conversationsOf } from './chat-scope.ts';
 
 interface ChatAgentListeners {
@@ -170,7 +170,7 @@ export class ChatAgent {
   }
 
   private async loadHosts({ includeHostRemark }: AISettings): Promise<AIGlobalHost[]> {
-    const { globalHosts, warnings } = await loadGlobalAIContext({ includeHostRemark });
+    const { globalHosts, warnings } = await loadGlobalAIContext(includeHostRemark);
     this.listeners.onHostsLoaded(warnings.join('\n') || null);
     return globalHosts;
   }

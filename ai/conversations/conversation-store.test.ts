@@ -5,8 +5,6 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import type { AIConversationScope } from './conversation-scope.ts';
 import {
-  clearAllAIConversations,
-  deleteAIConversation,
   getActiveAIConversation,
   getActiveAIConversationId,
   getAIConversation,
@@ -15,7 +13,8 @@ import {
   renameAIConversation,
   saveAIConversation,
   setActiveAIConversationId,
-} from './conversation-store.ts';
+} from './conversation-store.host.ts';
+import { clearAllAIConversations, deleteAIConversation } from './delete-conversations.ts';
 
 let database: TestDatabase;
 const closed: string[] = [];

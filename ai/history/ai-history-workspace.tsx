@@ -3,10 +3,10 @@ import { Virtualizer } from 'virtua';
 import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   type AIConversationSummary,
-  deleteAIConversation,
   renameAIConversation,
   setActiveAIConversationId,
-} from '#ai/conversations/conversation-store.ts';
+} from '#ai/conversations/conversation-store.host.ts';
+import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';

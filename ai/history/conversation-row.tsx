@@ -1,5 +1,5 @@
 import { MessageSquare } from 'lucide-react';
-import type { AIConversationSummary } from '#ai/conversations/conversation-store.ts';
+import type { AIConversationSummary } from '#ai/conversations/conversation-store.host.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { IconTile } from '#ui/controls/icon-tile.tsx';

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
+import { subscribeConversationChanges } from '#ai/conversations/conversation-changes.ts';
 import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   type AIConversationSummary,
   getActiveAIConversationId,
   listAIConversations,
-  subscribeConversationChanges,
-} from '#ai/conversations/conversation-store.ts';
+} from '#ai/conversations/conversation-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';

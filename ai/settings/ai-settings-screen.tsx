@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { clearAllAIConversations } from '#ai/conversations/conversation-store.ts';
+import { clearAllAIConversations } from '#ai/conversations/delete-conversations.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { confirm } from '#ui/alerts/confirm.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';

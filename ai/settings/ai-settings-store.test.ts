@@ -4,7 +4,8 @@ import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { getAISettings, hydrateAIInSettings, moveAIKeysOut, saveAISettings } from './ai-settings-store.ts';
+import { hydrateAIInSettings, moveAIKeysOut } from './ai-settings-record.ts';
+import { getAISettings, saveAISettings } from './ai-settings-store.host.ts';
 import { createBuiltinProfile } from './builtin-profile.ts';
 
 let host: TestDatabase;

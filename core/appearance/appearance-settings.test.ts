@@ -3,7 +3,7 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { getAppAppearanceSettings, saveAppLanguage, saveAppMode } from './appearance-settings.ts';
+import { getAppAppearanceSettings, saveAppLanguage, saveAppMode } from './appearance-settings.host.ts';
 
 let host: TestDatabase;
 

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Database } from '#contract/platform/database.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { writeStoredHost } from '#core/hosts/host-records.ts';
-import { listHosts, saveHost } from '#core/hosts/host-store.ts';
+import { listHosts, saveHost } from '#core/hosts/host-store.host.ts';
 import { subscribeCloudSyncLocalChanges } from '#core/local-data/local-change-events.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';

@@ -6,6 +6,7 @@ import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
+import { subscribeCloudSyncLocalChanges } from '#core/local-data/local-change-events.ts';
 import { createSignal } from '#core/signal.ts';
 import {
   type CloudSyncPlan,
@@ -22,7 +23,8 @@ const scheduleChanged = createSignal();
 
 export const subscribeCloudSyncConfigChanges = configChanged.listen;
 
-export const notifyCloudSyncConfigChanged = configChanged.emit;
+// The mark of a local change stands in the configuration.
+subscribeCloudSyncLocalChanges(configChanged.emit);
 
 /** Something has changed that decides whether and when to sync by itself. */
 export const subscribeCloudSyncScheduleChanges = scheduleChanged.listen;

@@ -10,7 +10,7 @@ import {
   getCredentialSecrets,
   listCredentials,
   saveCredential,
-} from './credential-store.ts';
+} from './credential-store.host.ts';
 import { replaceCredentials } from './synced-credentials.ts';
 
 let host: TestDatabase;

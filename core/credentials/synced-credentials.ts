@@ -2,7 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { credentialSecrets } from '#core/database/record-secrets.ts';
 import { replaceSecretRecords } from '#core/database/replace-records.ts';
 import { type Credential, writeCredential } from './credential-records.ts';
-import type { CredentialSecrets } from './credential-store.ts';
+import type { CredentialSecrets } from './credential-store.host.ts';
 
 /** As a credential travels inside the encrypted sync data: with its secrets in clear. */
 export type SyncedCredential = Credential & CredentialSecrets;

@@ -4,9 +4,8 @@
 
 import type { Database } from '#contract/platform/database.ts';
 import { platform } from '#platform/platform.ts';
-import { initializeDatabase } from './initialize-database.ts';
-
-export const databaseName = 'velmora-v1.db';
+import { databaseName } from './database-name.ts';
+import { prepareDatabase } from './prepare-database.host.ts';
 
 let opening: Promise<Database> | null = null;
 
@@ -20,7 +19,6 @@ export function openVelmoraDatabase(): Promise<Database> {
 }
 
 async function open(): Promise<Database> {
-  const database = await platform().database.open(databaseName);
-  await initializeDatabase(database);
-  return database;
+  await prepareDatabase();
+  return platform().database.open(databaseName);
 }

@@ -3,15 +3,15 @@ import type { Database } from '#contract/platform/database.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { ensureRootHostGroup } from './host-group-records.ts';
 import {
   createHostGroup,
   deleteHostGroup,
-  ensureRootHostGroup,
   listHostGroups,
   updateHostGroup,
-} from './host-group-store.ts';
+} from './host-group-store.host.ts';
 import { flattenHostGroupsToArray } from './host-group-tree.ts';
-import { listHosts, saveHost } from './host-store.ts';
+import { listHosts, saveHost } from './host-store.host.ts';
 import { replaceHosts } from './synced-hosts.ts';
 
 let host: TestDatabase;

@@ -1,15 +1,16 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Database } from '#contract/platform/database.ts';
-import { deleteCredential, saveCredential } from '#core/credentials/credential-store.ts';
+import { deleteCredential, saveCredential } from '#core/credentials/credential-store.host.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { writeNetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { resolveDetectedOSLogo, saveDetectedHostOS } from './detected-os.ts';
+import { saveDetectedHostOS } from './detected-os.host.ts';
+import { resolveDetectedOSLogo } from './detected-os-logo.ts';
 import type { HostInput } from './host.ts';
-import { resolveHostAuthentication } from './host-authentication.ts';
-import { listHostGroups } from './host-group-store.ts';
+import { resolveHostAuthentication } from './host-authentication.host.ts';
+import { listHostGroups } from './host-group-store.host.ts';
 import {
   countHostsReachedOver,
   deleteHost,
@@ -17,7 +18,7 @@ import {
   getHostSecrets,
   listHosts,
   saveHost,
-} from './host-store.ts';
+} from './host-store.host.ts';
 import { replaceHosts } from './synced-hosts.ts';
 
 let host: TestDatabase;

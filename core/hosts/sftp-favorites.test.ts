@@ -1,7 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { deleteSFTPFavoritePath, listSFTPFavoritePaths, saveSFTPFavoritePath } from './sftp-favorites.ts';
+import {
+  deleteSFTPFavoritePath,
+  listSFTPFavoritePaths,
+  saveSFTPFavoritePath,
+} from './sftp-favorites.host.ts';
 
 let host: TestDatabase;
 

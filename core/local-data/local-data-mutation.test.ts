@@ -8,19 +8,16 @@ import { localDataMutation } from './local-data-mutation.ts';
 const host = await startTestDatabase();
 afterAll(() => host.remove());
 
-test('a change that a broken link takes back is made again, and told of once', async () => {
-  let breaks = 2;
-  const count = localDataMutation(async (handle) => {
-    await setJSONValue(handle, 'count', Number(await getJSONValue(handle, 'count', 0)) + 1);
-    if (breaks-- > 0) await host.rollBackOpenTransactions();
-  });
+test('a change is told of once it is stored, and not when it fails', async () => {
   const changed = vi.fn();
   subscribeLocalDataChanges(changed);
-  await count();
+  const count = localDataMutation(async (handle, fails: boolean) => {
+    await setJSONValue(handle, 'count', Number(await getJSONValue(handle, 'count', 0)) + 1);
+    expect(changed).not.toHaveBeenCalled();
+    if (fails) throw new Error('no');
+  });
+  await expect(count(true)).rejects.toThrow('no');
+  await count(false);
   expect(await getJSONValue(await openVelmoraDatabase(), 'count', 0)).toBe(1);
   expect(changed).toHaveBeenCalledOnce();
-
-  breaks = 100;
-  await expect(count()).rejects.toMatchObject({ code: 'transaction_ended' });
-  expect(await getJSONValue(await openVelmoraDatabase(), 'count', 0)).toBe(1);
 });

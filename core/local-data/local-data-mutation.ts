@@ -1,4 +1,3 @@
-import type { Failure } from '#contract/failure.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { markStoredConfigDirty } from '#core/cloud-sync/cloud-sync-config-record.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
@@ -16,13 +15,10 @@ class NotSynced<Result> {
 
 export const notSynced = <Result>(result: Result): NotSynced<Result> => new NotSynced(result);
 
-/** A broken way to the host takes its open transactions back. */
-const mostTries = 3;
-
 /**
  * Makes an operation of a change of the user's data: it waits for its turn, runs in one transaction, marks the change
  * for sync in there and tells the listeners once it is stored. When it rejects, nothing was stored. The work uses the
- * handle that it is given for all that it reads and writes, and leaves nothing else behind: it may have to run again.
+ * handle that it is given for all that it reads and writes.
  */
 export function localDataMutation<Arguments extends unknown[], Result>(
   work: (handle: DatabaseHandle, ...args: Arguments) => Promise<Result | NotSynced<Result>>,
@@ -35,12 +31,7 @@ export function localDataMutation<Arguments extends unknown[], Result>(
         if (outcome instanceof NotSynced) return outcome;
         return { result: outcome, isMarked: await markStoredConfigDirty(handle) };
       };
-      const store = (tries: number): ReturnType<typeof run> =>
-        database.transaction(run).catch((error: Failure) => {
-          if (error.code !== 'transaction_ended' || tries === mostTries) throw error;
-          return store(tries + 1);
-        });
-      const change = await store(1);
+      const change = await database.transaction(run);
       if ('isMarked' in change) announceLocalChange(change.isMarked);
       return change.result;
     });

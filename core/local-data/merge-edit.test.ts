@@ -11,7 +11,14 @@ interface Login {
 
 const opened: Login = { name: 'web', mode: 'manual', password: 'pw', environment: { A: '1', B: '1' } };
 
-test.each<[string, Login | null, Login, Login]>([
+test.each<[string, Login | null, Login, Login, before?: Login]>([
+  [
+    'what belongs to a kind from elsewhere',
+    { name: 'web', mode: 'manual', password: 'pw' },
+    { name: 'x', mode: 'none' },
+    { name: 'x', mode: 'manual', password: 'pw' },
+    { name: 'web', mode: 'none' },
+  ],
   ['an untouched field', { ...opened, name: 'new' }, opened, { ...opened, name: 'new' }],
   [
     'a changed field',
@@ -32,8 +39,8 @@ test.each<[string, Login | null, Login, Login]>([
     { ...opened, environment: { A: '2', C: '1', D: '1' } },
   ],
   ['a deleted record', null, { ...opened, name: 'x' }, { ...opened, name: 'x' }],
-])('%s', (_, stored, edited, expected) => {
-  expect(mergeEdit(stored, opened, edited, [['mode', 'password']])).toEqual(expected);
+])('%s', (_, stored, edited, expected, before = opened) => {
+  expect(mergeEdit(stored, before, edited, [['mode', 'password']])).toEqual(expected);
 });
 
 const listed = (texts: string) => ({ rules: [...texts].map((text) => ({ text })) });

@@ -8,7 +8,8 @@ export type FieldGroup<Content> = readonly [keyof Content & string, ...(keyof Co
 /**
  * What a form leads to when its record may have changed since it opened: the user's changes, and all else as it is
  * stored by now. Stores call it in the transaction that saves. `opened` is what the form would have saved untouched;
- * without one, or when the record is gone, the form counts as a whole. The result has the fields of `edited`.
+ * without one, or when the record is gone, the form counts as a whole. The result has the fields of `edited` and
+ * of the groups.
  *
  * Lists of records are joined record by record, other lists and texts count as one value.
  */
@@ -20,19 +21,19 @@ export function mergeEdit<Content extends object>(
 ): Content {
   if (!stored || !opened) return edited;
   const [now, before] = [stored as Fields, opened as Fields];
-  const entries = Object.entries(edited).map(([name, value]) => [
-    name,
-    mergeValue(now[name], before[name], value),
-  ]);
-  const merged = Object.fromEntries(entries);
+  const after = edited as Fields;
+  // The link drops fields without a value. Those of a group may have got one elsewhere, together with their kind.
+  const names = new Set([...Object.keys(edited), ...groups.flat()]);
+  const merged: Fields = {};
+  for (const name of names) merged[name] = mergeValue(now[name], before[name], after[name]);
   for (const group of groups) {
     const isEdited = group.some((field) => !isSame(opened[field], edited[field]));
     // The user's password belongs to his kind of login, whatever another device has chosen meanwhile.
     if (isEdited && !isSame(stored[group[0]], edited[group[0]])) {
-      for (const field of group) if (field in edited) merged[field] = edited[field];
+      for (const field of group) merged[field] = edited[field];
     }
   }
-  return merged;
+  return merged as Content;
 }
 
 function mergeValue(stored: unknown, opened: unknown, edited: unknown): unknown {

@@ -5,25 +5,25 @@ import {
   getCredential,
   getCredentialSecrets,
   saveCredential,
-} from '#core/credentials/credential-store.ts';
-import { createHostGroup, listHostGroups, updateHostGroup } from '#core/hosts/host-group-store.ts';
-import { deleteHost, getHost, getHostSecrets, saveHost } from '#core/hosts/host-store.ts';
+} from '#core/credentials/credential-store.host.ts';
+import { createHostGroup, listHostGroups, updateHostGroup } from '#core/hosts/host-group-store.host.ts';
+import { deleteHost, getHost, getHostSecrets, saveHost } from '#core/hosts/host-store.host.ts';
 import {
   deleteNetworkProxy,
   getNetworkProxy,
   saveNetworkProxy,
-} from '#core/network-proxies/network-proxy-store.ts';
+} from '#core/network-proxies/network-proxy-store.host.ts';
 import {
   deletePortForward,
   getPortForward,
   savePortForward,
-} from '#core/port-forwards/port-forward-store.ts';
+} from '#core/port-forwards/port-forward-store.host.ts';
 import {
   createSnippetGroup,
   listSnippetGroups,
   updateSnippetGroup,
-} from '#core/snippets/snippet-group-store.ts';
-import { deleteSnippet, getSnippet, saveSnippet } from '#core/snippets/snippet-store.ts';
+} from '#core/snippets/snippet-group-store.host.ts';
+import { deleteSnippet, getSnippet, saveSnippet } from '#core/snippets/snippet-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 
 let host: TestDatabase;

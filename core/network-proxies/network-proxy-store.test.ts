@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { saveHost } from '#core/hosts/host-store.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { replaceNetworkProxies } from './network-proxy-records.ts';
 import {
@@ -9,7 +9,7 @@ import {
   listNetworkProxies,
   type NetworkProxyInput,
   saveNetworkProxy,
-} from './network-proxy-store.ts';
+} from './network-proxy-store.host.ts';
 
 let host: TestDatabase;
 

@@ -9,7 +9,7 @@ import {
   listPortForwards,
   type PortForwardInput,
   savePortForward,
-} from './port-forward-store.ts';
+} from './port-forward-store.host.ts';
 
 let host: TestDatabase;
 let database: Database;

@@ -13,8 +13,8 @@ import { connectDirectly } from '#host/direct-connection.ts';
 import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';
-import { getPrivacySettings, saveTelemetryEnabled } from './privacy-settings.ts';
-import { reportStartup } from './report-startup.ts';
+import { getPrivacySettings, saveTelemetryEnabled } from './privacy-settings.host.ts';
+import { reportStartup } from './report-startup.host.ts';
 
 test('a start is reported with four facts, and not at all once the user says so', async () => {
   process.env.VELMORA_KEYRING = '0';

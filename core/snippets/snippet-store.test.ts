@@ -8,8 +8,14 @@ import {
   deleteSnippetGroup,
   listSnippetGroups,
   updateSnippetGroup,
-} from './snippet-group-store.ts';
-import { deleteSnippet, getSnippet, listSnippets, moveSnippetToGroup, saveSnippet } from './snippet-store.ts';
+} from './snippet-group-store.host.ts';
+import {
+  deleteSnippet,
+  getSnippet,
+  listSnippets,
+  moveSnippetToGroup,
+  saveSnippet,
+} from './snippet-store.host.ts';
 
 let host: TestDatabase;
 let database: Database;

@@ -3,7 +3,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { platform } from '#platform/platform.ts';
 import { type AndroidPackage, parseAndroidReleaseManifest } from './release-manifest.ts';
 import { androidUpdateBaseURL } from './update-address.ts';
-import type { UpdateChannel } from './update-channel.ts';
+import type { UpdateChannel } from './update-channel.host.ts';
 
 /** A release that is newer than the installed one. */
 export interface AndroidRelease {

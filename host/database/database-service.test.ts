@@ -59,6 +59,15 @@ test('a broken link rolls back what runs, refuses what waits and lets others go 
   });
   await expect(host.service.end(running, 'commit')).rejects.toMatchObject({ code: 'transaction_ended' });
   expect(await notes()).toEqual(['outside']);
+
+  // The host's own transactions have no link to lose.
+  const own = await host.ownService.begin('plain');
+  const next = host.ownService.begin('plain');
+  await host.rollBackOpenTransactions();
+  await host.service.run(own, 'INSERT INTO notes VALUES (?)', ['own']);
+  await host.service.end(own, 'commit');
+  await host.service.end(await next, 'rollback');
+  expect(await notes()).toEqual(['outside', 'own']);
 });
 
 test('a process killed while it writes leaves what it had committed', async () => {

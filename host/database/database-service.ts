@@ -11,6 +11,8 @@ const secretsTable =
 
 export interface OpenedDatabaseService {
   service: DatabaseService;
+  /** The same for the host itself, whose transactions end with no link. */
+  ownService: DatabaseService;
   sealing: Sealing;
   /** For a link that broke: nobody is left to end them. */
   rollBackOpenTransactions(): Promise<void>;
@@ -71,6 +73,7 @@ export async function openDatabaseService(options: { dataFolder: string }): Prom
 
   return {
     service,
+    ownService: { ...service, begin: async (kind) => connection().begin(kind, true) },
     sealing: createSealing(deviceKey),
     rollBackOpenTransactions: async () => opened?.connection.rollBackAll(),
     async close() {

@@ -1,5 +1,5 @@
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { subtreeHostCounts } from '#hosts/groups/subtree-host-counts.ts';
 import { hostLabel, joined } from '#hosts/host-picker/host-picker-target.ts';

@@ -1,4 +1,4 @@
-import { getCredential } from '#core/credentials/credential-store.ts';
+import { getCredential } from '#core/credentials/credential-store.host.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { Screen } from '#ui/controls/screen.tsx';

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
-import { listCredentials } from '#core/credentials/credential-store.ts';
+import { listCredentials } from '#core/credentials/credential-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

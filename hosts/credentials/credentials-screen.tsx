@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
-import { deleteCredential, listCredentials } from '#core/credentials/credential-store.ts';
+import { deleteCredential, listCredentials } from '#core/credentials/credential-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';

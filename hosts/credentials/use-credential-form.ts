@@ -5,7 +5,7 @@ import {
   type CredentialSecrets,
   getCredentialSecrets,
   saveCredential,
-} from '#core/credentials/credential-store.ts';
+} from '#core/credentials/credential-store.host.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { useSaving } from '#ui/library/use-saving.ts';

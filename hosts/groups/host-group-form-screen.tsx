@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { createHostGroup, listHostGroups, updateHostGroup } from '#core/hosts/host-group-store.ts';
+import { createHostGroup, listHostGroups, updateHostGroup } from '#core/hosts/host-group-store.host.ts';
 import {
   collectHostGroupIds,
   findHostGroup,

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { createHostGroup } from '#core/hosts/host-group-store.ts';
+import { createHostGroup } from '#core/hosts/host-group-store.host.ts';
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { GroupPickerSheet } from '#ui/library/group-picker-sheet.tsx';

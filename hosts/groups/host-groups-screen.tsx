@@ -1,13 +1,13 @@
 import { FolderInput, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { deleteHostGroup, listHostGroups } from '#core/hosts/host-group-store.ts';
+import { deleteHostGroup, listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import {
   collectHostGroupIds,
   flattenHostGroupsToArray,
   type HostGroup,
   type HostGroupPathEntry,
 } from '#core/hosts/host-group-tree.ts';
-import { listHosts } from '#core/hosts/host-store.ts';
+import { listHosts } from '#core/hosts/host-store.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';

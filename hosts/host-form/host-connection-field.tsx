@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';

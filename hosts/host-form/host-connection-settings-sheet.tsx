@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';

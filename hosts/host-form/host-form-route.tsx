@@ -1,4 +1,4 @@
-import { getHost } from '#core/hosts/host-store.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { Fragment, type RefObject, useMemo, useState } from 'react';
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { findCircularHosts, moveJumpHostId } from './jump-route.ts';
 
 test('a host whose way leads back to the target, or in a circle, can be no jump host', () => {

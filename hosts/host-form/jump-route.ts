@@ -1,4 +1,4 @@
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 
 /** Hosts whose own way leads over the target, or in a circle: over them it could never be reached. */
 export function findCircularHosts(hosts: readonly HostSummary[], targetId: string | undefined): Set<string> {

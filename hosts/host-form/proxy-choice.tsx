@@ -1,5 +1,5 @@
 import { Fragment } from 'react';
-import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';

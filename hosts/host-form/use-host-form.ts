@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
-import { listCredentials } from '#core/credentials/credential-store.ts';
+import { listCredentials } from '#core/credentials/credential-store.host.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import type { Host, HostSecrets } from '#core/hosts/host.ts';
-import { listHostGroups } from '#core/hosts/host-group-store.ts';
-import { getHostSecrets, saveHost } from '#core/hosts/host-store.ts';
-import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.ts';
+import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
+import { getHostSecrets, saveHost } from '#core/hosts/host-store.host.ts';
+import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.host.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { useSaving } from '#ui/library/use-saving.ts';

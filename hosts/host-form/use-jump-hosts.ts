@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
-import { type HostSummary, listHostSummaries } from '#core/hosts/host-summaries.ts';
+import { type HostSummary, listHostSummaries } from '#core/hosts/host-summaries.host.ts';
 import { findCircularHosts } from './jump-route.ts';
 
 export interface JumpHosts {

@@ -1,6 +1,6 @@
 import { SquareTerminal } from 'lucide-react';
 import { memo, type ReactNode, useId } from 'react';
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';

@@ -1,4 +1,4 @@
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import type { Bastion } from '#hosts/bastion.ts';
 import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
 

@@ -1,4 +1,4 @@
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { type HostTarget, targetTerminalProtocol } from './host-target.ts';
 

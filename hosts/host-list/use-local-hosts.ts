@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
+import { type LocalLibrary, readLibraryStart, readLocalLibrary } from '#core/hosts/local-library.host.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import type { HostAssets } from './asset-source.ts';
 import { buildLocalHostSections } from './host-list-model.ts';
-import { type LocalLibrary, readLibraryStart, readLocalLibrary } from './local-library.ts';
 import { libraryReadAhead } from './read-ahead.ts';
 
 /** The saved hosts by group. Those that the list begins with are there long before thousands have been read. */

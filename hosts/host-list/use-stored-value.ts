@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
+import type { ScreenValue } from '#core/screen-values.host.ts';
 import { knownStoredValue, readStoredValue, writeStoredValue } from './stored-values.ts';
 
 /** How a user likes a screen on this device. Undefined until it is read; written only when the user changes it. */
 export function useStoredValue<Value>(
-  key: string,
+  key: ScreenValue,
   initial: Value,
   isValid: (stored: unknown) => stored is Value,
 ): [Value | undefined, (value: Value) => void] {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import {
   buildLocalHostPickerTargets,
   type HostPickerTarget,

@@ -1,5 +1,5 @@
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import type { Section } from '#ui/section-list/section.ts';
 
 /** A host, or a whole group, that a user can pick. */

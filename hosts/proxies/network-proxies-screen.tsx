@@ -4,7 +4,7 @@ import {
   deleteNetworkProxy,
   type ListedNetworkProxy,
   listNetworkProxies,
-} from '#core/network-proxies/network-proxy-store.ts';
+} from '#core/network-proxies/network-proxy-store.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';

@@ -5,7 +5,7 @@ import {
   getNetworkProxy,
   type ListedNetworkProxy,
   saveNetworkProxy,
-} from '#core/network-proxies/network-proxy-store.ts';
+} from '#core/network-proxies/network-proxy-store.host.ts';
 import { useSaving } from '#ui/library/use-saving.ts';
 
 export interface NetworkProxyFormValues {

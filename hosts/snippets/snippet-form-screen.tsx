@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
+import { listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
-import { getSnippet, saveSnippet } from '#core/snippets/snippet-store.ts';
+import { getSnippet, saveSnippet } from '#core/snippets/snippet-store.host.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';

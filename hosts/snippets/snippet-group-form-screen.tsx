@@ -3,7 +3,7 @@ import {
   createSnippetGroup,
   getSnippetGroup,
   updateSnippetGroup,
-} from '#core/snippets/snippet-group-store.ts';
+} from '#core/snippets/snippet-group-store.host.ts';
 import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { GroupFormPage } from '#ui/library/group-form-page.tsx';

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { createSnippetGroup } from '#core/snippets/snippet-group-store.ts';
+import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
 import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { GroupPickerSheet } from '#ui/library/group-picker-sheet.tsx';

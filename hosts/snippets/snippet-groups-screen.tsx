@@ -1,8 +1,8 @@
 import { Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { deleteSnippetGroup, listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
+import { deleteSnippetGroup, listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
-import { listSnippets } from '#core/snippets/snippet-store.ts';
+import { listSnippets } from '#core/snippets/snippet-store.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

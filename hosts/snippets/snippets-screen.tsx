@@ -1,9 +1,9 @@
 import { Braces, FolderPlus, Folders, Plus, SquareTerminal } from 'lucide-react';
 import { useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
-import { listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
+import { listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
-import { deleteSnippet, listSnippets, moveSnippetToGroup } from '#core/snippets/snippet-store.ts';
+import { deleteSnippet, listSnippets, moveSnippetToGroup } from '#core/snippets/snippet-store.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';

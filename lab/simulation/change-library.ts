@@ -1,7 +1,7 @@
 // Runs on a simulated device: changes of its library, as the app's own stores make them.
 
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { deleteCredential } from '#core/credentials/credential-store.ts';
+import { deleteCredential } from '#core/credentials/credential-store.host.ts';
 import { credentialSecrets, hostSecrets, writeSecrets } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import {
@@ -9,13 +9,13 @@ import {
   deleteHostGroup,
   listHostGroups,
   updateHostGroup,
-} from '#core/hosts/host-group-store.ts';
+} from '#core/hosts/host-group-store.host.ts';
 import { flattenHostGroups } from '#core/hosts/host-group-tree.ts';
-import { deleteHost } from '#core/hosts/host-store.ts';
-import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.ts';
+import { deleteHost } from '#core/hosts/host-store.host.ts';
+import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.host.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
-import { deleteNetworkProxy } from '#core/network-proxies/network-proxy-store.ts';
+import { deleteNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 
 /** Every change gives a record a name that it never had: so it can be told later what became of it. */

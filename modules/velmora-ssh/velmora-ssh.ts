@@ -1,19 +1,5 @@
 import { failureWords } from '#contract/failure.ts';
-import type { Listenable } from '#contract/listen.ts';
-import type { BastionCalls } from '#contract/ssh/bastion.ts';
-import type { DiagnosticsCalls } from '#contract/ssh/diagnostics.ts';
-import type { DockerCalls } from '#contract/ssh/docker.ts';
-import type { FontCalls } from '#contract/ssh/fonts.ts';
-import type { KeyCalls } from '#contract/ssh/keys.ts';
-import type { PortForwardCalls } from '#contract/ssh/port-forwards.ts';
-import type { ProcessCalls } from '#contract/ssh/processes.ts';
-import type { ScreenCalls } from '#contract/ssh/screens.ts';
-import type { SessionCalls } from '#contract/ssh/session.ts';
-import type { SFTPCalls } from '#contract/ssh/sftp.ts';
-import type { SyncCalls } from '#contract/ssh/sync.ts';
-import type { SystemdCalls } from '#contract/ssh/systemd.ts';
-import type { TmuxCalls } from '#contract/ssh/tmux.ts';
-import type { VelmoraSSHEvents } from '#contract/velmora-ssh.ts';
+import type { VelmoraSSHEvents, VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { type AgentFamily, createAgentCalls } from './agent/agent-calls.ts';
 import type { FindLogin } from './agent/hosts/connect-host.ts';
 import type { Network } from './agent/web/fetch-page.ts';
@@ -34,23 +20,8 @@ import { createSyncCalls } from './sync/sync-calls.ts';
 import { createSystemdCalls } from './systemd/systemd-calls.ts';
 import { createTmuxCalls } from './tmux/tmux-calls.ts';
 
-/** The part of `VelmoraSSHModule` that is built. */
-export interface VelmoraSSHEngine
-  extends SessionCalls,
-    ScreenCalls,
-    KeyCalls,
-    BastionCalls,
-    TmuxCalls,
-    SFTPCalls,
-    PortForwardCalls,
-    ProcessCalls,
-    SystemdCalls,
-    DockerCalls,
-    Omit<AgentFamily, 'endAgents'>,
-    FontCalls,
-    SyncCalls,
-    DiagnosticsCalls,
-    Listenable<VelmoraSSHEvents> {
+/** The engine with the host's own grip on it. */
+export interface VelmoraSSHEngine extends VelmoraSSHModule, Omit<AgentFamily, 'endAgents'> {
   /** The page is gone: what it has opened goes on unseen, until a page takes it over. */
   leaveSessions(): void;
   /** With everything that runs over them. */

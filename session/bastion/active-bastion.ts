@@ -2,7 +2,7 @@ import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import { isConnected, loadZorvaneSSHAssets, type ZorvaneAsset } from './zorvane-assets.ts';
 import { zorvaneAssetHost } from './zorvane-connections.ts';
 import { getActiveZorvaneProfile, getZorvaneProfileLabel } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings } from './zorvane-settings.host.ts';
 
 type OpenAssetSession = (
   profileId: string,

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { saveCredential } from '#core/credentials/credential-store.ts';
+import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { generateManagedSSHKey } from '#core/credentials/ssh-key-tools.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
@@ -17,7 +17,8 @@ import { installPlatform, platform } from '#platform/platform.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { defaultManagedKeyName } from './managed-key.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings } from './zorvane-settings.host.ts';
+import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 
 let folder: string;
 let core: OpenHostCore;
@@ -70,7 +71,8 @@ test('an instance is registered with its account and key, beside what came meanw
   await updateZorvaneSettings(() => ({ activeProfileId: 'other', profiles: [other] }));
   const { host, hostname } = new URL(instance.access.baseUrl);
 
-  const { activeProfileId, profiles } = await connecting;
+  await connecting;
+  const { activeProfileId, profiles } = await getZorvaneSettings();
   expect([activeProfileId, profiles[0]]).toEqual(['new', other]);
   const connected = profiles[1] as ZorvaneProfile;
   expect(connected).toMatchObject({
@@ -85,10 +87,8 @@ test('an instance is registered with its account and key, beside what came meanw
 
   instance.requests.length = 0;
   await saveConnectedZorvaneProfile(connected, { ...connected, name: 'Renamed' });
-  const { profiles: saved } = await saveConnectedZorvaneProfile(connected, {
-    ...connected,
-    credentialId: '',
-  });
+  await saveConnectedZorvaneProfile(connected, { ...connected, credentialId: '' });
+  const { profiles: saved } = await getZorvaneSettings();
   expect(saved[1]).toMatchObject({ managedKeyName: '', managedKeyFingerprint: '' });
   expect(askedFor()).toEqual([]);
 });

@@ -1,5 +1,4 @@
 import { AppError } from '#core/errors/app-error.ts';
-import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readTrimmedText } from '#core/record-reader.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { upsertManagedKey } from './managed-key.ts';
@@ -9,8 +8,8 @@ import {
   runZorvaneAuthorization,
   type ZorvaneAuthorizationRequest,
 } from './zorvane-authorizations.ts';
-import { normalizeZorvaneProfile, type ZorvaneProfile, type ZorvaneSettings } from './zorvane-profile.ts';
-import { updateZorvaneSettings } from './zorvane-settings.ts';
+import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
+import { saveZorvaneProfile } from './zorvane-settings.host.ts';
 
 /**
  * The user allows the app at the instance, in the browser. The instance is then the active one. `opened` is what the
@@ -19,27 +18,26 @@ import { updateZorvaneSettings } from './zorvane-settings.ts';
 export const connectZorvaneProfile = (
   edited: ZorvaneProfile,
   opened: ZorvaneProfile | null = null,
-): Promise<ZorvaneSettings> =>
-  runZorvaneAuthorization('provisioning', (request) => provision(edited, opened, request));
+): Promise<void> => runZorvaneAuthorization('provisioning', (request) => provision(edited, opened, request));
 
 /** For a connected instance whose address is still the same. Another private key is registered there first. */
 export async function saveConnectedZorvaneProfile(
   stored: ZorvaneProfile,
   edited: ZorvaneProfile,
-): Promise<ZorvaneSettings> {
+): Promise<void> {
   const { managedKeyName, managedKeyFingerprint } = stored;
   const key =
     stored.credentialId === edited.credentialId
       ? { managedKeyName, managedKeyFingerprint }
       : await upsertManagedKey(edited);
-  return updateZorvaneSettings((settings) => withProfile(settings, { ...edited, ...key }, stored));
+  await saveZorvaneProfile({ ...edited, ...key }, stored);
 }
 
 async function provision(
   edited: ZorvaneProfile,
   opened: ZorvaneProfile | null,
   request: ZorvaneAuthorizationRequest,
-): Promise<ZorvaneSettings> {
+): Promise<void> {
   const address = readServiceURL(edited.baseUrl);
   const { token, tokenId } = await authorize(normalizeZorvaneProfile(edited).baseUrl, request);
   const profile = normalizeZorvaneProfile({
@@ -56,10 +54,7 @@ async function provision(
   if (!accountUsername) throw new AppError('errors:zorvane.accountUsernameMissing');
   const accountEmail = readTrimmedText(account?.email);
   const connected = { ...profile, accountUsername, accountEmail, ...(await upsertManagedKey(profile)) };
-  return updateZorvaneSettings((settings) => ({
-    ...withProfile(settings, connected, opened),
-    activeProfileId: connected.id,
-  }));
+  await saveZorvaneProfile(connected, opened, true);
 }
 
 async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest) {
@@ -80,21 +75,4 @@ function readServiceURL(text: string): URL {
   }
   if (!/^https?:$/.test(url.protocol) || !url.hostname) throw new AppError('errors:zorvane.serviceUrlHttp');
   return url;
-}
-
-/** In its place, or at the end. */
-function withProfile(
-  settings: ZorvaneSettings,
-  profile: ZorvaneProfile,
-  opened: ZorvaneProfile | null,
-): ZorvaneSettings {
-  const isKnown = settings.profiles.some(({ id }) => id === profile.id);
-  return {
-    ...settings,
-    profiles: isKnown
-      ? settings.profiles.map((other) =>
-          other.id === profile.id ? mergeEdit(other, opened, profile) : other,
-        )
-      : [...settings.profiles, profile],
-  };
 }

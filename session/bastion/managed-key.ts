@@ -1,4 +1,4 @@
-import { getCredential, getCredentialSecrets } from '#core/credentials/credential-store.ts';
+import { getCredential, getCredentialSecrets } from '#core/credentials/credential-store.host.ts';
 import { deriveAuthorizedPublicKey } from '#core/credentials/ssh-key-tools.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { readTrimmedText } from '#core/record-reader.ts';

@@ -4,7 +4,7 @@ import { isPlainRecord } from '#core/plain-record.ts';
 import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import { getActiveZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings } from './zorvane-settings.host.ts';
 
 /** A server that an instance gives access to. */
 export interface ZorvaneAsset {

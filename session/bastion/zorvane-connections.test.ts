@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { BastionAnswers } from '#contract/ssh/bastion.ts';
 import { initialTerminalSize } from '#contract/terminal-size.ts';
-import { saveCredential } from '#core/credentials/credential-store.ts';
+import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
 import { activeBastion, installBastions } from '#hosts/bastion.ts';
@@ -18,14 +18,15 @@ import { installPlatform } from '#platform/platform.ts';
 import { findAssistantLogin } from '#session/assistant-login.ts';
 import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 import { NativeSSHClient } from '#session/native-client/ssh-client.ts';
-import { listSessionHistories } from '#session/recent-connections.ts';
+import { listSessionHistories } from '#session/recent-connections.host.ts';
 import { createSessionManager } from '#session/session-manager.ts';
 import { activeBastionFinder } from './active-bastion.ts';
 import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.ts';
 import { consumeZorvaneAuthorization } from './zorvane-authorizations.ts';
 import { buildZorvaneSSHConnection } from './zorvane-connections.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings, updateZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings } from './zorvane-settings.host.ts';
+import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 import { loadZorvaneSnippets } from './zorvane-snippets.ts';
 
 let folder: string;

@@ -1,14 +1,14 @@
 import type { BastionConnection, BastionRoute, Login, SSHAddress } from '#contract/ssh/connection.ts';
 import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
-import { getCredential, getCredentialSecrets } from '#core/credentials/credential-store.ts';
+import { getCredential, getCredentialSecrets } from '#core/credentials/credential-store.host.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { hostDefaults } from '#core/hosts/host-records.ts';
-import { getKnownHost } from '#core/hosts/known-host-store.ts';
+import { getKnownHost } from '#core/hosts/known-host-store.host.ts';
 import { authorizeZorvaneAsset } from './authorize-zorvane-asset.ts';
 import { requireAccess, type ZorvaneAsset } from './zorvane-assets.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.ts';
+import { getZorvaneSettings } from './zorvane-settings.host.ts';
 
 export interface ZorvaneSSHConnection {
   host: Host;

@@ -6,12 +6,12 @@ import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { requireAccess } from './zorvane-assets.ts';
 import { getZorvaneProfileLabel, normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
+import { getZorvaneSettings } from './zorvane-settings.host.ts';
 import {
-  getZorvaneSettings,
   hydrateZorvaneInSettings,
   moveZorvaneSecretsOut,
   updateZorvaneSettings,
-} from './zorvane-settings.ts';
+} from './zorvane-settings-record.ts';
 
 let data: TestDatabase;
 let database: Database;

@@ -4,7 +4,7 @@ import { startTestDatabase } from '#host/database/test-database.ts';
 import {
   getTerminalPreferences,
   saveTerminalPreferences,
-} from '#session/terminal-preferences/terminal-preferences.ts';
+} from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { OutputHighlighter } from './output-highlighter.ts';
 import { switchOffCostlyRule } from './switch-off-costly-rule.ts';
 

@@ -9,7 +9,7 @@ import { readSampleFont, withUnequalWidths } from '#modules/velmora-ssh/fonts/sa
 import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform, platform } from '#platform/platform.ts';
-import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
 import {
   deleteCustomTerminalFont,

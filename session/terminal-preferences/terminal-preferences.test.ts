@@ -4,12 +4,8 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { defaultTerminalTheme } from '#session/default-terminal-theme.ts';
-import {
-  defaultTerminalPreferences,
-  getTerminalPreferences,
-  normalizeTerminalPreferences,
-  saveTerminalPreferences,
-} from './terminal-preferences.ts';
+import { defaultTerminalPreferences, normalizeTerminalPreferences } from './terminal-preferences.ts';
+import { getTerminalPreferences, saveTerminalPreferences } from './terminal-preferences-store.host.ts';
 import { listTerminalThemePresets, resolveTerminalThemePreset } from './terminal-theme.ts';
 
 let data: TestDatabase;

@@ -1,9 +1,5 @@
-import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type TerminalFontId, terminalFontSize } from '#contract/terminal-view.ts';
-import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
-import { mergeEdit } from '#core/local-data/merge-edit.ts';
-import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
+
 import { asPlainRecord } from '#core/plain-record.ts';
 import {
   numberIn,
@@ -13,7 +9,7 @@ import {
   recordReader,
   wholeNumberIn,
 } from '#core/record-reader.ts';
-import { createSignal } from '#core/signal.ts';
+import { sharedState } from '#platform/shared-state.ts';
 import {
   normalizeTerminalKeywordHighlightSettings,
   type TerminalKeywordHighlightSettings,
@@ -53,57 +49,8 @@ export interface TerminalPreferences {
   keywordHighlight: TerminalKeywordHighlightSettings;
 }
 
-/** Stay on this device; sync leaves them out of what it sends, and keeps them when it receives. */
-const deviceLocalTerminalPreferences = [
-  'fontFamily',
-  'fontSize',
-  'lineHeight',
-  'localTerminalPath',
-  'localTerminalWorkDir',
-] as const satisfies (keyof TerminalPreferences)[];
-
-const preferencesSaved = createSignal<TerminalPreferences>();
-
-export const subscribeTerminalPreferences = preferencesSaved.listen;
-
-export async function getTerminalPreferences(): Promise<TerminalPreferences> {
-  return normalizeTerminalPreferences((await readSharedSettings(await openVelmoraDatabase())).terminal);
-}
-
-/**
- * Writes the given fields alone, so that nothing that another screen or sync has changed meanwhile is undone. For
- * `opened` see `mergeEdit`.
- */
-export const saveTerminalPreferences = (
-  change: Partial<TerminalPreferences>,
-  opened?: Partial<TerminalPreferences>,
-): Promise<TerminalPreferences> => updateTerminalPreferences((stored) => mergeEdit(stored, opened, change));
-
-/** As `saveTerminalPreferences`, for a change that depends on what is stored. */
-export async function updateTerminalPreferences(decide: PreferenceChange): Promise<TerminalPreferences> {
-  const preferences = await changePreferences(decide);
-  preferencesSaved.emit(preferences);
-  return preferences;
-}
-
-type PreferenceChange = (earlier: TerminalPreferences) => Partial<TerminalPreferences>;
-
-const changePreferences = localDataMutation(async (handle: DatabaseHandle, decide: PreferenceChange) => {
-  const stored = asPlainRecord((await readSharedSettings(handle)).terminal);
-  const before = normalizeTerminalPreferences(stored);
-  const change = decide(before);
-  if (Object.keys(change).length === 0) return notSynced(before);
-  const after = normalizeTerminalPreferences({ ...stored, ...change });
-  const changed = Object.keys(change) as (keyof TerminalPreferences)[];
-  const terminal = { ...stored, ...Object.fromEntries(changed.map((field) => [field, after[field]])) };
-  await writeSharedSettings(handle, 'terminal', terminal);
-  const isSynced = changed.some(
-    (field) =>
-      !(deviceLocalTerminalPreferences as string[]).includes(field) &&
-      JSON.stringify(before[field]) !== JSON.stringify(after[field]),
-  );
-  return isSynced ? after : notSynced(after);
-});
+/** As they were after the last change on this device. Null until there is one; after a sync they may be older. */
+export const savedTerminalPreferences = sharedState<TerminalPreferences | null>('terminal/preferences', null);
 
 const readPreferences = recordReader<TerminalPreferences>({
   darkThemeId: themeId('velmora-dark'),

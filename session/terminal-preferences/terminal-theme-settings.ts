@@ -12,10 +12,10 @@ import { isCustomTerminalFontFamily } from '#session/terminal-fonts/terminal-fon
 import { builtInTerminalThemes } from './built-in-terminal-themes.ts';
 import {
   defaultTerminalPreferences,
-  getTerminalPreferences,
-  subscribeTerminalPreferences,
+  savedTerminalPreferences,
   type TerminalPreferences,
 } from './terminal-preferences.ts';
+import { getTerminalPreferences } from './terminal-preferences-store.host.ts';
 import { listTerminalThemePresets, type TerminalThemePreset } from './terminal-theme.ts';
 
 export interface TerminalThemeSettings {
@@ -39,7 +39,7 @@ export const terminalThemeSettings = {
   listen(listener: () => void): Unlisten {
     if (!isFollowing) {
       isFollowing = true;
-      subscribeTerminalPreferences(showSaved);
+      savedTerminalPreferences.listen((saved) => saved && showSaved(saved));
       subscribeCustomTerminalFontChanges(reload);
       subscribeCloudSyncDataApplied(reload);
       reload();

@@ -1,4 +1,4 @@
-import { getPrivacySettings, saveTelemetryEnabled } from '#core/privacy/privacy-settings.ts';
+import { getPrivacySettings, saveTelemetryEnabled } from '#core/privacy/privacy-settings.host.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

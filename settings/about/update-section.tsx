@@ -1,7 +1,7 @@
 import { Download, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { AndroidRelease } from '#core/updates/check-for-update.ts';
-import type { UpdateChannel } from '#core/updates/update-channel.ts';
+import type { UpdateChannel } from '#core/updates/update-channel.host.ts';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';

@@ -10,7 +10,7 @@ import {
   getAndroidVersionSettings,
   saveAndroidVersionSettings,
   type UpdateChannel,
-} from '#core/updates/update-channel.ts';
+} from '#core/updates/update-channel.host.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
 import { toast } from '#ui/controls/toast.tsx';

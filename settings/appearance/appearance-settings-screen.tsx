@@ -1,4 +1,4 @@
-import type { AppLanguage, AppMode } from '#core/appearance/appearance-settings.ts';
+import type { AppLanguage, AppMode } from '#core/appearance/appearance.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';

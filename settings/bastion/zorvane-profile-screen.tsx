@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { listCredentials } from '#core/credentials/credential-store.ts';
+import { listCredentials } from '#core/credentials/credential-store.host.ts';
 import { isPort } from '#core/is-port.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
@@ -12,7 +12,7 @@ import {
   normalizeZorvaneProfile,
   type ZorvaneProfile,
 } from '#session/bastion/zorvane-profile.ts';
-import { getZorvaneSettings } from '#session/bastion/zorvane-settings.ts';
+import { getZorvaneSettings } from '#session/bastion/zorvane-settings.host.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';

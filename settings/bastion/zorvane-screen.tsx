@@ -5,7 +5,11 @@ import {
   type ZorvaneProfile,
   type ZorvaneSettings,
 } from '#session/bastion/zorvane-profile.ts';
-import { getZorvaneSettings, updateZorvaneSettings } from '#session/bastion/zorvane-settings.ts';
+import {
+  deleteZorvaneProfile,
+  getZorvaneSettings,
+  selectZorvaneProfile,
+} from '#session/bastion/zorvane-settings.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
@@ -31,7 +35,7 @@ export function ZorvaneScreen() {
   const select = async (profile: ZorvaneProfile) => {
     setChangingId(profile.id);
     try {
-      await updateZorvaneSettings((settings) => ({ ...settings, activeProfileId: profile.id }));
+      await selectZorvaneProfile(profile.id);
     } catch (error) {
       void showFailure(t('zorvane.alerts.switchFailed'), error);
     } finally {
@@ -85,10 +89,5 @@ const confirmDeletion = (profile: ZorvaneProfile) =>
     title: i18n.t('sync:zorvane.deleteTitle'),
     message: i18n.t('sync:zorvane.deleteDescription', { name: getZorvaneProfileLabel(profile) }),
     failureTitle: i18n.t('sync:zorvane.alerts.deleteFailed'),
-    // Where the active one goes, the first of the others takes its place.
-    run: () =>
-      updateZorvaneSettings((settings) => ({
-        ...settings,
-        profiles: settings.profiles.filter(({ id }) => id !== profile.id),
-      })),
+    run: () => deleteZorvaneProfile(profile.id),
   });

@@ -6,10 +6,12 @@ import {
   type TerminalKeywordHighlightRule,
   type TerminalKeywordHighlightSettings,
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
+
 import {
   getTerminalPreferences,
   saveTerminalPreferences,
-} from '#session/terminal-preferences/terminal-preferences.ts';
+} from '#session/terminal-preferences/terminal-preferences-store.host.ts';
+
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';

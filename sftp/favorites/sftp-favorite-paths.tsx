@@ -1,11 +1,8 @@
 import { Folder, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
-import {
-  deleteSFTPFavoritePath,
-  listSFTPFavoritePaths,
-  type SFTPFavoriteScope,
-} from '#core/hosts/sftp-favorites.ts';
+import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
+import { deleteSFTPFavoritePath, listSFTPFavoritePaths } from '#core/hosts/sftp-favorites.host.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';

@@ -68,7 +68,7 @@ test('pictures come with the library, also under a new password, and none that i
   expect(await contentOn(phone)).toBe(picture);
 
   const host = { name: 'web', address: 'a', port: 22, authMode: 'manual' };
-  await phone.call('#core/hosts/host-store.ts', 'saveHost', host);
+  await phone.call('#core/hosts/host-store.host.ts', 'saveHost', host);
   expect(await call(phone, 'automatic-sync', 'autoSyncCloud')).toMatchObject({ action: 'upload' });
   await call(phone, 'change-passphrase', 'changeCloudSyncPassphrase', 'one', 'two', true);
   expect(await joinWith(laptop, 'two')).toMatchObject({ action: 'download' });

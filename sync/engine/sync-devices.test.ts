@@ -57,7 +57,7 @@ async function addDevice(name: string, options?: SyncDeviceOptions) {
         'getCloudSyncConfig',
       ),
     addHost: (input: Partial<HostInput>) =>
-      device.call<{ id: string }>('#core/hosts/host-store.ts', 'saveHost', {
+      device.call<{ id: string }>('#core/hosts/host-store.host.ts', 'saveHost', {
         address: 'a',
         port: 22,
         authMode: 'manual',
@@ -65,14 +65,14 @@ async function addDevice(name: string, options?: SyncDeviceOptions) {
       }),
     removeHost: async (name: string) => {
       const hosts = await device.call<{ id: string; name: string }[]>(
-        '#core/hosts/host-store.ts',
+        '#core/hosts/host-store.host.ts',
         'listHosts',
       );
       const host = hosts.find((each) => each.name === name);
-      await device.call('#core/hosts/host-store.ts', 'deleteHost', host?.id);
+      await device.call('#core/hosts/host-store.host.ts', 'deleteHost', host?.id);
     },
     hosts: async () =>
-      (await device.call<{ name: string }[]>('#core/hosts/host-store.ts', 'listHosts'))
+      (await device.call<{ name: string }[]>('#core/hosts/host-store.host.ts', 'listHosts'))
         .map(({ name }) => name)
         .sort(),
   };
@@ -136,14 +136,14 @@ test('both devices edit a host: one is asked, and the answer reaches the other',
 test('nobody is asked about settings that only one device has touched', async () => {
   const config = await places.open('github', 'defaults');
   const [phone, laptop] = await Promise.all([addDevice('defaults-phone'), addDevice('defaults-laptop')]);
-  const aiStore = '#ai/settings/ai-settings-store.ts';
+  const aiStore = '#ai/settings/ai-settings-store.host.ts';
   const readAI = (device: SyncDevice) => device.call<AISettings>(aiStore, 'getAISettings');
-  await phone.device.call('#core/appearance/appearance-settings.ts', 'saveAppMode', 'dark');
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppMode', 'dark');
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   const enabled = { ...(await readAI(phone.device)), enabled: true, disclaimerAccepted: true };
   await phone.device.call(aiStore, 'saveAISettings', enabled);
-  await phone.device.call('#core/appearance/appearance-settings.ts', 'saveAppLanguage', 'zh-CN');
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
   await phone.sync();
   await laptop.addHost({ name: 'new' });
   await laptop.sync();

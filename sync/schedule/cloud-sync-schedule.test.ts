@@ -6,7 +6,7 @@ import {
   updateCloudSyncConfig,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
-import { saveHost } from '#core/hosts/host-store.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { createObserved } from '#platform/observed.ts';

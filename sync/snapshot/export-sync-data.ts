@@ -1,15 +1,17 @@
-import { hydrateAIInSettings } from '#ai/settings/ai-settings-store.ts';
+import { hydrateAIInSettings } from '#ai/settings/ai-settings-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SyncAssetLogo, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { getJSONValue } from '#core/database/json-values.ts';
 import type { PayloadRow } from '#core/database/payload.ts';
 import { credentialSecrets, hostSecrets, readAllSecrets } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorites.ts';
+import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { listNetworkProxiesInternal } from '#core/network-proxies/network-proxy-records.ts';
+
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
-import { hydrateZorvaneInSettings } from '#session/bastion/zorvane-settings.ts';
+import { hydrateZorvaneInSettings } from '#session/bastion/zorvane-settings-record.ts';
+
 import { settingsForSyncExport } from './sync-settings-filter.ts';
 
 export const hostGroupsKey = 'host_groups';

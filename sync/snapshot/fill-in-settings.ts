@@ -1,6 +1,6 @@
 import { normalizeAISettings } from '#ai/settings/ai-settings.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
-import { normalizeAppLanguage } from '#core/appearance/appearance-settings.ts';
+import { normalizeAppLanguage } from '#core/appearance/appearance.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import { normalizeZorvaneSettings } from '#session/bastion/zorvane-profile.ts';
 

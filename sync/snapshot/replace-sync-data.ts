@@ -1,11 +1,11 @@
-import { moveAIKeysOut } from '#ai/settings/ai-settings-store.ts';
+import { moveAIKeysOut } from '#ai/settings/ai-settings-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { replaceCredentials, type SyncedCredential } from '#core/credentials/synced-credentials.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { migrateNetworkProxies } from '#core/database/migrations/network-proxy-migration.ts';
 import { replaceRecords } from '#core/database/replace-records.ts';
-import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorites.ts';
+import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { replaceHosts, type SyncedHost } from '#core/hosts/synced-hosts.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { type NetworkProxy, replaceNetworkProxies } from '#core/network-proxies/network-proxy-records.ts';
@@ -17,7 +17,7 @@ import {
   writeSnippet,
   writeSnippetGroup,
 } from '#core/snippets/snippet-records.ts';
-import { moveZorvaneSecretsOut } from '#session/bastion/zorvane-settings.ts';
+import { moveZorvaneSecretsOut } from '#session/bastion/zorvane-settings-record.ts';
 import { assetLogosKey, hostGroupsKey } from './export-sync-data.ts';
 import { requireKnownVersion } from './sync-data-format.ts';
 import { settingsForSyncImport } from './sync-settings-filter.ts';

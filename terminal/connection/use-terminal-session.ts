@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
-import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
-import { getHost } from '#core/hosts/host-store.ts';
+import { resolveHostAuthentication } from '#core/hosts/host-authentication.host.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';

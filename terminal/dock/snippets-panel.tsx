@@ -1,6 +1,6 @@
-import { listSnippetGroups } from '#core/snippets/snippet-group-store.ts';
+import { listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
-import { listSnippets } from '#core/snippets/snippet-store.ts';
+import { listSnippets } from '#core/snippets/snippet-store.host.ts';
 import { snippetSections } from '#hosts/snippets/snippet-sections.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';

@@ -1,4 +1,4 @@
-import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { BastionSnippet } from '#contract/ssh/bastion.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { getZorvaneSettings } from '#session/bastion/zorvane-settings.ts';
+import { getZorvaneSettings } from '#session/bastion/zorvane-settings.host.ts';
 import { loadZorvaneSnippets } from '#session/bastion/zorvane-snippets.ts';
 
 const none: readonly BastionSnippet[] = [];

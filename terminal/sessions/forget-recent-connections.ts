@@ -5,7 +5,7 @@ import {
   clearSessionHistories,
   deleteSessionHistory,
   type SessionHistory,
-} from '#session/recent-connections.ts';
+} from '#session/recent-connections.host.ts';
 import { toast } from '#ui/controls/toast.tsx';
 
 export const confirmClearHistory = (): Promise<void> =>

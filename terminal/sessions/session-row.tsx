@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { sshSessionManager } from '#session/session-manager.ts';
-import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 
 /** In milliseconds. Programs draw their whole screen anew for each size. */
 const resizeEvery = 100;

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { type HostSummary, listHostSummaries } from '#core/hosts/host-summaries.ts';
+import { type HostSummary, listHostSummaries } from '#core/hosts/host-summaries.host.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
-import { listPortForwards } from '#core/port-forwards/port-forward-store.ts';
+import { listPortForwards } from '#core/port-forwards/port-forward-store.host.ts';
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { activeBastion } from '#hosts/bastion.ts';
 import type { AssetSource } from '#hosts/host-list/asset-source.ts';

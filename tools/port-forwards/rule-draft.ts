@@ -1,6 +1,6 @@
 import type { PortForwardProxy } from '#contract/ssh/port-forwards.ts';
 import type { PortForwardProtocol, PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
-import type { PortForwardInput } from '#core/port-forwards/port-forward-store.ts';
+import type { PortForwardInput } from '#core/port-forwards/port-forward-store.host.ts';
 import { parseNumberDraft } from '#ui/controls/number-draft.ts';
 
 /** What the form of a rule shows, ports as they are typed. */

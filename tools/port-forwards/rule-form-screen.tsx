@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
-import { getPortForward, savePortForward } from '#core/port-forwards/port-forward-store.ts';
+import { getPortForward, savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';

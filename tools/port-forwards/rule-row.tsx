@@ -1,7 +1,7 @@
-import type { HostSummary } from '#core/hosts/host-summaries.ts';
+import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
-import { deletePortForward } from '#core/port-forwards/port-forward-store.ts';
+import { deletePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import type { ManagedPortForward } from '#session/port-forwards.ts';
 import { sshSessionManager } from '#session/session-manager.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
-import { listHostGroups } from '#core/hosts/host-group-store.ts';
-import { listHostSummaries } from '#core/hosts/host-summaries.ts';
+import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
+import { listHostSummaries } from '#core/hosts/host-summaries.host.ts';
 import { buildZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { bastionMentions } from '#hosts/assistant-hosts/bastion-mention-targets.ts';
 import { activeBastion } from '#hosts/bastion.ts';

@@ -7,6 +7,7 @@ import type { ComponentType } from 'react';
 import type { Platform } from '#contract/platform.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { supportedLocales } from '#core/localization/locales.ts';
+import { sendHostedCallsTo } from '#platform/hosted-call.ts';
 import { installPlatform } from '#platform/platform.ts';
 import { AlertDialog } from '#ui/controls/alert-dialog.tsx';
 import { AppToastProvider } from '#ui/controls/toast.tsx';
@@ -69,6 +70,7 @@ function readAddress(): Partial<Record<'page' | 'theme' | 'language', string>> {
 }
 
 // There is no host here: whatever asks it for data waits.
+sendHostedCallsTo({ call: () => new Promise(() => {}) });
 installPlatform({
   build: { accountServiceUrl: '', accountIssuerUrl: '' },
   database: { open: () => new Promise(() => {}) },

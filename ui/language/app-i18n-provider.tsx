@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useEffect, useMemo, useSyncExternalStore } from 'react';
-import { type AppLanguage, saveAppLanguage } from '#core/appearance/appearance-settings.ts';
+import type { AppLanguage } from '#core/appearance/appearance.ts';
+import { saveAppLanguage } from '#core/appearance/appearance-settings.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { type AppLocale, getSystemLocale } from '#core/localization/locales.ts';
 import { platform } from '#platform/platform.ts';

@@ -1,4 +1,4 @@
-import { type AppLanguage, normalizeAppLanguage } from '#core/appearance/appearance-settings.ts';
+import { type AppLanguage, normalizeAppLanguage } from '#core/appearance/appearance.ts';
 import { readCookie, writeCookie } from '#ui/page-cookies.ts';
 
 const cookieName = 'velmora-language';

@@ -1,13 +1,13 @@
 import { useEffect } from 'react';
 import type { PlaintextMigrationResult } from '#core/database/migrations/secret-migration.ts';
+import {
+  acknowledgeStorageMigrationNotice,
+  getPendingStorageMigrationNotice,
+} from '#core/database/migrations/storage-migration-notice.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { useAppI18n } from '#ui/language/app-i18n-provider.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
-import {
-  acknowledgeStorageMigrationNotice,
-  getPendingStorageMigrationNotice,
-} from './storage-migration-result.ts';
 
 /** Once in a run, also when the language changes meanwhile. */
 let wasShown = false;

@@ -3,14 +3,13 @@ import {
   isCloudSyncConfigured,
   subscribeCloudSyncConfigChanges,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
-import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
-import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import {
   subscribeCloudSyncDataApplied,
   subscribeLocalDataChanges,
 } from '#core/local-data/local-change-events.ts';
-import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.ts';
+import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.host.ts';
+import { readScreenValue, writeScreenValue } from '#core/screen-values.host.ts';
 import { platform } from '#platform/platform.ts';
 
 const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';
@@ -24,9 +23,8 @@ export function useProxyUpgradeNotice() {
   const [message, setMessage] = useState<string | null>(null);
 
   useEffect(() => {
-    openVelmoraDatabase()
-      .then((database) => getJSONValue(database, acknowledgementKey, false))
-      .then(setIsAcknowledged)
+    readScreenValue(acknowledgementKey)
+      .then((isStored) => setIsAcknowledged(isStored === true))
       .catch((error) => console.error('[network-proxy-notice] failed to load acknowledgement', error));
   }, []);
 
@@ -60,7 +58,7 @@ export function useProxyUpgradeNotice() {
     setSaving(true);
     setMessage(null);
     try {
-      await setJSONValue(await openVelmoraDatabase(), acknowledgementKey, true);
+      await writeScreenValue(acknowledgementKey, true);
       setIsAcknowledged(true);
     } catch (error) {
       setMessage(translateError(error));

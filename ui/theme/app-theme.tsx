@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
-import { type AppMode, saveAppMode } from '#core/appearance/appearance-settings.ts';
+import type { AppMode } from '#core/appearance/appearance.ts';
+import { saveAppMode } from '#core/appearance/appearance-settings.host.ts';
 import { colorSystemBars, showMode, shownMode } from './shown-mode.ts';
 import { useAppearanceChoice } from './use-appearance-choice.ts';
 

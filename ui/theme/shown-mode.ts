@@ -1,4 +1,4 @@
-import { type AppMode, normalizeAppMode } from '#core/appearance/appearance-settings.ts';
+import { type AppMode, normalizeAppMode } from '#core/appearance/appearance.ts';
 import { readCookie, writeCookie } from '#ui/page-cookies.ts';
 
 /** Read by `index.html` too. */

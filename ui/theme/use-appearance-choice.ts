@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { type AppearanceSettings, getAppAppearanceSettings } from '#core/appearance/appearance-settings.ts';
+import type { AppearanceSettings } from '#core/appearance/appearance.ts';
+import { getAppAppearanceSettings } from '#core/appearance/appearance-settings.host.ts';
 import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 
 interface AppearanceChoice<Value> {

@@ -4,7 +4,7 @@ import type { AIMentionTarget } from '#hosts/assistant-hosts/ai-mention.ts';
 import {
   loadLocalAIMentionTargets,
   loadZorvaneAIMentionTargets,
-} from '#hosts/assistant-hosts/global-ai-context.ts';
+} from '#hosts/assistant-hosts/load-mention-targets.ts';
 import { activeBastion } from '#hosts/bastion.ts';
 
 /** What can be mentioned of one source. */

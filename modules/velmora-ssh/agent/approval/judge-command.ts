@@ -46,11 +46,8 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   const inner = words.flatMap((word) => word.inner).map((line) => judgeLine(line, place));
   if (!inner.every((looks) => looks !== null)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
-  if (words[0]?.text === 'cd') {
-    const [, word, ...more] = words;
-    const isPlain = word && !more.length && !word.isPattern && /^[~/][^\0]*$/.test(word.text);
-    return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
-  }
+  if (words[0]?.text === 'cd')
+    return isPlainCd(command) && judgeValues([{ kind: 'name', word: words[1] as Word }], place, false);
 
   const input = reads.filter(({ text }) => text !== '/dev/null');
   if (input.some(({ text, isPattern }) => isPattern || text.includes('\0'))) return null;
@@ -64,6 +61,9 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   const looks = judgeProgram(words, place, given);
   return files && looks && join([...inner, files, looks]);
 }
+
+const isPlainCd = ({ words }: SimpleCommand): true | null =>
+  (words.length === 2 && /^[~/][^\0]*$/.test(words[1]?.text ?? '') && !words[1]?.isPattern) || null;
 
 /** "echo | ..." ends the input of a program that would wait for it. */
 const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>

@@ -3,7 +3,7 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { platform } from '#platform/platform.ts';
-import { getPrivacySettings } from './privacy-settings.ts';
+import { getPrivacySettings } from './privacy-settings.host.ts';
 
 /** Once for each start. Nobody waits for it, and nobody is told when it fails. */
 export async function reportStartup(): Promise<void> {

@@ -1,9 +1,6 @@
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
-import {
-  localPlaintextMigrationResultKey,
-  type PlaintextMigrationResult,
-} from '#core/database/migrations/secret-migration.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { localPlaintextMigrationResultKey, type PlaintextMigrationResult } from './secret-migration.ts';
 
 const acknowledgementKey = 'local_plaintext_migration_notice_ack_v1';
 

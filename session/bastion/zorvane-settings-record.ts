@@ -1,39 +1,12 @@
-import type { Database, DatabaseHandle } from '#contract/platform/database.ts';
-import { setJSONValue } from '#core/database/json-values.ts';
-import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
-import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
-import {
-  readSharedSettings,
-  sharedSettingsKey,
-  writeSharedSettings,
-} from '#core/local-data/shared-settings.ts';
+import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { normalizeZorvaneSettings, type ZorvaneSettings } from './zorvane-profile.ts';
-import {
-  deleteZorvaneSecrets,
-  fillInZorvaneSecrets,
-  sealZorvaneSecrets,
-  withoutZorvaneSecrets,
-} from './zorvane-secrets.ts';
+import { deleteZorvaneSecrets, fillInZorvaneSecrets, sealZorvaneSecrets } from './zorvane-secrets.ts';
 
 type SharedSettings = Record<string, unknown>;
-
-/** With their secrets. An instance whose secrets can't be read is marked; the others work. */
-export const getZorvaneSettings = (): Promise<ZorvaneSettings> => withLocalDataAccess(readSettings);
-
-async function readSettings(): Promise<ZorvaneSettings> {
-  const database = await openVelmoraDatabase();
-  const shared = await readSharedSettings(database);
-  const settings = await withReadableSecrets(database, shared);
-  const isCurrent = JSON.stringify(shared.zorvane) === JSON.stringify(withoutZorvaneSecrets(settings));
-  if (shared.zorvane !== undefined && !isCurrent) {
-    // While they can't be sealed they stay readable, and the next call tries again.
-    await replaceOlderRecord(database, shared, settings).catch(reportError);
-  }
-  return settings;
-}
 
 /** Changes what is stored by now, whatever a screen has read before. An empty secret removes what is stored. */
 export const updateZorvaneSettings = localDataMutation(
@@ -46,7 +19,10 @@ export const updateZorvaneSettings = localDataMutation(
   },
 );
 
-const withReadableSecrets = (handle: DatabaseHandle, shared: SharedSettings): Promise<ZorvaneSettings> =>
+export const withReadableSecrets = (
+  handle: DatabaseHandle,
+  shared: SharedSettings,
+): Promise<ZorvaneSettings> =>
   fillInZorvaneSecrets(handle, normalizeZorvaneSettings(shared.zorvane), (profile, error) => {
     reportError(error);
     return { ...profile, isLocked: true };
@@ -82,19 +58,4 @@ export async function moveZorvaneSecretsOut(
   await Promise.all(removed.map(({ id }) => deleteZorvaneSecrets(handle, id)));
   const zorvane = await sealZorvaneSecrets(handle, settings);
   return isPlainRecord(received.zorvane) ? { ...received, zorvane } : received;
-}
-
-/** An earlier version wrote it, and may have left its cache of assets too. */
-async function replaceOlderRecord(
-  database: Database,
-  shared: SharedSettings,
-  settings: ZorvaneSettings,
-): Promise<void> {
-  await database.transaction(async (handle) => {
-    const zorvane = await sealZorvaneSecrets(handle, settings);
-    await setJSONValue(handle, sharedSettingsKey, { ...shared, zorvane });
-    await handle.run("DELETE FROM app_kv WHERE key GLOB 'zorvane_cache_v1:*'");
-  });
-  // Secrets in clear would stay in the unused parts of the file and in its log.
-  await database.script('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
 }

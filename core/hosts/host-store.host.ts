@@ -15,7 +15,7 @@ import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
-import { ensureRootHostGroup } from './host-group-store.ts';
+import { ensureRootHostGroup } from './host-group-records.ts';
 import {
   getHostInternal,
   listHostsInternal,
@@ -25,7 +25,7 @@ import {
   writeStoredHost,
 } from './host-records.ts';
 import { mergeHost } from './merge-host.ts';
-import { deleteSFTPFavoritesOf } from './sftp-favorites.ts';
+import { deleteSFTPFavoritesOf } from './sftp-favorite-records.ts';
 
 /** By group, then by position in it. */
 export async function listHosts(): Promise<Host[]> {

@@ -1,9 +1,9 @@
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { SnippetGroupStorageError } from './snippet-group-storage-error.ts';
 import {
   getSnippetGroupInternal,
   listSnippetGroupsInternal,
@@ -13,19 +13,6 @@ import {
   writeSnippet,
   writeSnippetGroup,
 } from './snippet-records.ts';
-
-type SnippetGroupErrorCode =
-  'nameRequired' | 'duplicateName' | 'groupNotFound' | 'snippetNotFound' | 'destinationInvalid';
-
-export class SnippetGroupStorageError extends AppError {
-  override name = 'SnippetGroupStorageError';
-  readonly code: SnippetGroupErrorCode;
-
-  constructor(code: SnippetGroupErrorCode) {
-    super(`snippets:groupManagement.errors.${code}`);
-    this.code = code;
-  }
-}
 
 export async function listSnippetGroups(): Promise<SnippetGroup[]> {
   return listSnippetGroupsInternal(await openVelmoraDatabase());

@@ -2,17 +2,17 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
 import type { Host, HostInput } from '#core/hosts/host.ts';
-import { createHostGroup } from '#core/hosts/host-group-store.ts';
-import { saveHost } from '#core/hosts/host-store.ts';
+import { createHostGroup } from '#core/hosts/host-group-store.host.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { type Bastion, installBastions } from '#hosts/bastion.ts';
-import { findAssistantLogin } from '#session/assistant-login.ts';
 import {
-  loadGlobalAIContext,
   loadLocalAIMentionTargets,
   loadZorvaneAIMentionTargets,
-} from './global-ai-context.ts';
+} from '#hosts/assistant-hosts/load-mention-targets.ts';
+import { type Bastion, installBastions } from '#hosts/bastion.ts';
+import { findAssistantLogin } from '#session/assistant-login.ts';
+import { loadGlobalAIContext } from './global-ai-context.ts';
 
 let data: TestDatabase;
 
@@ -38,7 +38,8 @@ test('the assistant gets a list of every SSH host, and their logins one by one',
   const lost = await add('lost', { groupId: 'gone', connectMode: 'jump', jumpHostIds: ['deleted'] });
   await add('switch', { groupId: idle.id, protocol: 'telnet' });
 
-  const { targets, globalHosts, warnings } = await loadGlobalAIContext({ includeHostRemark: true });
+  const { globalHosts, warnings } = await loadGlobalAIContext(true);
+  const targets = await loadLocalAIMentionTargets();
   expect(warnings).toEqual([]);
   expect(Object.fromEntries(targets.map(({ key, detail }) => [key, detail]))).toEqual({
     [`local:group:${region.id}`]: 'Europe · 1 host',
@@ -56,7 +57,7 @@ test('the assistant gets a list of every SSH host, and their logins one by one',
   expect(withoutWay).not.toHaveProperty('searchText');
 
   // Neither what is listed nor what a screen shows has secrets in it.
-  const listed = JSON.stringify([globalHosts, await loadLocalAIMentionTargets()]);
+  const listed = JSON.stringify([globalHosts, targets]);
   expect(listed).not.toMatch(/"pw"|planted-token/);
   expect(await findAssistantLogin(globalHosts.find(({ id }) => id === web.id) as AIGlobalHost)).toMatchObject(
     {
@@ -92,8 +93,8 @@ test('assets of an instance join them, and its failure only adds a warning', asy
   } as Bastion;
 
   installBastions(async () => bastion);
-  const { targets, globalHosts } = await loadGlobalAIContext();
-  expect(targets.filter(({ source }) => source === 'zorvane').map(({ key }) => key)).toEqual([
+  const { globalHosts } = await loadGlobalAIContext(false);
+  expect((await loadZorvaneAIMentionTargets()).map(({ key }) => key)).toEqual([
     'zorvane:group:p:f',
     'zorvane:host:p:zorvane:p:db',
     'zorvane:host:p:zorvane:p:loose',
@@ -106,11 +107,11 @@ test('assets of an instance join them, and its failure only adds a warning', asy
 
   const failing = { ...bastion, loadAssets: () => Promise.reject(new Error('down')) };
   installBastions(async () => ({ ...failing, isConnected: false }));
-  expect(await loadGlobalAIContext()).toMatchObject({ warnings: [] });
+  expect(await loadGlobalAIContext(false)).toMatchObject({ warnings: [] });
   expect(await loadZorvaneAIMentionTargets()).toEqual([]);
 
   installBastions(async () => failing);
-  const without = await loadGlobalAIContext();
+  const without = await loadGlobalAIContext(false);
   expect(without.warnings).toEqual([expect.stringMatching(/^Zorvane：/)]);
   expect(without.globalHosts.every(({ source }) => source === 'local')).toBe(true);
   expect(without.globalHosts.length).toBeGreaterThan(0);

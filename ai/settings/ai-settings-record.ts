@@ -1,50 +1,13 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { decodePlaintextSecret } from '#core/database/plaintext-secret.ts';
-import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { reportError } from '#core/errors/report-error.ts';
-import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
-import { mergeEdit } from '#core/local-data/merge-edit.ts';
-import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
+
+import { readSharedSettings } from '#core/local-data/shared-settings.ts';
+
 import { isPlainRecord } from '#core/plain-record.ts';
 import { type AISettings, normalizeAISettings } from './ai-settings.ts';
 import type { BuiltinProfile } from './builtin-profile.ts';
 
 // The keys of the providers are secrets of their own; the stored profiles have none.
-
-/** With the keys. One that can't be read at the moment is empty, and stays stored until another one is entered. */
-export async function getAISettings(): Promise<AISettings> {
-  const database = await openVelmoraDatabase();
-  const settings = normalizeAISettings((await readSharedSettings(database)).ai);
-  if (settings.builtin.profiles.some(({ apiKey }) => apiKey)) await sealClearKeys().catch(reportError);
-  return withReadableKeys(database, settings);
-}
-
-const withReadableKeys = (handle: DatabaseHandle, settings: AISettings): Promise<AISettings> =>
-  withProfiles(settings, (profile) =>
-    readKey(handle, profile).catch((error) => {
-      if (!isUnreadable(error)) throw error;
-      return '';
-    }),
-  );
-
-/** An earlier version kept them in the record. While they can't be sealed they stay readable there. */
-const sealClearKeys = localDataMutation(async (handle) => {
-  const settings = normalizeAISettings((await readSharedSettings(handle)).ai);
-  const hydrated = await withProfiles(settings, (profile) => readKey(handle, profile));
-  await writeSharedSettings(handle, 'ai', await storeAIKeys(handle, hydrated));
-  return notSynced(undefined);
-});
-
-/** Takes the keys too: an empty one removes what is stored. For `opened` see `mergeEdit`. */
-export const saveAISettings = localDataMutation(
-  async (handle, changed: AISettings, opened?: AISettings): Promise<AISettings> => {
-    const stored = normalizeAISettings((await readSharedSettings(handle)).ai);
-    const current = opened ? await withReadableKeys(handle, stored) : null;
-    const settings = normalizeAISettings({ ...stored, ...mergeEdit(current, opened, changed) });
-    await writeSharedSettings(handle, 'ai', await storeAIKeys(handle, settings, keepUnreadable));
-    return settings;
-  },
-);
 
 /** For the stored record on its way to other devices: with the keys in clear. Rejects when one can't be read. */
 export async function hydrateAIInSettings(
@@ -68,7 +31,7 @@ export async function moveAIKeysOut(
 type Keep = (handle: DatabaseHandle, name: string) => Promise<boolean>;
 
 /** Resolves to the settings without them. Those of profiles that are gone go too. */
-async function storeAIKeys(
+export async function storeAIKeys(
   handle: DatabaseHandle,
   settings: AISettings,
   isKept: Keep = async () => false,
@@ -87,7 +50,7 @@ async function storeAIKeys(
 }
 
 /** The user has never seen it, so an empty field is not his wish. */
-const keepUnreadable: Keep = async (handle, name) => {
+export const keepUnreadable: Keep = async (handle, name) => {
   try {
     await handle.secrets.read(name);
     return false;
@@ -98,11 +61,11 @@ const keepUnreadable: Keep = async (handle, name) => {
 };
 
 /** Earlier versions kept the key in the record; one from there is newer than a sealed one. */
-async function readKey(handle: DatabaseHandle, { id, apiKey }: BuiltinProfile): Promise<string> {
+export async function readKey(handle: DatabaseHandle, { id, apiKey }: BuiltinProfile): Promise<string> {
   return (decodePlaintextSecret(apiKey) ?? apiKey) || (await handle.secrets.read(keyName(id))) || '';
 }
 
-async function withProfiles(
+export async function withProfiles(
   settings: AISettings,
   keyOf: (profile: BuiltinProfile) => Promise<string>,
 ): Promise<AISettings> {
@@ -112,7 +75,7 @@ async function withProfiles(
   return { ...settings, builtin: { ...settings.builtin, profiles } };
 }
 
-const isUnreadable = (error: unknown): boolean =>
+export const isUnreadable = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && error.code === 'secret_unreadable';
 
 const keyName = (profileId: string): string => `ai/${profileId}`;

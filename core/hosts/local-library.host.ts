@@ -1,17 +1,17 @@
-import { listHostGroups } from '#core/hosts/host-group-store.ts';
-import { flattenHostGroups, type HostGroup } from '#core/hosts/host-group-tree.ts';
+import { listHostGroups } from './host-group-store.host.ts';
+import { flattenHostGroups, type HostGroup } from './host-group-tree.ts';
 import {
   countHostsByGroup,
   type HostSummary,
   listFirstHostSummaries,
   listHostSummaries,
-} from '#core/hosts/host-summaries.ts';
+} from './host-summaries.host.ts';
 
 export interface LocalLibrary {
   hostGroups: readonly HostGroup[];
   hosts: readonly HostSummary[];
-  /** Only while most of the hosts are still to come. */
-  counts?: ReadonlyMap<string, number>;
+  /** Only while most of the hosts are still to come: how many each group has, by its id. */
+  counts?: Readonly<Record<string, number>>;
 }
 
 export async function readLocalLibrary(): Promise<LocalLibrary> {
@@ -26,7 +26,7 @@ const firstCount = 40;
 export async function readLibraryStart(): Promise<LocalLibrary | null> {
   const [hostGroups, counts] = await Promise.all([listHostGroups(), countHostsByGroup()]);
   // After them come the hosts of no group, or of one that is gone.
-  const groupIds = new Set([...flattenHostGroups(hostGroups).keys(), ...counts.keys()]);
+  const groupIds = new Set([...flattenHostGroups(hostGroups).keys(), ...Object.keys(counts)]);
   const hosts = await listFirstHostSummaries([...groupIds], firstCount);
   return hosts.length > 0 ? { hostGroups, hosts, counts } : null;
 }

@@ -1,4 +1,3 @@
-import { aiClient } from '#ai/agent/ai-client.ts';
 import type { JSONText } from '#contract/json-text.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
@@ -6,7 +5,7 @@ import type { PayloadRow } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
-import { createSignal } from '#core/signal.ts';
+import { conversationsChanged } from './conversation-changes.ts';
 import {
   forgetActiveIds,
   readActiveId,
@@ -35,11 +34,6 @@ export interface AIConversationSummary extends AIConversationScope {
   createdAt: number;
   updatedAt: number;
 }
-
-const changed = createSignal();
-
-/** Tells of what the user changes: which one is in front, a title, a deletion. */
-export const subscribeConversationChanges = changed.listen;
 
 /** Newest first; of all scopes without one. */
 export async function listAIConversations(scope?: AIConversationScope): Promise<AIConversationSummary[]> {
@@ -134,28 +128,12 @@ export const renameAIConversation = tellingOfIt(async (handle, id: string, text:
   ]);
 });
 
-export async function deleteAIConversation(id: string): Promise<void> {
-  await endAgents((conversationId) => conversationId === id);
-  await removeConversations(id);
-}
-
-export async function clearAllAIConversations(): Promise<void> {
-  await endAgents(() => true);
-  await removeConversations();
-}
-
-const removeConversations = tellingOfIt(async (handle, id?: string): Promise<void> => {
+/** All of them without an id. Their agents have ended: they would bring them back. */
+export const removeAIConversations = tellingOfIt(async (handle, id?: string): Promise<void> => {
   if (id === undefined) await handle.run('DELETE FROM ai_conversations');
   else await handle.run('DELETE FROM ai_conversations WHERE id = ?', [id]);
   await forgetActiveIds(handle, id);
 });
-
-/** An agent that still works on a conversation would bring it back. */
-async function endAgents(isConcerned: (conversationId: string | undefined) => boolean): Promise<void> {
-  const sessions = await aiClient.list();
-  const concerned = sessions.filter(({ conversationId }) => isConcerned(conversationId));
-  await Promise.all(concerned.map(({ aiSessionId }) => aiClient.close(aiSessionId)));
-}
 
 function tellingOfIt<Arguments extends unknown[]>(
   work: (handle: DatabaseHandle, ...args: Arguments) => Promise<void>,
@@ -166,7 +144,7 @@ function tellingOfIt<Arguments extends unknown[]>(
   return async (...args) => {
     await openConversations();
     await change(...args);
-    changed.emit();
+    conversationsChanged.emit();
   };
 }
 

@@ -1,10 +1,9 @@
-import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { isSameName, listHostGroupsInternal, writeHostGroups } from './host-group-records.ts';
 import {
   collectHostGroupIds,
   findHostGroup,
@@ -17,8 +16,6 @@ import {
   siblingHostGroups,
 } from './host-group-tree.ts';
 import { moveHostsOfGroups } from './host-records.ts';
-
-const hostGroupsKey = 'host_groups';
 
 type HostGroupErrorCode =
   | 'nameRequired'
@@ -42,16 +39,13 @@ export async function listHostGroups(): Promise<HostGroup[]> {
   return listHostGroupsInternal(await openVelmoraDatabase());
 }
 
-const listHostGroupsInternal = (handle: DatabaseHandle): Promise<HostGroup[]> =>
-  getJSONValue(handle, hostGroupsKey, []);
-
 export const createHostGroup = localDataMutation(
   async (handle, name: string, parentId: string = ''): Promise<HostGroup> => {
     const tree = await listHostGroupsInternal(handle);
     const group: HostGroup = { id: createVelmoraId(), name: requireName(name) };
     requireParent(tree, parentId);
     requireUniqueName(tree, group, parentId);
-    await writeTree(handle, insertHostGroup(tree, group, parentId));
+    await writeHostGroups(handle, insertHostGroup(tree, group, parentId));
     return group;
   },
 );
@@ -75,7 +69,7 @@ export const updateHostGroup = localDataMutation(
     requireUniqueName(tree, { id, name }, parentId);
     const renamed = renameHostGroupInTree(tree, id, name);
     const isMoved = parentId !== storedParentId;
-    await writeTree(handle, isMoved ? moveHostGroupInTree(renamed, id, parentId) : renamed);
+    await writeHostGroups(handle, isMoved ? moveHostGroupInTree(renamed, id, parentId) : renamed);
   },
 );
 
@@ -88,24 +82,9 @@ export const deleteHostGroup = localDataMutation(
     if (!isDestination || deleted.includes(destinationId))
       throw new HostGroupStorageError('destinationInvalid');
     await moveHostsOfGroups(handle, deleted, destinationId);
-    await writeTree(handle, removeHostGroupFromTree(tree, id));
+    await writeHostGroups(handle, removeHostGroupFromTree(tree, id));
   },
 );
-
-/** The id of the group with this name at the top level, made when it is missing. Empty for an empty name. */
-export async function ensureRootHostGroup(handle: DatabaseHandle, name: string): Promise<string> {
-  const wanted = name.trim();
-  if (!wanted) return '';
-  const tree = await listHostGroupsInternal(handle);
-  const existing = tree.find((group) => isSameName(group.name, wanted));
-  if (existing) return existing.id;
-  const created: HostGroup = { id: createVelmoraId(), name: wanted };
-  await writeTree(handle, insertHostGroup(tree, created));
-  return created.id;
-}
-
-const writeTree = (handle: DatabaseHandle, tree: readonly HostGroup[]): Promise<void> =>
-  setJSONValue(handle, hostGroupsKey, tree);
 
 function requireGroup(tree: readonly HostGroup[], id: string): HostGroup {
   const group = findHostGroup(tree, id);
@@ -128,6 +107,3 @@ function requireUniqueName(tree: readonly HostGroup[], group: HostGroup, parentI
     throw new HostGroupStorageError('duplicateName');
   }
 }
-
-const isSameName = (first: string, second: string): boolean =>
-  first.trim().toLowerCase() === second.trim().toLowerCase();

@@ -1,27 +1,18 @@
-import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-
-export const sftpFavoritePathsKey = 'sftp_favorite_paths';
-
-/** The target it belongs to; the second form names a bastion's profile and asset. */
-export type SFTPFavoriteScope = `host:${string}` | `zorvane:${string}/${string}`;
-
-/** A remote folder that the user has marked. */
-export interface SFTPFavoritePath {
-  id: string;
-  scope: SFTPFavoriteScope;
-  path: string;
-  label: string;
-  createdAt: number;
-  updatedAt: number;
-}
+import {
+  keepSFTPFavorites,
+  readSFTPFavorites,
+  type SFTPFavoritePath,
+  type SFTPFavoriteScope,
+  sftpFavoritePathsKey,
+} from './sftp-favorite-records.ts';
 
 /** The oldest first; without a scope those of all targets. */
 export async function listSFTPFavoritePaths(scope?: SFTPFavoriteScope): Promise<SFTPFavoritePath[]> {
-  const favorites = await readFavorites(await openVelmoraDatabase());
+  const favorites = await readSFTPFavorites(await openVelmoraDatabase());
   return scope ? favorites.filter((favorite) => favorite.scope === scope) : favorites;
 }
 
@@ -30,7 +21,7 @@ export const saveSFTPFavoritePath = localDataMutation(
   async (handle, scope: SFTPFavoriteScope, path: string, label: string = '') => {
     const wanted = path.trim();
     if (!wanted) return notSynced<SFTPFavoritePath | null>(null);
-    const favorites = await readFavorites(handle);
+    const favorites = await readSFTPFavorites(handle);
     const stored = favorites.find((favorite) => favorite.scope === scope && favorite.path === wanted);
     if (stored && !label.trim()) return notSynced<SFTPFavoritePath | null>(stored);
     const now = Date.now();
@@ -51,20 +42,3 @@ export const saveSFTPFavoritePath = localDataMutation(
 export const deleteSFTPFavoritePath = localDataMutation(
   (handle, id: string): Promise<void> => keepSFTPFavorites(handle, (favorite) => favorite.id !== id),
 );
-
-export const deleteSFTPFavoritesOf = (handle: DatabaseHandle, scope: SFTPFavoriteScope): Promise<void> =>
-  keepSFTPFavorites(handle, (favorite) => favorite.scope !== scope);
-
-async function keepSFTPFavorites(
-  handle: DatabaseHandle,
-  isKept: (favorite: SFTPFavoritePath) => boolean,
-): Promise<void> {
-  const favorites = await readFavorites(handle);
-  const kept = favorites.filter(isKept);
-  if (kept.length < favorites.length) await setJSONValue(handle, sftpFavoritePathsKey, kept);
-}
-
-async function readFavorites(handle: DatabaseHandle): Promise<SFTPFavoritePath[]> {
-  const favorites = await getJSONValue<SFTPFavoritePath[]>(handle, sftpFavoritePathsKey, []);
-  return favorites.toSorted((first, second) => first.createdAt - second.createdAt);
-}

@@ -3,7 +3,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { SnippetGroupStorageError } from './snippet-group-store.ts';
+import { SnippetGroupStorageError } from './snippet-group-storage-error.ts';
 import {
   getSnippetGroupInternal,
   getSnippetInternal,

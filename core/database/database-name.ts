@@ -1,0 +1,1 @@
+export const databaseName = 'velmora-v1.db';

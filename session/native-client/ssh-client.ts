@@ -11,7 +11,7 @@ import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { connectionError } from './connect-errors.ts';
 import { getVelmoraNativeModule } from './native-module.ts';
 import { SessionEvents } from './session-events.ts';
-import { logged, logSSH, safeConfig } from './ssh-log.ts';
+import { logged } from './ssh-log.ts';
 
 /** What a server says before the login. */
 export interface BannerEvent {
@@ -42,14 +42,10 @@ export class NativeSSHClient {
 
   /** Fails with `SSHHostKeyError` or `SSHAuthenticationError` where the user can help. */
   async connect(config: SSHConnectionConfig & SessionMarks): Promise<NativeSession> {
-    logSSH('connect:start', safeConfig(config));
-    return logged('connect:failed', async () => {
-      const result = await this.module().connect(config);
-      if (!result.ok) throw connectionError(result.error);
-      this.sessions.unmute(result.session.id);
-      logSSH('connect:success', result.session);
-      return result.session;
-    });
+    const result = await this.module().connect(config);
+    if (!result.ok) throw connectionError(result.error);
+    this.sessions.unmute(result.session.id);
+    return result.session;
   }
 
   async detectOS(id: string): Promise<string> {
@@ -61,12 +57,10 @@ export class NativeSSHClient {
   }
 
   async resize(id: string, cols: number, rows: number): Promise<void> {
-    logSSH('resize', { sessionId: id, cols, rows });
     return logged('resize:failed', () => this.module().resize(id, cols, rows));
   }
 
   async disconnect(id: string): Promise<void> {
-    logSSH('disconnect', { sessionId: id });
     this.sessions.end(id);
     return logged('disconnect:failed', () => this.module().disconnect(id));
   }

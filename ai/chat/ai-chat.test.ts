@@ -68,7 +68,7 @@ describe.runIf(labWorksHere)('a chat', () => {
       kind: 'terminal',
       nativeSessionId: nativeSessionId ?? '',
       hostId: hostId ?? '',
-      getRecentOutput: (lines) => lab.manager.getRecentOutput(id, lines),
+      getRecentOutput: (lines) => lab.terminals.readRecent(id, lines),
     };
   }
   function open(scope: AIChatScope): void {
@@ -131,7 +131,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(live.map(({ finalAnswer }) => finalAnswer ?? false).indexOf(true)).toBe(6);
 
     close();
-    await lab.reload();
+    await lab.changePage();
     open(terminal);
     await until(({ loading }) => !loading);
     expect(shown()).toEqual(live);
@@ -154,7 +154,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     });
     expect(live?.reasoningText).toBe('One.\n\nTwo.');
     close();
-    await lab.reload();
+    await lab.changePage();
     open(terminal);
     await until(({ loading }) => !loading);
     expect(whole()).toEqual(live);
@@ -167,7 +167,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     await ask('Again');
     await until(({ messages }) => (messages.at(-1)?.content.length ?? 0) > 20);
     close();
-    await lab.reload();
+    await lab.changePage();
     open(terminal);
     await until(({ messages }) => messages.at(-1)?.streaming);
     expect(chat.get()).toMatchObject({ busy: true, queue: [{ content: 'Again', status: 'queued' }] });

@@ -32,8 +32,8 @@ export class History {
   }
 
   /**
-   * Changes that are neither in the library nor given up by an answer. Where a device can't know whether a record was
-   * deleted or never seen, it keeps it: after an early client, or when several have gone different ways for long.
+   * Changes that are neither in the library nor given up by an answer. Where several devices have gone different ways for
+   * long, one may no longer know that a record was there before, and keeps it rather than lose it.
    */
   findLost(library: SyncData, canComeBack: boolean): string[] {
     const names = namesIn(library);

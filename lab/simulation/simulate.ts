@@ -19,7 +19,6 @@ import { changeAsOldClient } from './old-client.ts';
 
 export interface SimulationOptions {
   rounds: number;
-  /** With an odd one an early client takes part. */
   seed: number;
   /** An empty place; `reach` leads through something else to its port. */
   open(reach?: (port: number) => Promise<number>): Promise<NativeSyncConfig>;
@@ -67,7 +66,7 @@ export async function simulate(options: SimulationOptions): Promise<SimulationRe
     return link.port;
   });
   const drive = options.hasDrive ? await openDrive(join(root, 'drive'), count, random) : null;
-  const run = new Run({ direct, config, empty, drive, hasOldClient: seed % 2 === 1, account, random, log });
+  const run = new Run({ direct, config, empty, drive, account, random, log });
   try {
     for (let number = 0; number < count; number++) await run.addDevice(join(root, String(number)), number);
     if (link) (link as UnsteadyLink).risk = risk;
@@ -97,7 +96,6 @@ interface RunOptions {
   direct: NativeSyncConfig;
   config: NativeSyncConfig;
   empty: SimulationOptions['empty'];
-  hasOldClient: boolean;
   drive: Drive | null;
   account: SimulationOptions['account'];
   random(): number;
@@ -164,14 +162,14 @@ class Run {
         await this.#options.drive?.copy(member.number);
       }),
     );
-    if (this.#options.hasOldClient && random() < 0.03) await this.#workAsOldClient();
+    if (random() < 0.03) await this.#workAsOldClient();
     await this.#remember();
     if (random() < 0.02) await this.#spoilPlace();
   }
 
   /** Until nobody has anything new. */
   async settle(): Promise<void> {
-    const { drive, hasOldClient } = this.#options;
+    const { drive } = this.#options;
     for (let pass = 0; pass < 40; pass++) {
       const actions: (string | undefined)[] = [];
       for (const member of this.#members) {
@@ -189,7 +187,7 @@ class Run {
     );
     const [first, ...others] = libraries.map(inOrder);
     for (const [index, other] of others.entries()) this.#compare(first as SyncData, other, index + 1);
-    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null || hasOldClient);
+    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null);
     this.faults.push(...lost, ...mixedSecrets(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }
@@ -418,9 +416,7 @@ function inOrder({ exportedAt, ...library }: SyncData): SyncData {
 }
 
 function mixedSecrets({ hosts, credentials, networkProxies = [] }: SyncData): string[] {
-  // Those made again from the copy in a host are named after it.
-  const isMixed = ({ name, password }: SyncRecord) =>
-    !String(name).endsWith(' 代理') && password !== `secret of ${name}`;
+  const isMixed = ({ name, password }: SyncRecord) => password !== `secret of ${name}`;
   return [...hosts, ...credentials, ...networkProxies.filter(({ id }) => !id.startsWith('proxy-'))]
     .filter(isMixed)
     .map(({ id, name, password }) => `${id} is ${name} with the ${password}`);

@@ -4,7 +4,7 @@ import { getCredential, getCredentialSecrets } from '#core/credentials/credentia
 import { AppError } from '#core/errors/app-error.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { hostDefaults } from '#core/hosts/host-records.ts';
-import { getKnownHost } from '#core/hosts/known-host-store.host.ts';
+import { getKnownHost } from '#core/hosts/known-host-store.ts';
 import { authorizeZorvaneAsset } from './authorize-zorvane-asset.ts';
 import { requireAccess, type ZorvaneAsset } from './zorvane-assets.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';

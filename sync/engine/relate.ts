@@ -129,32 +129,27 @@ export async function findCommonPast(
 }
 
 /**
- * An early client doesn't tell what it has worked on. But every change gives a record a new time: where the cloud holds a
- * record as it was before a snapshot, the client hasn't seen that one. New records give no such sign, so a few more steps
- * back are taken: what was changed since then is rather asked about than lost.
+ * An early client doesn't tell what it has worked on. But every change gives a record a new time: the newest snapshot with
+ * a change that shows in the cloud's is one that the client has seen. What came after it may have been unknown there.
  */
 async function findPastOfEarlyClient(
   known: KeptSnapshot[],
   cloud: SyncData,
   open: (snapshot: KeptSnapshot) => Promise<string | null>,
 ): Promise<string | null> {
-  const now = timesIn(cloud);
-  const pasts: { text: string; times: Map<string, unknown> }[] = [];
+  const now = changesIn(cloud);
+  let past: { text: string; changes: Set<string> } | null = null;
   for (const snapshot of known) {
     const text = await open(snapshot);
-    if (text !== null) pasts.push({ text, times: timesIn(parseSyncData(text)) });
+    if (text === null) continue;
+    const changes = changesIn(parseSyncData(text));
+    if (past && [...past.changes].some((change) => now.has(change) && !changes.has(change))) break;
+    past = { text, changes };
   }
-  const isOlderThan = (index: number) =>
-    pasts
-      .slice(index + 1)
-      .some(({ times }) =>
-        [...times].some(([id, time]) => now.get(id) === time && pasts[index]?.times.get(id) !== time),
-      );
-  const newest = pasts.findIndex((_, index) => !isOlderThan(index));
-  return (pasts[newest + margin] ?? pasts.at(-1))?.text ?? null;
+  return past?.text ?? null;
 }
 
-const margin = 2;
-
-const timesIn = ({ hosts, credentials, snippets, portForwards }: SyncData): Map<string, unknown> =>
-  new Map([hosts, credentials, snippets, portForwards].flat().map(({ id, updatedAt }) => [id, updatedAt]));
+const changesIn = ({ hosts, credentials, snippets, portForwards }: SyncData): Set<string> =>
+  new Set(
+    [hosts, credentials, snippets, portForwards].flat().map(({ id, updatedAt }) => `${id} ${updatedAt}`),
+  );

@@ -20,6 +20,4 @@ export interface DeviceServices
   signInReturnAddress: SignInBrowser['returnAddress'];
   /** Where a page can load one of the app's files from. */
   fileAddress(uri: string): string;
-  /** Only the host runs background tasks. */
-  defineBackgroundTask: Platform['backgroundTasks']['define'];
 }

@@ -23,7 +23,6 @@ export function withoutPage(present: Partial<DeviceServices> = {}): DeviceServic
     openSignInPage: needPage,
     signInReturnAddress: (route) => `velmoraapp://${route}`,
     fileAddress: (uri) => uri,
-    defineBackgroundTask() {},
     ...present,
   };
 }

@@ -28,6 +28,5 @@ export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnService
     openSignInPage: (url, done) => openSignInPage(url, done, askToOpen),
     signInReturnAddress,
     fileAddress,
-    defineBackgroundTask() {},
   };
 }

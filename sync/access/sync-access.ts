@@ -1,28 +1,10 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
-import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import type { OfficialAccount, SignedInAccount } from '#core/account/official-account-record.ts';
 import { getFreshOfficialAccount } from '#core/account/official-account-service.ts';
 import { getOfficialAccount } from '#core/account/official-account-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
-
-/**
- * Owner of a configuration that was made where this build knows no account service. There is nobody to ask then, so the
- * user's own storage works without an account. The first one who signs in later takes the configuration over.
- */
-export const localOwnerId = 'local';
-
-export type SyncAccess =
-  | { status: 'signed-out'; account: null }
-  | {
-      status: 'account-mismatch';
-      account: OfficialAccount;
-      ownerAccountId: string;
-      /** Or the id, where there is no address. */
-      ownerAccountMail: string;
-    }
-  | { status: 'allowed'; account: OfficialAccount | null };
-
-type SyncOwner = Pick<CloudSyncConfig, 'ownerAccountId' | 'ownerAccountMail'>;
+import { evaluateSyncAccess, type SyncAccess, type SyncOwner } from './sync-owner.ts';
 
 class SyncAccessError extends AppError {
   override name = 'SyncAccessError';
@@ -37,27 +19,11 @@ class SyncAccessError extends AppError {
 export const isSyncAccessError = (error: unknown): error is SyncAccessError =>
   error instanceof SyncAccessError;
 
-/** A configuration belongs to the account that it was made with. Without one it is only asked who is there. */
-export function evaluateSyncAccess(account: OfficialAccount | null, config?: SyncOwner | null): SyncAccess {
-  if (!isOfficialAccountAvailable()) return { status: 'allowed', account };
-  if (!account) return { status: 'signed-out', account };
-  if (!config || [account.user.id, localOwnerId].includes(config.ownerAccountId)) {
-    return { status: 'allowed', account };
-  }
-  const { ownerAccountId, ownerAccountMail } = config;
-  return {
-    status: 'account-mismatch',
-    account,
-    ownerAccountId,
-    ownerAccountMail: ownerAccountMail || ownerAccountId,
-  };
-}
-
 export const getSyncAccess = async (config?: SyncOwner | null): Promise<SyncAccess> =>
   evaluateSyncAccess(await getOfficialAccount(), config);
 
 /** Null only where this build knows no account service. */
-export async function requireSyncAccess(config?: SyncOwner | null): Promise<OfficialAccount | null> {
+export async function requireSyncAccess(config?: SyncOwner | null): Promise<SignedInAccount | null> {
   const access = await getSyncAccess(config);
   if (access.status !== 'allowed') throw new SyncAccessError(access.status);
   return access.account;

@@ -1,6 +1,6 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { loginOfficialAccount } from '#core/account/official-account-service.ts';
-import type { SyncAccess } from '#sync/access/sync-access.ts';
+import type { SyncAccess } from '#sync/access/sync-owner.ts';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';

@@ -9,6 +9,7 @@ export const hostedModules = {
     () => import('#ai/conversations/conversation-store.host.ts'),
   ),
   'ai/settings/ai-settings-store.host.ts': hosted(() => import('#ai/settings/ai-settings-store.host.ts')),
+  'core/account/official-user.host.ts': hosted(() => import('#core/account/official-user.host.ts')),
   'core/appearance/appearance-settings.host.ts': hosted(
     () => import('#core/appearance/appearance-settings.host.ts'),
   ),

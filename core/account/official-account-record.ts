@@ -2,12 +2,15 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 
-/** Signed in with the maker's account. It stays on this device. */
-export interface OfficialAccount extends OfficialTokens {
+/** Who is signed in with the maker's account: all that a page knows of it. */
+export interface SignedInAccount {
   /** The origin that the account's requests go to. */
   accountApiUrl: string;
   user: OfficialUser;
 }
+
+/** It stays on this device. */
+export interface OfficialAccount extends SignedInAccount, OfficialTokens {}
 
 export interface OfficialTokens {
   accessToken: string;

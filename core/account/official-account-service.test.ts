@@ -5,6 +5,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { httpClient } from '#host/http-client.ts';
 import { type AccountService, startAccountService } from '#lab/account-service.ts';
+import { subscribeOfficialAccountChanges } from './account-changes.ts';
 import { isOfficialAccountAvailable } from './account-settings.ts';
 import {
   getFreshOfficialAccount,
@@ -15,11 +16,7 @@ import {
   refreshOfficialProfile,
   saveOfficialAccountRoute,
 } from './official-account-service.ts';
-import {
-  clearOfficialAccount,
-  getOfficialAccount,
-  subscribeOfficialAccountChanges,
-} from './official-account-store.ts';
+import { clearOfficialAccount, getOfficialAccount } from './official-account-store.ts';
 import { fetchOfficialAPI } from './official-api-client.ts';
 
 const redirectUri = 'http://127.0.0.1:1/return/authorize';

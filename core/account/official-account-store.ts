@@ -1,5 +1,5 @@
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { createSignal } from '#core/signal.ts';
+import { accountChanged } from './account-changes.ts';
 import {
   deleteOfficialAccount,
   hasOfficialAccount,
@@ -7,10 +7,6 @@ import {
   readOfficialAccount,
   writeOfficialAccount,
 } from './official-account-record.ts';
-
-const accountChanged = createSignal();
-
-export const subscribeOfficialAccountChanges = accountChanged.listen;
 
 /** Null when signed out. A record that lacks something needed counts as that. */
 export async function getOfficialAccount(): Promise<OfficialAccount | null> {

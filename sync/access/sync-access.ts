@@ -1,6 +1,6 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
-import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import type { OfficialAccount, SignedInAccount } from '#core/account/official-account-record.ts';
 import { getFreshOfficialAccount } from '#core/account/official-account-service.ts';
 import { getOfficialAccount } from '#core/account/official-account-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
@@ -15,12 +15,12 @@ export type SyncAccess =
   | { status: 'signed-out'; account: null }
   | {
       status: 'account-mismatch';
-      account: OfficialAccount;
+      account: SignedInAccount;
       ownerAccountId: string;
       /** Or the id, where there is no address. */
       ownerAccountMail: string;
     }
-  | { status: 'allowed'; account: OfficialAccount | null };
+  | { status: 'allowed'; account: SignedInAccount | null };
 
 type SyncOwner = Pick<CloudSyncConfig, 'ownerAccountId' | 'ownerAccountMail'>;
 
@@ -38,7 +38,7 @@ export const isSyncAccessError = (error: unknown): error is SyncAccessError =>
   error instanceof SyncAccessError;
 
 /** A configuration belongs to the account that it was made with. Without one it is only asked who is there. */
-export function evaluateSyncAccess(account: OfficialAccount | null, config?: SyncOwner | null): SyncAccess {
+export function evaluateSyncAccess(account: SignedInAccount | null, config?: SyncOwner | null): SyncAccess {
   if (!isOfficialAccountAvailable()) return { status: 'allowed', account };
   if (!account) return { status: 'signed-out', account };
   if (!config || [account.user.id, localOwnerId].includes(config.ownerAccountId)) {
@@ -57,7 +57,7 @@ export const getSyncAccess = async (config?: SyncOwner | null): Promise<SyncAcce
   evaluateSyncAccess(await getOfficialAccount(), config);
 
 /** Null only where this build knows no account service. */
-export async function requireSyncAccess(config?: SyncOwner | null): Promise<OfficialAccount | null> {
+export async function requireSyncAccess(config?: SyncOwner | null): Promise<SignedInAccount | null> {
   const access = await getSyncAccess(config);
   if (access.status !== 'allowed') throw new SyncAccessError(access.status);
   return access.account;

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { OfficialAccount } from '#core/account/official-account-record.ts';
-import { getOfficialAccount, subscribeOfficialAccountChanges } from '#core/account/official-account-store.ts';
+import { subscribeOfficialAccountChanges } from '#core/account/account-changes.ts';
+import type { SignedInAccount } from '#core/account/official-account-record.ts';
+import { readOfficialUser } from '#core/account/official-user.host.ts';
 import {
   getCloudSyncConfig,
   getRememberedSyncPassphrase,
@@ -19,7 +20,7 @@ export interface StoredSync {
   config: CloudSyncConfig | null;
   /** There is one, but it can't be read. */
   isUnreadable: boolean;
-  account: OfficialAccount | null;
+  account: SignedInAccount | null;
   /** The sync password, on this device. */
   isRemembered: boolean;
   /** What could not be read, and why. */
@@ -56,7 +57,7 @@ async function unlockWithRemembered(): Promise<void> {
 async function readStoredSync(): Promise<StoredSync> {
   const [config, account, passphrase] = await Promise.allSettled([
     getCloudSyncConfig(),
-    getOfficialAccount(),
+    readOfficialUser(),
     getRememberedSyncPassphrase(),
   ]);
   const errors = [config, account, passphrase].flatMap((read) =>

@@ -1,6 +1,6 @@
 import { KeyRound } from 'lucide-react';
 import { Fragment } from 'react';
-import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import type { SignedInAccount } from '#core/account/official-account-record.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
@@ -27,8 +27,8 @@ const swipeActions = (name: string): SwipeRowAction[] =>
     onPress: () => toast.message(`${i18n.t(label)} ${name}`),
   }));
 
-const account = (user: Partial<OfficialAccount['user']>) =>
-  ({ user: { id: '1', ...user } }) as OfficialAccount;
+const account = (user: Partial<SignedInAccount['user']>) =>
+  ({ user: { id: '1', ...user } }) as SignedInAccount;
 
 export function ListGallery() {
   return (

@@ -1,12 +1,12 @@
 import { UserRound } from 'lucide-react';
-import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import type { SignedInAccount } from '#core/account/official-account-record.ts';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAccountPicture } from './use-account-picture.ts';
 
 interface OfficialAccountRowProps {
   /** Null: signed out. */
-  account: OfficialAccount | null;
+  account: SignedInAccount | null;
   density?: 'compact';
   /** The second line while signed out. */
   signedOutDescription?: string;

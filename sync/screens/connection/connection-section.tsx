@@ -1,5 +1,5 @@
 import { Zap } from 'lucide-react';
-import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import type { SignedInAccount } from '#core/account/official-account-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { testCloudSyncConfig } from '#sync/engine/configuration.ts';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
@@ -20,7 +20,7 @@ import type { ConnectionDraft } from './use-connection-draft.ts';
 
 interface ConnectionSectionProps {
   connection: ConnectionDraft;
-  account: OfficialAccount | null;
+  account: SignedInAccount | null;
   action: SyncAction;
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { OfficialAccount } from '#core/account/official-account-record.ts';
+import type { SignedInAccount } from '#core/account/official-account-record.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
 import { officialSyncScope } from '#sync/access/official-sync-route.ts';
 import { localOwnerId } from '#sync/access/sync-access.ts';
@@ -25,7 +25,7 @@ export interface ConnectionDraft extends DraftProps {
 
 /** A connection while it is edited. It begins with `stored`, or anew. */
 export function useConnectionDraft(
-  account: OfficialAccount | null,
+  account: SignedInAccount | null,
   stored?: CloudSyncConfig,
 ): ConnectionDraft {
   const [draft, setDraft] = useState<CloudSyncConfig>(

@@ -10,6 +10,7 @@ export const hostedModules = {
   ),
   'ai/settings/ai-settings-store.host.ts': hosted(() => import('#ai/settings/ai-settings-store.host.ts')),
   'core/account/official-user.host.ts': hosted(() => import('#core/account/official-user.host.ts')),
+  'core/answer-host.host.ts': hosted(() => import('#core/answer-host.host.ts')),
   'core/appearance/appearance-settings.host.ts': hosted(
     () => import('#core/appearance/appearance-settings.host.ts'),
   ),
@@ -43,8 +44,16 @@ export const hostedModules = {
   ),
   'core/snippets/snippet-store.host.ts': hosted(() => import('#core/snippets/snippet-store.host.ts')),
   'core/updates/update-channel.host.ts': hosted(() => import('#core/updates/update-channel.host.ts')),
+  'session/bastion/authorize-zorvane-asset.host.ts': hosted(
+    () => import('#session/bastion/authorize-zorvane-asset.host.ts'),
+  ),
+  'session/bastion/zorvane-assets.host.ts': hosted(() => import('#session/bastion/zorvane-assets.host.ts')),
+  'session/bastion/zorvane-form.host.ts': hosted(() => import('#session/bastion/zorvane-form.host.ts')),
   'session/bastion/zorvane-settings.host.ts': hosted(
     () => import('#session/bastion/zorvane-settings.host.ts'),
+  ),
+  'session/bastion/zorvane-snippets.host.ts': hosted(
+    () => import('#session/bastion/zorvane-snippets.host.ts'),
   ),
   'session/keyword-highlight/stored-rules.host.ts': hosted(
     () => import('#session/keyword-highlight/stored-rules.host.ts'),

@@ -171,9 +171,9 @@ test('a swipe from the left edge closes a screen that allows it', async ({ page,
   await swipeFromEdge(page, 100);
   await expectFront(page, '/host-form 1', 1);
   await press(page, 'Open transit screen');
-  await expectFront(page, '/authorize', 2);
+  await expectFront(page, '/diagnostics', 2);
   await swipeFromEdge(page, 300);
-  await expectFront(page, '/authorize', 2);
+  await expectFront(page, '/diagnostics', 2);
   await press(page, 'Back');
   await expectFront(page, '/host-form 1', 1);
   await swipeFromEdge(page, 300);

@@ -75,6 +75,37 @@ test('one signs in through the browser, and out again', async ({ page, account, 
   await expect(page.getByRole('button', { name: /^Sign in to Velmora/ })).toBeVisible();
 });
 
+test('a sign-in outlives the page that began it, and can be given up or begun anew', async ({
+  page,
+  context,
+}) => {
+  const isAllowed = Promise.withResolvers<void>();
+  await context.route('**/auth/client?*', async (route) => {
+    await isAllowed.promise;
+    await route.continue().catch(() => {});
+  });
+  const signIn = page.getByRole('button', { name: /^Sign in to Velmora/ });
+  const cancel = page.getByRole('button', { name: 'Cancel sign-in' });
+  const opensPage = async () => {
+    const opened = context.waitForEvent('page');
+    await signIn.click();
+    await opened;
+    await page.bringToFront();
+  };
+  await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
+  await page.getByRole('button', { name: /^Velmora Account/ }).click();
+  await opensPage();
+  await cancel.click();
+  await expect(cancel).toBeHidden();
+  await opensPage();
+  await opensPage();
+  await page.reload();
+  await expect(cancel).toBeVisible();
+  isAllowed.resolve();
+  await expect(page.getByText('ada@example.org')).toBeVisible();
+  await expect(page.getByRole('alertdialog')).toBeHidden();
+});
+
 test('an update is found, brought and handed to the installer', async ({ page, updates }) => {
   await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
   await page.getByRole('button', { name: 'Settings' }).click();

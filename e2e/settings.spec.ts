@@ -165,6 +165,48 @@ test('an instance is added in the browser, and its servers open like any other',
   instance.close();
 });
 
+test('an instance waits for the browser with what was entered, and can be connected again', async ({
+  page,
+  context,
+}) => {
+  const instance = await startLabInstance({ answer: (_, response) => response.end('[]') });
+  const address = instance.access.baseUrl.replace(/\/$/, '');
+  const isAllowed = Promise.withResolvers<void>();
+  await context.route('**/api/oauth/authorize?*', async (route) => {
+    await isAllowed.promise;
+    await route.continue().catch(() => {});
+  });
+  const connect = async (name: string | RegExp) => {
+    const opened = context.waitForEvent('page');
+    await button(page, name).click();
+    await opened;
+    await page.bringToFront();
+  };
+  const url = page.getByRole('textbox', { name: 'Service URL' });
+  const waiting = page.getByText('Waiting for your approval in the browser.');
+  await openSettings(page, 'Zorvane');
+  await button(page, 'Add instance').last().click();
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Mine');
+  await url.fill('http://127.0.0.1:1');
+  await connect('Connect');
+  await expect(waiting).toBeVisible();
+  await url.fill(address);
+  await expect(waiting).toBeHidden();
+  await connect('Connect');
+  await page.reload();
+  await expect(waiting).toBeVisible();
+  await expect(url).toHaveValue(address);
+  isAllowed.resolve();
+  await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
+
+  await button(page, 'Edit Mine').click();
+  await page.getByText(/^Connect again/).scrollIntoViewIfNeeded();
+  await connect(/^Connect again/);
+  await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
+  await expect(page.getByText('1 instance')).toBeVisible();
+  instance.close();
+});
+
 test('a switch that slips away under the finger turns all the same', async ({ page }) => {
   await openSettings(page, 'App settings');
   const detection = page.getByRole('switch');

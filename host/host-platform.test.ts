@@ -23,7 +23,6 @@ let server: LinkServer;
 let sockets: WebSocketServer;
 let page: LinkedHost;
 let app: Platform;
-const closeSignInPage: (() => void)[] = [];
 
 beforeAll(async () => {
   process.env.VELMORA_KEYRING = '0';
@@ -37,12 +36,7 @@ beforeAll(async () => {
   sockets.on('connection', server.accept);
   await once(sockets, 'listening');
   page = await connectToHost({ url: `ws://127.0.0.1:${(sockets.address() as AddressInfo).port}` });
-  app = createPlatform(
-    page,
-    withoutPage({
-      openSignInPage: () => new Promise((resolve) => closeSignInPage.push(resolve)),
-    }),
-  );
+  app = createPlatform(page, withoutPage());
 });
 
 afterAll(async () => {
@@ -126,22 +120,6 @@ test('a request to a server is cancelled there too', async () => {
   await expect(answer).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }));
   await vi.waitFor(() => expect(gone).toHaveBeenCalled());
   web.close();
-});
-
-test('a sign-in ends with its own return, or when the user closes the page', async () => {
-  const address = 'http://127.0.0.1/return/authorize';
-  const signIn = app.signInBrowser.open('https://account.example', address, 'mine');
-  await vi.waitFor(() =>
-    expect(core.acceptSignInReturn(new URL(`${address}?state=mine~facts&code=1`))).toBe(true),
-  );
-  expect(core.acceptSignInReturn(new URL(`${address}?state=mine`))).toBe(false);
-  expect(await signIn).toEqual({ type: 'success', url: `${address}?state=mine~facts&code=1` });
-
-  const given = app.signInBrowser.open('https://account.example', address, 'other');
-  await vi.waitFor(() => expect(closeSignInPage).toHaveLength(2));
-  closeSignInPage[1]?.();
-  expect(await given).toEqual({ type: 'cancel' });
-  await vi.waitFor(() => expect(core.acceptSignInReturn(new URL(`${address}?state=other`))).toBe(false));
 });
 
 test('a file goes to the apps of the page where the host has none', async () => {

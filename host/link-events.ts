@@ -16,7 +16,7 @@ const names: EventNames = {
     onAIEvent: true,
   },
   downloads: { onProgress: true },
-  browser: { onDeepLink: true, onSignInReturn: true },
+  browser: { onDeepLink: true },
 };
 
 /** Sent in another way: output in frames of its own, a link to whichever page comes next. */

@@ -1,4 +1,3 @@
-import type { SignInBrowser } from '#contract/platform/web.ts';
 import type { Platform } from '#contract/platform.ts';
 
 /** What only a page has. `page/browser-device.ts` is the browser's, `no-page.ts` that of tests and background work. */
@@ -15,9 +14,6 @@ export interface DeviceServices
     | 'inAppBrowser'
     | 'appState'
   > {
-  /** Resolves when the user has closed the page, rejects when it can't be opened. `done`: nobody waits any more. */
-  openSignInPage(url: string, done: AbortSignal): Promise<void>;
-  signInReturnAddress: SignInBrowser['returnAddress'];
   /** Where a page can load one of the app's files from. */
   fileAddress(uri: string): string;
 }

@@ -7,7 +7,6 @@ import { hostCalls } from './host-calls.ts';
 import type { HostConnection } from './host-connection.ts';
 import { createModuleRegistry } from './module-registry.ts';
 import { observePart } from './observed.ts';
-import { createSignInBrowser } from './sign-in-browser.ts';
 
 export function createPlatform(connection: HostConnection, device: DeviceServices): Platform {
   const facts = connection.facts;
@@ -21,7 +20,6 @@ export function createPlatform(connection: HostConnection, device: DeviceService
     downloads: createDownloads(connection),
 
     http: { request: (request, signal) => connection.call('http', 'request', [request], signal) },
-    signInBrowser: createSignInBrowser(connection, device),
     inAppBrowser: device.inAppBrowser,
     deepLinks: { listen: (listener) => connection.listen('browser', 'onDeepLink', listener) },
 

@@ -20,8 +20,6 @@ export function withoutPage(present: Partial<DeviceServices> = {}): DeviceServic
     },
     inAppBrowser: { open: needPage },
     appState: createObserved('background'),
-    openSignInPage: needPage,
-    signInReturnAddress: (route) => `velmoraapp://${route}`,
     fileAddress: (uri) => uri,
     ...present,
   };

@@ -42,16 +42,10 @@ export const routeTable: Record<Path, Route> = {
   '/diagnostics': { load: () => import('./diagnostics.tsx') },
   '/about': { load: () => import('./about.tsx') },
 
-  // These three are opened from outside the app and lead on by themselves.
+  // Opened from outside the app; it leads on by itself.
   '/active-terminal': {
     load: () => import('./active-terminal.tsx'),
     transition: 'none',
-    swipeBack: false,
-  },
-  '/authorize': { load: () => import('./authorize.tsx'), transition: 'fade', swipeBack: false },
-  '/zorvane-authorize': {
-    load: () => import('./zorvane-authorize.tsx'),
-    transition: 'fade',
     swipeBack: false,
   },
 };

@@ -1,7 +1,7 @@
 import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.ts';
+import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
 import { buildZorvaneSSHConnection, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import { buildHostSSHConnectionConfig } from './connection-config.ts';
 

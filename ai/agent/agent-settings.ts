@@ -57,15 +57,6 @@ export async function testSettings(profile: BuiltinProfile, seconds: number): Pr
   };
 }
 
-/** Whether its commands need a fresh token of the account: for the chat, or for the reviews of its steps. */
-export function usesOfficialService({
-  builtin: { activeProfileId, profiles },
-  approvalReviewProfileId,
-}: Pick<AgentSettings, 'builtin' | 'approvalReviewProfileId'>): boolean {
-  const ids = [activeProfileId, approvalReviewProfileId];
-  return profiles.some((profile) => ids.includes(profile.id) && isOfficialBuiltinProfile(profile));
-}
-
 const keyOf = async (profile: BuiltinProfile): Promise<string> =>
   isOfficialBuiltinProfile(profile) ? getOfficialAccessToken() : profile.apiKey.trim();
 

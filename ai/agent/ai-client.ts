@@ -1,42 +1,30 @@
+import type { AISettings } from '#ai/settings/ai-settings.ts';
 import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
-import type {
-  AgentCommand,
-  AgentSessionState,
-  AgentStartRequest,
-  LiveAgentSession,
-} from '#contract/ssh/agent.ts';
+import type { AgentCommand, AgentSessionState, LiveAgentSession } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
-import { getOfficialAccessToken } from '#core/account/official-account-service.ts';
 import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
+import { closeAgent, sendToAgent, startAgent } from './agent-calls.host.ts';
+import type { NewAgent } from './new-agent.ts';
 
-type Without<Name extends string, Type> = Type extends unknown ? Omit<Type, Name> : never;
-type NewAgent = Without<'initialConversation', AgentStartRequest>;
 type Listener = (event: AgentEvent) => void;
-
-/** These cost tokens, so the official service wants to know who sends them. */
-const commandsWithToken: AgentCommand['type'][] = ['prompt', 'retry_from_message', 'compact'];
 
 /** The app's way to the agents, which live in the engine. */
 class NativeAIClient {
   private connected: VelmoraSSHModule | null = null;
   private readonly listeners = new Map<string, Set<Listener>>();
-  private readonly official = new Set<string>();
   private readonly closed = new Set<string>();
 
-  /** With the conversation that it goes on with. `isOfficial`: its commands carry a fresh token of the account. */
+  /** With the conversation that it goes on with. */
   async start(
     request: NewAgent,
+    settings: AISettings,
     conversation: JSONText<AIConversation> | null,
-    isOfficial: boolean,
   ): Promise<string> {
-    // A long conversation would take time to read and to write again.
-    const text = `${JSON.stringify(request).slice(0, -1)},"initialConversation":${conversation}}`;
-    const id = await this.module().startAI(text);
-    if (isOfficial) this.official.add(id);
-    return id;
+    this.module();
+    return startAgent(request, settings, conversation);
   }
 
   /** All that live, also those that an earlier page began. */
@@ -45,23 +33,19 @@ class NativeAIClient {
   }
 
   /** Later events follow on this state, so subscribe first. */
-  async takeOver(id: string, isOfficial = false): Promise<AgentSessionState> {
-    if (isOfficial) this.official.add(id);
+  async takeOver(id: string): Promise<AgentSessionState> {
     return JSON.parse(await this.module().takeOverAI(id));
   }
 
   /** Resolves when the agent has taken the command. */
-  async send(id: string, command: AgentCommand): Promise<void> {
-    const needsToken = this.official.has(id) && commandsWithToken.includes(command.type);
-    const access = needsToken ? { officialAccessToken: await getOfficialAccessToken() } : {};
-    await this.module().sendAI(id, JSON.stringify({ ...command, ...access }));
+  send(id: string, command: AgentCommand): Promise<void> {
+    return sendToAgent(id, command);
   }
 
   async close(id: string): Promise<void> {
     this.closed.add(id);
-    this.official.delete(id);
     this.listeners.delete(id);
-    await this.module().closeAI(id);
+    await closeAgent(id);
   }
 
   /** By anyone in this page. */

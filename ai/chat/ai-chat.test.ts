@@ -2,8 +2,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
 import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
-import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
+import { saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
+import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
 import { installBastions } from '#hosts/bastion.ts';

@@ -11,7 +11,7 @@ import {
 } from '#ai/conversations/conversation-store.host.ts';
 import { copyConversationToConsole } from '#ai/conversations/copy-conversation-to-console.ts';
 import { aiMentionPlainTextToMarkup, parseAIMentionMarkup } from '#ai/mentions/mention-links.ts';
-import { getAISettings } from '#ai/settings/ai-settings-store.host.ts';
+import { readAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, Prompt } from '#contract/ssh/agent.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
@@ -298,12 +298,12 @@ export class AIChat {
     const conversations = conversationsOf(scope);
     try {
       const [settings, stored, draft] = await Promise.all([
-        getAISettings(),
+        readAISettings(),
         getActiveAIConversation(conversations),
         readDraft(scope),
       ]);
       if (load !== this.loads) return;
-      const session = await this.agent.takeOver(stored?.conversation.id ?? null, settings);
+      const session = await this.agent.takeOver(stored?.conversation.id ?? null);
       if (load !== this.loads) return;
       // Two agents at one conversation would each lose what the other one does.
       const known = session === 'busy elsewhere' ? null : stored;
@@ -349,7 +349,7 @@ export class AIChat {
 
   private async refreshSettings(): Promise<void> {
     const load = this.loads;
-    const settings = await getAISettings().catch(() => null);
+    const settings = await readAISettings().catch(() => null);
     if (settings && load === this.loads) this.set({ settings });
   }
 

@@ -1,9 +1,8 @@
-import { agentSettings, usesOfficialService } from '#ai/agent/agent-settings.ts';
 import { aiClient } from '#ai/agent/ai-client.ts';
 import { loadGlobalAIContext } from '#ai/agent/global-ai-context.ts';
 import { getAIConversationText } from '#ai/conversations/conversation-store.host.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
-import { getAISettings } from '#ai/settings/ai-settings-store.host.ts';
+import { readAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, AIGlobalHost, LiveAgentSession } from '#contract/ssh/agent.ts';
@@ -59,10 +58,7 @@ export class ChatAgent {
   }
 
   /** Goes on with the agent that has this conversation, if there is one. Others that nobody needs any more end. */
-  async takeOver(
-    conversationId: string | null,
-    settings: AISettings,
-  ): Promise<AgentSessionState | 'busy elsewhere' | null> {
+  async takeOver(conversationId: string | null): Promise<AgentSessionState | 'busy elsewhere' | null> {
     await Promise.allSettled([...underway].filter(([, key]) => key === this.key).map(([command]) => command));
     const concerned = (await aiClient.list()).filter((session) => this.isOfScope(session));
     const hasIt = (session: LiveAgentSession) =>
@@ -75,7 +71,7 @@ export class ChatAgent {
     await Promise.all(unneeded.map(({ aiSessionId }) => end(aiSessionId)));
     if (!own) return concerned.some((session) => session.busy && hasIt(session)) ? 'busy elsewhere' : null;
     this.follow(own.aiSessionId);
-    return aiClient.takeOver(own.aiSessionId, usesOfficialService(settings));
+    return aiClient.takeOver(own.aiSessionId);
   }
 
   /** Commands have to wait until it has started. */
@@ -134,7 +130,7 @@ export class ChatAgent {
   }
 
   private async findOrStart(conversationId: string | null): Promise<string> {
-    const settings = await getAISettings();
+    const settings = await readAISettings();
     const { session } = this;
     const known = session && configurations.get(session.id);
     const wanted = relevantSettings(settings);
@@ -204,15 +200,14 @@ async function start(
   globalHosts: AIGlobalHost[],
   conversation: JSONText<AIConversation> | null,
 ): Promise<string> {
-  const forAgent = await agentSettings(settings);
   const { scopeTargetId } = conversationsOf(scope);
-  const common = { settings: forAgent, language: i18n.language };
+  const { language } = i18n;
   return aiClient.start(
     scope.kind === 'terminal'
-      ? { ...common, scopeKind: 'terminal', terminalSessionId: scope.nativeSessionId, scopeTargetId }
-      : { ...common, scopeKind: 'global', scopeTargetId: 'default', globalHosts },
+      ? { language, scopeKind: 'terminal', terminalSessionId: scope.nativeSessionId, scopeTargetId }
+      : { language, scopeKind: 'global', scopeTargetId: 'default', globalHosts },
+    settings,
     conversation,
-    usesOfficialService(forAgent),
   );
 }
 

@@ -1,6 +1,6 @@
 import { type SetStateAction, useState } from 'react';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
-import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
+import { readAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 
 import {
   AI_CONTEXT_WINDOW_MAX,
@@ -59,7 +59,7 @@ export function AIProfileScreen() {
         />
       }
       read={async () => {
-        const settings = await getAISettings();
+        const settings = await readAISettings(profileId);
         const stored = settings.builtin.profiles.find(({ id }) => id === profileId);
         return stored ? { settings, stored } : null;
       }}
@@ -117,7 +117,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
       canSave
       onSave={() =>
         void save(async () => {
-          const opened = settings ?? (await getAISettings());
+          const opened = settings ?? (await readAISettings());
           await saveAISettings(withProfile(opened, profile, isNew), opened);
           navigation.back();
         })

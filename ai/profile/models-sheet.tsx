@@ -1,7 +1,7 @@
 import { Check, Download, Plus } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { BuiltinProfile } from '#ai/settings/builtin-profile.ts';
-import { listAIModels } from '#ai/settings/list-ai-models.ts';
+import { listAIModels } from '#ai/settings/list-ai-models.host.ts';
 import { AI_OFFICIAL_BUILTIN_MODELS } from '#ai/settings/provider-presets.ts';
 import { SettingsSection } from '#ai/settings/settings-section.tsx';
 import { isCancelledError } from '#core/errors/translate-error.ts';

@@ -5,8 +5,9 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { hydrateAIInSettings, moveAIKeysOut } from './ai-settings-record.ts';
-import { getAISettings, saveAISettings } from './ai-settings-store.host.ts';
-import { createBuiltinProfile } from './builtin-profile.ts';
+import { readAISettings, saveAISettings } from './ai-settings-store.host.ts';
+import { type BuiltinProfile, createBuiltinProfile } from './builtin-profile.ts';
+import { getAISettings } from './stored-ai-settings.ts';
 
 let host: TestDatabase;
 let database: Database;
@@ -29,6 +30,20 @@ test('keys are sealed, and other parts of the shared settings stay', async () =>
   expect(await keyNow()).toBe('sk-1');
   expect(await stored()).not.toContain('sk-1');
   expect(await readSharedSettings(database)).toMatchObject({ sftp: { a: 1 }, ai: { externalCli: 'x' } });
+});
+
+test('a page copies, renames and saves a profile without having its key', async () => {
+  const shown = await readAISettings();
+  expect(JSON.stringify(shown)).not.toContain('sk-1');
+  const [mine] = shown.builtin.profiles.filter(({ id }) => id === 'mine') as [BuiltinProfile];
+  const profiles = [...shown.builtin.profiles, { ...mine, id: 'copy' }];
+  await saveAISettings({ ...shown, builtin: { ...shown.builtin, profiles } }, shown);
+  const keys = (await getAISettings()).builtin.profiles.map(({ id, apiKey }) => [id, apiKey]);
+  expect(Object.fromEntries(keys)).toMatchObject({ mine: 'sk-1', copy: 'sk-1' });
+  // The form of a profile shows its own key.
+  const edited = await readAISettings('mine');
+  expect(edited.builtin.profiles.map(({ apiKey }) => apiKey)).toContain('sk-1');
+  await saveAISettings(shown);
 });
 
 test('a save leaves what has come since the settings were read', async () => {

@@ -9,7 +9,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useOfficialAccount } from '#ui/more/use-official-account.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
-import { getOfficialAIWallet } from './official-ai-wallet.ts';
+import { getOfficialAIWallet } from './official-ai-wallet.host.ts';
 import { SettingsSection } from './settings-section.tsx';
 
 /** For builds that know the service. */

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import { testAIProfile } from '#ai/agent/test-ai-profile.ts';
+import { testAIProfile } from '#ai/agent/test-ai-profile.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';

@@ -4,7 +4,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import type { AISettings } from './ai-settings.ts';
-import { getAISettings, saveAISettings } from './ai-settings-store.host.ts';
+import { readAISettings, saveAISettings } from './ai-settings-store.host.ts';
 
 /** The settings as the user changes them: each change shows at once and is saved in the background. */
 export function useAISettings() {
@@ -24,7 +24,7 @@ export function useAISettings() {
     await lastSave.current;
     const before = changes.current;
     try {
-      const stored = await getAISettings();
+      const stored = await readAISettings();
       // A change that came meanwhile isn't in there.
       if (changes.current !== before) return;
       saved.current = stored;

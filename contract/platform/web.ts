@@ -18,9 +18,8 @@ export interface InAppBrowser {
   open(url: string): Promise<void>;
 }
 
-/** The three links that the app takes from outside, with nothing but the parameters named here. */
-export type DeepLink =
-  { route: 'authorize' } | { route: 'zorvane-authorize'; state: string } | { route: 'active-terminal' };
+/** A link that opens the app from outside. */
+export type DeepLink = { route: 'active-terminal' };
 
 export interface DeepLinks {
   /** The link that opened the app goes to the first listener. */

@@ -5,12 +5,12 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { httpClient } from '#host/http-client.ts';
 import { type AccountService, startAccountService } from '#lab/account-service.ts';
-import { subscribeOfficialAccountChanges } from './account-changes.ts';
+import { installSignInBrowser } from '#platform/sign-in-browser.ts';
+import { isSigningIn, subscribeOfficialAccountChanges } from './account-changes.ts';
 import { isOfficialAccountAvailable } from './account-settings.ts';
 import {
   getFreshOfficialAccount,
   getOfficialAccessToken,
-  loginOfficialAccount,
   logoutOfficialAccount,
   refreshOfficialAccount,
   refreshOfficialProfile,
@@ -18,13 +18,15 @@ import {
 } from './official-account-service.ts';
 import { clearOfficialAccount, getOfficialAccount } from './official-account-store.ts';
 import { fetchOfficialAPI } from './official-api-client.ts';
+import { cancelOfficialLogin, joinOfficialLogin, loginOfficialAccount } from './official-user.host.ts';
+import { signInToAccount } from './sign-in-to-account.ts';
 
 const redirectUri = 'http://127.0.0.1:1/return/authorize';
 
 let host: TestDatabase;
 let service: AccountService;
 let beforeRequest: (request: HTTPRequest) => unknown;
-let browse: (url: string) => Promise<SignInResult>;
+let browse: (url: string, signal?: AbortSignal) => Promise<SignInResult>;
 const seconds = (fromNow: number) => Math.floor(Date.now() / 1000) + fromNow;
 const build = {} as Platform['build'];
 
@@ -38,7 +40,10 @@ beforeAll(async () => {
         return httpClient.request(request, signal);
       },
     },
-    signInBrowser: { returnAddress: () => redirectUri, open: (url) => browse(url) },
+  });
+  installSignInBrowser({
+    returnAddress: () => redirectUri,
+    open: (url, _uri, _state, signal) => browse(url, signal),
   });
 });
 
@@ -58,9 +63,8 @@ afterAll(async () => {
 test('a sign-in stores who has signed in, and seals the tokens', async () => {
   const changed = vi.fn();
   const unlisten = subscribeOfficialAccountChanges(changed);
-  const [account, same] = await Promise.all([loginOfficialAccount(), loginOfficialAccount()]);
+  const account = await signInToAccount();
   unlisten();
-  expect(same).toBe(account);
   expect(changed).toHaveBeenCalledTimes(1);
   expect(account).toMatchObject({ accountApiUrl: service.build.accountServiceUrl, user: service.user });
   expect(account.expiresAt / 1000).toBeCloseTo(Date.now() / 1000 + 3600, -1);
@@ -123,8 +127,36 @@ test.each<[string, () => unknown, string]>([
   ['no service in this build', () => (build.accountServiceUrl = ''), 'errors:account.notSetUp'],
 ])('a sign-in that fails stores nothing: %s', async (_, prepare, message) => {
   prepare();
-  await expect(loginOfficialAccount()).rejects.toThrow(message);
+  await expect(signInToAccount()).rejects.toThrow(message);
   expect(await getOfficialAccount()).toBeNull();
+});
+
+test('a sign-in that is begun again opens its page anew, and one that is given up fails nowhere', async () => {
+  const isLeft = Promise.withResolvers<void>();
+  const openPages = new Set<string>();
+  const stay: typeof browse = (url, signal) =>
+    new Promise((resolve) => {
+      openPages.add(url);
+      signal?.addEventListener('abort', () => {
+        openPages.delete(url);
+        resolve({ type: 'dismiss' });
+      });
+      isLeft.resolve();
+    });
+  browse = stay;
+  const first = loginOfficialAccount();
+  await isLeft.promise;
+  const second = loginOfficialAccount();
+  await first;
+  expect(isSigningIn.get()).toBe(true);
+  await vi.waitFor(() => expect(openPages.size).toBe(1));
+  const joined = joinOfficialLogin();
+  await cancelOfficialLogin();
+  await Promise.all([second, joined]);
+  expect([isSigningIn.get(), openPages.size, await getOfficialAccount()]).toEqual([false, 0, null]);
+
+  browse = async () => ({ type: 'cancel' });
+  await expect(loginOfficialAccount()).rejects.toThrow('errors:account.cancelled');
 });
 
 test('without services nobody is signed in, and nothing is sent', async () => {
@@ -139,7 +171,7 @@ test('without services nobody is signed in, and nothing is sent', async () => {
 
 test('tokens are renewed a minute before they run out, and the user with them', async () => {
   service.tokenLifetime = 59;
-  const { refreshToken } = await loginOfficialAccount();
+  const { refreshToken } = await signInToAccount();
   service.user.name = 'Ada L.';
   service.tokenLifetime = 90;
   const [renewed, same] = await Promise.all([getFreshOfficialAccount(), refreshOfficialAccount()]);
@@ -153,7 +185,7 @@ test('tokens are renewed a minute before they run out, and the user with them', 
 });
 
 test('renewed tokens are kept, whatever fails after them', async () => {
-  const { refreshToken } = await loginOfficialAccount();
+  const { refreshToken } = await signInToAccount();
   beforeRequest = ({ url }) => {
     if (url.endsWith('/api/v2/account')) throw new Error('connection reset');
   };
@@ -164,7 +196,7 @@ test('renewed tokens are kept, whatever fails after them', async () => {
 });
 
 test('only the identity server ends a sign-in, not a network that fails', async () => {
-  const account = await loginOfficialAccount();
+  const account = await signInToAccount();
   beforeRequest = () => Promise.reject(new Error('offline'));
   await expect(refreshOfficialAccount(true)).rejects.toThrow('errors:account.unavailable');
   expect(await getOfficialAccount()).toEqual(account);
@@ -177,7 +209,7 @@ test('only the identity server ends a sign-in, not a network that fails', async 
 });
 
 test('a refresh that comes back after a sign-out brings nothing back', async () => {
-  await loginOfficialAccount();
+  await signInToAccount();
   beforeRequest = async ({ url, method }) => {
     if (method === 'POST' && url.endsWith('/token')) await clearOfficialAccount();
   };
@@ -186,26 +218,26 @@ test('a refresh that comes back after a sign-out brings nothing back', async () 
 });
 
 test('signing out ends the grant at the server, and works without it', async () => {
-  const account = await loginOfficialAccount();
+  const account = await signInToAccount();
   await logoutOfficialAccount();
   expect(await getOfficialAccount()).toBeNull();
   await expect(
     (await import('./identity-client.ts')).refreshTokens(account.refreshToken),
   ).rejects.toMatchObject({ error: 'invalid_grant' });
 
-  await loginOfficialAccount();
+  await signInToAccount();
   build.accountIssuerUrl = 'http://127.0.0.1:1';
   await logoutOfficialAccount();
   expect(await getOfficialAccount()).toBeNull();
 });
 
 test('a token that cannot be read signs nobody out, but what is incomplete counts as signed out', async () => {
-  await loginOfficialAccount();
+  await signInToAccount();
   const database = await openVelmoraDatabase();
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged' WHERE name LIKE '%/refreshToken'`);
   await expect(getOfficialAccount()).rejects.toMatchObject({ code: 'secret_unreadable' });
   await expect(refreshOfficialAccount()).rejects.toMatchObject({ code: 'secret_unreadable' });
-  expect(await loginOfficialAccount()).toEqual(await getOfficialAccount());
+  expect(await signInToAccount()).toEqual(await getOfficialAccount());
 
   await database.run(
     `UPDATE app_kv SET value = json_set(value, '$.expiresAt', 0) WHERE key LIKE 'official%'`,
@@ -214,12 +246,12 @@ test('a token that cannot be read signs nobody out, but what is incomplete count
   const before = await stored();
   expect(await getOfficialAccount()).toBeNull();
   expect(await stored()).toEqual(before);
-  expect(await loginOfficialAccount()).toEqual(await getOfficialAccount());
+  expect(await signInToAccount()).toEqual(await getOfficialAccount());
 });
 
 test('the newest route to the sync data stays', async () => {
   const route = { channel: 'eu', generation: 2, baseUrl: 'a' };
-  await loginOfficialAccount();
+  await signInToAccount();
   await saveOfficialAccountRoute('user-1', route);
   await saveOfficialAccountRoute('user-1', { ...route, generation: 1, channel: 'us' });
   service.user.sync = { ...route, generation: 1 };

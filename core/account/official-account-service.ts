@@ -1,34 +1,15 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { platform } from '#platform/platform.ts';
-import { officialServiceURL } from './account-settings.ts';
-import { parseClientLoginReturnURL, verifyClientLoginSnapshot } from './login-snapshot.ts';
 import type { OfficialAccount, OfficialAccountSyncRoute, OfficialUser } from './official-account-record.ts';
-import {
-  changeOfficialAccount,
-  clearOfficialAccount,
-  getOfficialAccount,
-  saveOfficialAccount,
-} from './official-account-store.ts';
-import { fetchOfficialUser, selectLoginAccountAPI } from './official-api-client.ts';
+import { changeOfficialAccount, clearOfficialAccount, getOfficialAccount } from './official-account-store.ts';
+import { fetchOfficialUser } from './official-api-client.ts';
 
 /** Access tokens are renewed before they run out: a request must not start with a token that ends on its way. */
 const refreshMarginMs = 60_000;
 
 const loadIdentityClient = () => import('./identity-client.ts');
 
-let runningLogin: Promise<OfficialAccount> | null = null;
 let runningRefresh: { forced: boolean; result: Promise<OfficialAccount | null> } | null = null;
-
-/** One at a time: whoever asks meanwhile gets the same. */
-export function loginOfficialAccount(): Promise<OfficialAccount> {
-  runningLogin ??= login().finally(() => {
-    runningLogin = null;
-  });
-  return runningLogin;
-}
-
-export const getActiveOfficialLoginPromise = (): Promise<OfficialAccount> | null => runningLogin;
 
 /** Null when signed out, also when the identity server has ended the sign-in. Forced, it also reloads the user. */
 export function refreshOfficialAccount(force = false): Promise<OfficialAccount | null> {
@@ -83,40 +64,6 @@ export async function logoutOfficialAccount(): Promise<void> {
     reportError(error);
   }
   await clearOfficialAccount();
-}
-
-async function login(): Promise<OfficialAccount> {
-  const browser = platform().signInBrowser;
-  const { createAuthorizationRequest, exchangeCode } = await loadIdentityClient();
-  const [request, accountApiUrl] = await Promise.all([
-    createAuthorizationRequest(browser.returnAddress('authorize')),
-    selectLoginAccountAPI(),
-  ]);
-  const { state, nonce, redirectUri, codeChallenge: challenge } = request;
-  const page = `${officialServiceURL()}/auth/client?authorization_url=${encodeURIComponent(request.url)}`;
-  const { url, snapshot } = parseClientLoginReturnURL(await signInThrough(page, redirectUri, state));
-  // A refusal comes back without a snapshot.
-  if (new URL(url).searchParams.has('error')) throw new AppError('errors:account.failed');
-  const { sub, user } = await verifyClientLoginSnapshot(snapshot, { state, nonce, challenge, redirectUri });
-  const { tokens, validate } = await exchangeCode(request, url);
-  if ((await validate()) !== sub) throw new AppError('errors:account.validationFailed');
-  const account = { accountApiUrl, ...tokens, user };
-  try {
-    await saveOfficialAccount(account);
-  } catch (cause) {
-    throw new AppError('errors:account.saveFailed', {}, { cause });
-  }
-  return account;
-}
-
-async function signInThrough(page: string, redirectUri: string, state: string): Promise<string> {
-  const result = await platform()
-    .signInBrowser.open(page, redirectUri, state)
-    .catch((cause) => {
-      throw new AppError('errors:account.browserFailed', {}, { cause });
-    });
-  if (result.type === 'success') return result.url;
-  throw new AppError(result.type === 'error' ? 'errors:account.failed' : 'errors:account.cancelled');
 }
 
 async function refresh(force: boolean): Promise<OfficialAccount | null> {

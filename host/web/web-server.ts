@@ -115,13 +115,14 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
       meetPage(opened, socket, { key, mark, pageNonce }, () => {
         if (run !== entrance.run) return opened.close(closeCode.outdatedPage);
         entrance.endInvitation();
+        core.signInBrowser.leadBackTo(own.origin);
         link.accept(opened);
       });
     });
   }
 
   function acceptReturn(url: URL, request: IncomingMessage, response: ServerResponse): void {
-    const isAwaited = request.method === 'GET' && core.acceptSignInReturn(url);
+    const isAwaited = request.method === 'GET' && core.signInBrowser.takeReturn(url);
     if (!isAwaited) sendMessage(response, 403, messages.strayReturn);
     // The browser would keep this address, and what it holds, among the places it has visited.
     else if (url.searchParams.has('token')) response.writeHead(204, commonHeaders).end();

@@ -3,10 +3,10 @@ import { observeAppState } from './app-state.ts';
 import { browserClipboard } from './clipboard.ts';
 import { createFontRegistry } from './font-registry.ts';
 import { browserHaptics } from './haptics.ts';
-import { fileAddress, signInReturnAddress } from './host-address.ts';
+import { fileAddress } from './host-address.ts';
 import { createKeyboard } from './keyboard.ts';
 import { browserShare } from './share.ts';
-import { type AskToOpen, createInAppBrowser, openSignInPage } from './windows.ts';
+import { type AskToOpen, createInAppBrowser } from './windows.ts';
 
 /** What the app draws itself, so that it looks like the rest. */
 export interface DrawnServices extends Pick<DeviceServices, 'alerts' | 'pickers'> {
@@ -25,8 +25,6 @@ export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnService
     fonts: createFontRegistry(),
     inAppBrowser: createInAppBrowser(askToOpen),
     appState: observeAppState(),
-    openSignInPage: (url, done) => openSignInPage(url, done, askToOpen),
-    signInReturnAddress,
     fileAddress,
   };
 }

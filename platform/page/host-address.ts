@@ -23,6 +23,3 @@ export function fileAddress(uri: string): string {
   url.search = String(new URLSearchParams({ uri, browser, signature }));
   return url.href;
 }
-
-export const signInReturnAddress = (route: string): string =>
-  new URL(hostAddress.signInReturn + route, location.origin).href;

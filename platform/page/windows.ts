@@ -13,9 +13,16 @@ export function createInAppBrowser(askToOpen: AskToOpen): InAppBrowser {
 }
 
 /** The page stays open after the sign-in and says that it can be closed: cut off from us, it isn't ours to close. */
-export async function openSignInPage(url: string, done: AbortSignal, askToOpen: AskToOpen): Promise<void> {
+export async function openSignInPage(
+  url: string,
+  askToOpen: AskToOpen,
+  done: AbortSignal,
+  onOpened: () => void,
+): Promise<void> {
   const page = await openWindow(url, askToOpen);
+  onOpened();
   await new Promise<void>((resolve) => {
+    if (done.aborted) resolve();
     // Some sign-in pages make themselves look closed to us. Then the user is still there, and not here.
     const watch = setInterval(() => {
       if (page.closed && document.hasFocus()) resolve();

@@ -1,8 +1,9 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
-import { isConnected, loadZorvaneSSHAssets, type ZorvaneAsset } from './zorvane-assets.ts';
+import { loadZorvaneSSHAssets } from './zorvane-assets.host.ts';
+import type { ZorvaneAsset } from './zorvane-assets.ts';
 import { zorvaneAssetHost } from './zorvane-connections.ts';
 import { getActiveZorvaneProfile, getZorvaneProfileLabel } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.host.ts';
+import { listZorvaneInstances } from './zorvane-settings.host.ts';
 
 type OpenAssetSession = (
   profileId: string,
@@ -12,15 +13,15 @@ type OpenAssetSession = (
 
 /** Finds the active instance with all that a list of its assets does. Null while none is registered. */
 export const activeBastionFinder = (openSession: OpenAssetSession) => async () => {
-  const profile = getActiveZorvaneProfile(await getZorvaneSettings());
+  const profile = getActiveZorvaneProfile(await listZorvaneInstances());
   if (!profile) return null;
   const { id } = profile;
   return {
     id,
     label: getZorvaneProfileLabel(profile),
     port: profile.sshPort,
-    isConnected: isConnected(profile),
-    loadAssets: () => loadZorvaneSSHAssets(profile),
+    isConnected: profile.isConnected,
+    loadAssets: () => loadZorvaneSSHAssets(id),
     assetHost: (asset: ZorvaneAsset) => zorvaneAssetHost(id, asset),
     openSession: (asset: ZorvaneAsset, options: { purpose: SessionPurpose }) =>
       openSession(id, asset, options),

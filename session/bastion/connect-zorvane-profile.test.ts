@@ -2,8 +2,10 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { answerHost } from '#core/answer-host.host.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { generateManagedSSHKey } from '#core/credentials/ssh-key-tools.ts';
+import { followPageRequests } from '#core/page-requests.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
 import {
@@ -16,8 +18,8 @@ import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform, platform } from '#platform/platform.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { defaultManagedKeyName } from './managed-key.ts';
+import { getZorvaneSettings } from './stored-zorvane-settings.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.host.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 
 let folder: string;
@@ -32,15 +34,16 @@ beforeAll(async () => {
   await makeCertificates(folder);
   instance = await startLabInstance({ certificates: folder, wantsCertificate: false });
   core = await createHostCore({ dataFolder: join(folder, 'data') });
-  const openSignInPage = async (address: string, done: AbortSignal) => {
+  const open = async (address: string, done: AbortSignal) => {
     const asked = new URL(address).searchParams;
     const back = new URL(asked.get('callback') ?? '');
     back.search = `state=${asked.get('state')}&token=${instance.access.token}`;
     tamper(back.searchParams);
-    if (!core.acceptSignInReturn(back)) return;
+    if (!core.signInBrowser.takeReturn(back)) return;
     await new Promise<void>((closed) => done.addEventListener('abort', () => closed()));
   };
-  installPlatform(createPlatform(connectDirectly(core), withoutPage({ openSignInPage })));
+  installPlatform(createPlatform(connectDirectly(core), withoutPage()));
+  followPageRequests({ open, answer: answerHost });
 });
 afterAll(async () => {
   await core.close();

@@ -3,22 +3,23 @@ import { readTrimmedText } from '#core/record-reader.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { upsertManagedKey } from './managed-key.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
+import { saveZorvaneProfile } from './save-zorvane-profile.ts';
 import {
   authorizeInBrowser,
   runZorvaneAuthorization,
   type ZorvaneAuthorizationRequest,
 } from './zorvane-authorizations.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { saveZorvaneProfile } from './zorvane-settings.host.ts';
 
 /**
  * The user allows the app at the instance, in the browser. The instance is then the active one. `opened` is what the
- * form began with.
+ * form began with. The signal gives it up: nothing is stored then, and it rejects.
  */
 export const connectZorvaneProfile = (
   edited: ZorvaneProfile,
   opened: ZorvaneProfile | null = null,
-): Promise<void> => runZorvaneAuthorization('provisioning', (request) => provision(edited, opened, request));
+  signal?: AbortSignal,
+): Promise<void> => runZorvaneAuthorization((request) => provision(edited, opened, request, signal));
 
 /** For a connected instance whose address is still the same. Another private key is registered there first. */
 export async function saveConnectedZorvaneProfile(
@@ -37,9 +38,11 @@ async function provision(
   edited: ZorvaneProfile,
   opened: ZorvaneProfile | null,
   request: ZorvaneAuthorizationRequest,
+  signal?: AbortSignal,
 ): Promise<void> {
   const address = readServiceURL(edited.baseUrl);
-  const { token, tokenId } = await authorize(normalizeZorvaneProfile(edited).baseUrl, request);
+  const { baseUrl } = normalizeZorvaneProfile(edited);
+  const { token, tokenId } = await authorize(baseUrl, request, signal);
   const profile = normalizeZorvaneProfile({
     ...edited,
     id: edited.id || createVelmoraId(),
@@ -54,13 +57,14 @@ async function provision(
   if (!accountUsername) throw new AppError('errors:zorvane.accountUsernameMissing');
   const accountEmail = readTrimmedText(account?.email);
   const connected = { ...profile, accountUsername, accountEmail, ...(await upsertManagedKey(profile)) };
+  signal?.throwIfAborted();
   await saveZorvaneProfile(connected, opened, true);
 }
 
-async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest) {
+async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest, signal?: AbortSignal) {
   const { state, redirectURI: callback } = request;
   const query = new URLSearchParams({ callback, state, name: 'Velmora' });
-  const returned = await authorizeInBrowser(`${baseUrl}/api/oauth/authorize?${query}`, request);
+  const returned = await authorizeInBrowser(`${baseUrl}/api/oauth/authorize?${query}`, request, signal);
   const token = readTrimmedText(returned.get('token'));
   if (!token) throw new AppError('errors:zorvane.authTokenMissing');
   return { token, tokenId: readTrimmedText(returned.get('token_id')) };

@@ -6,7 +6,9 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { BastionAnswers } from '#contract/ssh/bastion.ts';
 import { initialTerminalSize } from '#contract/terminal-size.ts';
+import { answerHost } from '#core/answer-host.host.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
+import { followPageRequests } from '#core/page-requests.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
 import { activeBastion, installBastions } from '#hosts/bastion.ts';
@@ -21,13 +23,11 @@ import { NativeSSHClient } from '#session/native-client/ssh-client.ts';
 import { listSessionHistories } from '#session/recent-connections.host.ts';
 import { createSessionManager } from '#session/session-manager.ts';
 import { activeBastionFinder } from './active-bastion.ts';
-import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.ts';
-import { consumeZorvaneAuthorization } from './zorvane-authorizations.ts';
+import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.host.ts';
 import { buildZorvaneSSHConnection } from './zorvane-connections.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.host.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
-import { loadZorvaneSnippets } from './zorvane-snippets.ts';
+import { loadZorvaneSnippets } from './zorvane-snippets.host.ts';
 
 let folder: string;
 let core: OpenHostCore;
@@ -62,14 +62,16 @@ beforeAll(async () => {
   process.env.VELMORA_KEYRING = '0';
   folder = await mkdtemp(join(tmpdir(), 'velmora-bastion-'));
   core = await createHostCore({ dataFolder: join(folder, 'data'), downloadsFolder: folder });
-  const openSignInPage = (address: string, done: AbortSignal) => {
+  const open = (address: string, done: AbortSignal) => {
     const parameters = visit(new URL(address));
     if (!parameters) return Promise.resolve();
     if (parameters === 'stay') return new Promise<void>(() => {});
-    core.acceptSignInReturn(new URL(`velmoraapp://zorvane-authorize?${new URLSearchParams(parameters)}`));
+    const back = core.signInBrowser.returnAddress('zorvane-authorize');
+    core.signInBrowser.takeReturn(new URL(`${back}?${new URLSearchParams(parameters)}`));
     return new Promise<void>((closed) => done.addEventListener('abort', () => closed()));
   };
-  installPlatform(createPlatform(connectDirectly(core), withoutPage({ openSignInPage })));
+  installPlatform(createPlatform(connectDirectly(core), withoutPage()));
+  followPageRequests({ open, answer: answerHost });
   if (labWorksHere) lab = await openLab();
   const gatewayPort = lab && Number(await lab.start('sshd'));
   instance = await startLabInstance({ answer, ...(gatewayPort && { gatewayPort }) });
@@ -121,8 +123,7 @@ test('the lists of hosts show the active instance, and open its assets', async (
 });
 
 test('the tree holds SSH assets and the folders around them', async () => {
-  const [profile] = (await getZorvaneSettings()).profiles as [ZorvaneProfile];
-  const nodes = await loadZorvaneSSHAssets(profile, ' web 1 ');
+  const nodes = await loadZorvaneSSHAssets('p', ' web 1 ');
   expect(instance.requests[0]?.path).toMatch(/\?protocol=ssh&keyword=web%201$/);
   expect(nodes).toMatchObject([
     { title: 'Europe', children: [{ title: 'Web', children: [{ key: 'shop', title: 'shop' }] }] },
@@ -136,8 +137,8 @@ test('the tree holds SSH assets and the folders around them', async () => {
     'GET /api/portal/assets/tree': {},
     'GET /api/portal/snippets': [{ id: ' s ', content: 'uptime', createdAt: '1' }, { name: 'lost' }],
   };
-  await expect(loadZorvaneSSHAssets(profile)).rejects.toThrow('errors:zorvane.invalidAssets');
-  expect(await loadZorvaneSnippets(profile)).toMatchObject([{ id: 's', content: 'uptime', createdAt: 0 }]);
+  await expect(loadZorvaneSSHAssets('p')).rejects.toThrow('errors:zorvane.invalidAssets');
+  expect(await loadZorvaneSnippets('p')).toMatchObject([{ id: 's', content: 'uptime', createdAt: 0 }]);
 });
 
 describe('an access that wants approval', () => {
@@ -158,9 +159,6 @@ describe('an access that wants approval', () => {
     await Promise.all([connect(), connect()]);
     const page = new URL('/approve', instance.access.baseUrl).href;
     expect(pages).toEqual([page, page]);
-    const state = stateOf();
-    expect(consumeZorvaneAuthorization(` ${state} `)).toMatchObject({ kind: 'asset', state });
-    expect(consumeZorvaneAuthorization(state)).toBeNull();
   });
 
   test('that is given up makes way for the next one', async () => {

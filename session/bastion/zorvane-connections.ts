@@ -5,10 +5,10 @@ import { AppError } from '#core/errors/app-error.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { hostDefaults } from '#core/hosts/host-records.ts';
 import { getKnownHost } from '#core/hosts/known-host-store.ts';
-import { authorizeZorvaneAsset } from './authorize-zorvane-asset.ts';
-import { requireAccess, type ZorvaneAsset } from './zorvane-assets.ts';
+import { authorizeZorvaneAsset } from './authorize-zorvane-asset.host.ts';
+import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
+import type { ZorvaneAsset } from './zorvane-assets.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.host.ts';
 
 export interface ZorvaneSSHConnection {
   host: Host;
@@ -56,17 +56,14 @@ export async function buildZorvaneSSHConnection(
   { cols, rows }: TerminalSize = initialTerminalSize,
   { allowInteractiveAuthorization = false, signal }: AuthorizationOptions = {},
 ): Promise<ZorvaneSSHConnection> {
-  const { profiles } = await getZorvaneSettings();
-  const profile = profiles.find(({ id }) => id === profileId);
-  if (!profile) throw new AppError('errors:zorvane.instanceMissing');
-  requireAccess(profile);
+  const profile = await requireZorvaneProfile(profileId);
   const credentialId = profile.credentialId.trim();
   const managedKey = credentialId ? await loadManagedKey(profile, credentialId) : null;
   const gateway = gatewayOf(profile);
   const known = await getKnownHost(gateway.host, gateway.port);
 
   if (!managedKey && allowInteractiveAuthorization) {
-    await authorizeZorvaneAsset(profile, asset.id, 'ssh', signal);
+    await authorizeZorvaneAsset(profile.id, asset.id, 'ssh', signal);
   }
   const host = { ...zorvaneAssetHost(profileId, asset), ...(managedKey && { credentialId }) };
   const config: BastionConnection = {

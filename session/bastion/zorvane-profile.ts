@@ -38,6 +38,21 @@ export interface ZorvaneProfile extends Omit<BastionAccess, 'token'> {
   isLocked?: true;
 }
 
+/** What lists show of an instance. */
+export interface ZorvaneInstance
+  extends Pick<
+    ZorvaneProfile,
+    'id' | 'name' | 'baseUrl' | 'accountUsername' | 'credentialId' | 'sshPort' | 'sshProxyEnabled'
+  > {
+  /** It has let this app in. */
+  isConnected: boolean;
+}
+
+export interface ZorvaneInstances {
+  activeProfileId: string;
+  profiles: ZorvaneInstance[];
+}
+
 const isTrue = (value: unknown): boolean => value === true;
 const portOr = (usual: number) => (value: unknown) =>
   typeof value === 'number' && value >= 1 ? Math.trunc(value) : usual;
@@ -97,11 +112,13 @@ export function normalizeZorvaneSettings(value: unknown): ZorvaneSettings {
   return { activeProfileId, profiles: [...profiles.values()] };
 }
 
-export const getActiveZorvaneProfile = ({
+export const getActiveZorvaneProfile = <Profile extends { id: string }>({
   activeProfileId,
   profiles,
-}: ZorvaneSettings): ZorvaneProfile | undefined =>
-  profiles.find(({ id }) => id === activeProfileId) ?? profiles[0];
+}: {
+  activeProfileId: string;
+  profiles: readonly Profile[];
+}): Profile | undefined => profiles.find(({ id }) => id === activeProfileId) ?? profiles[0];
 
 export const getZorvaneProfileLabel = ({ name, baseUrl }: Pick<ZorvaneProfile, 'name' | 'baseUrl'>): string =>
   name || URL.parse(baseUrl)?.host || baseUrl || 'Zorvane';

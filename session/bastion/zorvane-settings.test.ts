@@ -4,9 +4,9 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { getZorvaneSettings } from './stored-zorvane-settings.ts';
 import { requireAccess } from './zorvane-assets.ts';
 import { getZorvaneProfileLabel, normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
-import { getZorvaneSettings } from './zorvane-settings.host.ts';
 import {
   hydrateZorvaneInSettings,
   moveZorvaneSecretsOut,

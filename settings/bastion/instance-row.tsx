@@ -1,5 +1,5 @@
 import { Check, Pencil } from 'lucide-react';
-import { getZorvaneProfileLabel, type ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';
+import { getZorvaneProfileLabel, type ZorvaneInstance } from '#session/bastion/zorvane-profile.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { Spinner } from '#ui/controls/spinner.tsx';
@@ -10,7 +10,7 @@ import { navigation } from '#ui/navigation/navigation.ts';
 import styles from './instance-row.module.css';
 
 interface InstanceRowProps {
-  profile: ZorvaneProfile;
+  profile: ZorvaneInstance;
   isActive: boolean;
   isChanging: boolean;
   disabled: boolean;

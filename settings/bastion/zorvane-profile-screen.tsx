@@ -1,25 +1,28 @@
-import { useState } from 'react';
+import { RefreshCw } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { listCredentials } from '#core/credentials/credential-store.host.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import { isPort } from '#core/is-port.ts';
-import { createVelmoraId } from '#core/velmora-id.ts';
 import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
 import {
-  connectZorvaneProfile,
-  saveConnectedZorvaneProfile,
-} from '#session/bastion/connect-zorvane-profile.ts';
+  type OpenedZorvaneForm,
+  openZorvaneForm,
+  saveFromZorvaneForm,
+} from '#session/bastion/zorvane-form.host.ts';
 import {
   getZorvaneProfileLabel,
   normalizeZorvaneProfile,
   type ZorvaneProfile,
 } from '#session/bastion/zorvane-profile.ts';
-import { getZorvaneSettings } from '#session/bastion/zorvane-settings.host.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
+import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
@@ -28,13 +31,15 @@ import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
+import { BrowserNotice } from './browser-notice.tsx';
+import { useZorvaneConnection } from './use-zorvane-connection.ts';
 import { canReach, ZorvaneAccessSettings } from './zorvane-access-settings.tsx';
 import styles from './zorvane-profile-screen.module.css';
 
 export function ZorvaneProfileScreen() {
   const { t } = useTranslation('sync');
-  const { profileId } = useParameters<'/zorvane-profile'>();
-  if (!profileId) return <ProfileForm stored={null} />;
+  const { profileId, newId } = useParameters<'/zorvane-profile'>();
+  const id = profileId ?? newId ?? '';
   return (
     <StoredRecordPage
       title={t('zorvane.title')}
@@ -48,33 +53,56 @@ export function ZorvaneProfileScreen() {
           onAction={navigation.back}
         />
       }
-      read={async () => (await getZorvaneSettings()).profiles.find(({ id }) => id === profileId) ?? null}
+      read={async () => {
+        const opened = await openZorvaneForm(id);
+        return opened.stored || newId ? opened : null;
+      }}
     >
-      {(profile) => <ProfileForm stored={profile} />}
+      {(opened) => (newId && opened.stored ? <AlreadyConnected /> : <ProfileForm id={id} opened={opened} />)}
     </StoredRecordPage>
   );
 }
 
-const newProfile = () =>
-  normalizeZorvaneProfile({ id: createVelmoraId(), name: 'Zorvane', sshProxyEnabled: true });
+/** The form of a new instance comes back after the user has allowed the app, while the page was away. */
+function AlreadyConnected() {
+  const { t } = useTranslation('sync');
+  useEffect(() => showInstances(), []);
+  return <PageLoadingState label={t('zorvane.loading')} />;
+}
 
-/** Null: a new instance. */
-function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
+/** The browser may have led to another screen above the form. */
+const showInstances = () => navigation.dismissTo('/zorvane');
+
+const newProfile = (id: string) => normalizeZorvaneProfile({ id, name: 'Zorvane', sshProxyEnabled: true });
+
+function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) {
+  const { stored, isConnected, connecting } = opened;
   const { t } = useTranslation('sync');
   const { t: common } = useTranslation('common');
-  const [profile, setProfile] = useState(() => stored ?? newProfile());
+  const [profile, setProfile] = useState(() => connecting ?? stored ?? newProfile(id));
   const [login, setLogin] = useState<'ticket' | 'privateKey'>(profile.credentialId ? 'privateKey' : 'ticket');
   const [isReading, setIsReading] = useState(false);
-  const { saving, message, save } = useSaving();
-  const change = (part: Partial<ZorvaneProfile>) => setProfile((now) => ({ ...now, ...part }));
+  const { saving, message, setMessage, save } = useSaving();
+  const { isWaiting, connect, giveUp } = useZorvaneConnection({
+    id,
+    isRunning: connecting !== null,
+    onConnected: showInstances,
+    onFailure: (error) => setMessage(translateError(error)),
+  });
+  /** The page in the browser is about what was entered before. */
+  const beforeChange = () => {
+    setMessage(null);
+    if (isWaiting) giveUp();
+  };
+  const change = (part: Partial<ZorvaneProfile>) => {
+    beforeChange();
+    setProfile((now) => ({ ...now, ...part }));
+  };
   const { data: credentials } = useLibraryData(listCredentials);
   const credential = credentials?.find(
     ({ id, authType }) => id === profile.credentialId && authType === 'privateKey',
   );
 
-  const isConnected = [stored?.baseUrl, stored?.apiToken, stored?.accountUsername].every((text) =>
-    text?.trim(),
-  );
   const needsConnection = !isConnected || normalizeZorvaneProfile(profile).baseUrl !== stored?.baseUrl;
   const canSave =
     profile.baseUrl.trim() !== '' &&
@@ -83,25 +111,26 @@ function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
     canReach(profile) &&
     !isReading;
 
-  const store = async () => {
-    const edited = normalizeZorvaneProfile({
-      ...profile,
-      credentialId: login === 'ticket' ? '' : profile.credentialId,
-    });
-    if (needsConnection || !stored) await connectZorvaneProfile(edited, stored);
-    else await saveConnectedZorvaneProfile(stored, edited);
-    // The browser may have led to another screen above this one.
-    navigation.dismissTo('/zorvane');
+  const edited = () =>
+    normalizeZorvaneProfile({ ...profile, credentialId: login === 'ticket' ? '' : profile.credentialId });
+  const startConnecting = () => {
+    setMessage(null);
+    connect(edited(), stored);
+  };
+  const store = async (current: ZorvaneProfile) => {
+    await saveFromZorvaneForm(current, edited());
+    showInstances();
   };
   const actionLabel = isConnected ? t('zorvane.reconnect') : t('zorvane.connect');
   return (
     <FormPage
       title={stored ? t('zorvane.edit', { name: getZorvaneProfileLabel(stored) }) : t('zorvane.add')}
       message={message}
+      notice={isWaiting && <BrowserNotice text={t('zorvane.waitingForBrowser')} onCancel={giveUp} />}
       saveLabel={needsConnection ? actionLabel : t('zorvane.save')}
       saving={saving}
       canSave={canSave}
-      onSave={() => save(store)}
+      onSave={() => (needsConnection || !stored ? startConnecting() : save(() => store(stored)))}
       onBack={navigation.back}
     >
       <section>
@@ -136,7 +165,10 @@ function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
                 { value: 'ticket', label: t('zorvane.authModes.ticketRecommended') },
                 { value: 'privateKey', label: t('zorvane.authModes.privateKey') },
               ]}
-              onChange={setLogin}
+              onChange={(next) => {
+                beforeChange();
+                setLogin(next);
+              }}
             />
             <Text className={styles.hint}>
               {t(login === 'ticket' ? 'zorvane.credentialTicketHint' : 'zorvane.credentialPrivateKeyHint')}
@@ -182,6 +214,16 @@ function ProfileForm({ stored }: { stored: ZorvaneProfile | null }) {
               label={t('zorvane.fields.status')}
               value={needsConnection ? t('zorvane.reconnectRequired') : common('states.connected')}
             />
+            {!needsConnection && (
+              <SettingsRow
+                icon={RefreshCw}
+                title={t('zorvane.connectAgain')}
+                subtitle={t('zorvane.connectAgainHint')}
+                showChevron={false}
+                disabled={!canSave || saving}
+                onPress={startConnecting}
+              />
+            )}
           </RowGroup>
         </section>
       )}

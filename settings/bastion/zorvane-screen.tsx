@@ -1,13 +1,14 @@
 import { useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   getZorvaneProfileLabel,
-  type ZorvaneProfile,
-  type ZorvaneSettings,
+  type ZorvaneInstance,
+  type ZorvaneInstances,
 } from '#session/bastion/zorvane-profile.ts';
 import {
   deleteZorvaneProfile,
-  getZorvaneSettings,
+  listZorvaneInstances,
   selectZorvaneProfile,
 } from '#session/bastion/zorvane-settings.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
@@ -23,16 +24,17 @@ import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { InstanceRow } from './instance-row.tsx';
 
-const add = () => navigation.push('/zorvane-profile');
+/** Its id lets the form find itself again when the page was loaded anew meanwhile. */
+const add = () => navigation.push('/zorvane-profile', { newId: createVelmoraId() });
 
 /** The registered instances; the Hosts tab shows the servers of the active one. */
 export function ZorvaneScreen() {
   const { t } = useTranslation('sync');
   const { t: common } = useTranslation('common');
-  const library = useLibraryData(getZorvaneSettings);
+  const library = useLibraryData(listZorvaneInstances);
   const [changingId, setChangingId] = useState<string | null>(null);
 
-  const select = async (profile: ZorvaneProfile) => {
+  const select = async (profile: ZorvaneInstance) => {
     setChangingId(profile.id);
     try {
       await selectZorvaneProfile(profile.id);
@@ -49,7 +51,7 @@ export function ZorvaneScreen() {
         loadingLabel={t('zorvane.loading')}
         failureTitle={t('zorvane.alerts.readFailed')}
       >
-        {({ profiles, activeProfileId }: ZorvaneSettings) =>
+        {({ profiles, activeProfileId }: ZorvaneInstances) =>
           profiles.length === 0 ? (
             <EmptyState
               title={t('zorvane.emptyTitle')}
@@ -84,7 +86,7 @@ export function ZorvaneScreen() {
   );
 }
 
-const confirmDeletion = (profile: ZorvaneProfile) =>
+const confirmDeletion = (profile: ZorvaneInstance) =>
   askToDelete({
     title: i18n.t('sync:zorvane.deleteTitle'),
     message: i18n.t('sync:zorvane.deleteDescription', { name: getZorvaneProfileLabel(profile) }),

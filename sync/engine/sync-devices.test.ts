@@ -137,7 +137,8 @@ test('nobody is asked about settings that only one device has touched', async ()
   const config = await places.open('github', 'defaults');
   const [phone, laptop] = await Promise.all([addDevice('defaults-phone'), addDevice('defaults-laptop')]);
   const aiStore = '#ai/settings/ai-settings-store.host.ts';
-  const readAI = (device: SyncDevice) => device.call<AISettings>(aiStore, 'getAISettings');
+  const readAI = (device: SyncDevice) =>
+    device.call<AISettings>('#ai/settings/stored-ai-settings.ts', 'getAISettings');
   await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppMode', 'dark');
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');

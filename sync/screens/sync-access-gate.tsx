@@ -1,5 +1,6 @@
+import { useState } from 'react';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import { loginOfficialAccount } from '#core/account/official-account-service.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import type { SyncAccess } from '#sync/access/sync-owner.ts';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { Button } from '#ui/controls/button.tsx';
@@ -8,6 +9,7 @@ import { StatusPill } from '#ui/controls/status-pill.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { OfficialAccountRow } from '#ui/more/official-account-row.tsx';
+import { useOfficialSignIn } from '#ui/more/use-official-sign-in.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { FieldGroup } from './connection/field-group.tsx';
 import { RemoveRow } from './remove-row.tsx';
@@ -26,6 +28,9 @@ interface SyncAccessGateProps {
 /** Stands in the way while nobody is signed in, or somebody else than the one who has set up sync. */
 export function SyncAccessGate({ access, config, action }: SyncAccessGateProps) {
   const { t } = useTranslation('sync');
+  const { t: settings } = useTranslation('settings');
+  const [failure, setFailure] = useState<string | null>(null);
+  const { isWaiting, signIn, cancel } = useOfficialSignIn((error) => setFailure(translateError(error)));
   const manageAccount = () => navigation.push('/account');
   return (
     <SyncPage
@@ -39,12 +44,22 @@ export function SyncAccessGate({ access, config, action }: SyncAccessGateProps) 
           {description()}
         </Text>
         {access.status === 'signed-out' ? (
-          <Button
-            label={t('settings.access.login')}
-            loading={action.busy === 'login'}
-            disabled={action.busy !== null && action.busy !== 'login'}
-            onClick={() => void action.run('login', loginOfficialAccount)}
-          />
+          <>
+            <Button
+              label={t('settings.access.login')}
+              disabled={action.busy !== null}
+              onClick={() => {
+                setFailure(null);
+                signIn();
+              }}
+            />
+            {isWaiting && (
+              <>
+                <Text className={styles.description}>{settings('account.loginWaiting')}</Text>
+                <Button variant="secondary" label={settings('account.cancelLogin')} onClick={cancel} />
+              </>
+            )}
+          </>
         ) : (
           <Button
             label={t('settings.access.switchAccount')}
@@ -72,7 +87,7 @@ export function SyncAccessGate({ access, config, action }: SyncAccessGateProps) 
           </FieldGroup>
         </SyncSection>
       )}
-      <SyncErrorBanner message={action.error} />
+      <SyncErrorBanner message={failure ?? action.error} />
     </SyncPage>
   );
 

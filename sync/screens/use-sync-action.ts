@@ -3,17 +3,7 @@ import { isCancelledError, translateError } from '#core/errors/translate-error.t
 import { withServerKeyDecision } from './decide-server-key.ts';
 
 export type SyncActionName =
-  | 'check'
-  | 'download'
-  | 'lock'
-  | 'login'
-  | 'pick-folder'
-  | 'remove'
-  | 'save'
-  | 'sync'
-  | 'test'
-  | 'unlock'
-  | 'upload';
+  'check' | 'download' | 'lock' | 'pick-folder' | 'remove' | 'save' | 'sync' | 'test' | 'unlock' | 'upload';
 
 export interface SyncAction {
   /** What runs. */

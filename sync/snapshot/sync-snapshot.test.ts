@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { getActiveBuiltinProfile } from '#ai/settings/ai-settings.ts';
-import { getAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
+import { saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
+import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { setJSONValue } from '#core/database/json-values.ts';

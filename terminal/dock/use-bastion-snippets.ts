@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { BastionSnippet } from '#contract/ssh/bastion.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { getZorvaneSettings } from '#session/bastion/zorvane-settings.host.ts';
-import { loadZorvaneSnippets } from '#session/bastion/zorvane-snippets.ts';
+import { loadZorvaneSnippets } from '#session/bastion/zorvane-snippets.host.ts';
 
 const none: readonly BastionSnippet[] = [];
 
@@ -12,16 +11,13 @@ export function useBastionSnippets(profileId: string | undefined): readonly Bast
   useEffect(() => {
     if (!profileId) return;
     let isWanted = true;
-    load(profileId).then((snippets) => isWanted && setLoaded({ profileId, snippets }), reportError);
+    loadZorvaneSnippets(profileId).then(
+      (snippets) => isWanted && setLoaded({ profileId, snippets }),
+      reportError,
+    );
     return () => {
       isWanted = false;
     };
   }, [profileId]);
   return loaded.profileId === profileId ? loaded.snippets : none;
-}
-
-async function load(profileId: string): Promise<readonly BastionSnippet[]> {
-  const { profiles } = await getZorvaneSettings();
-  const profile = profiles.find(({ id }) => id === profileId);
-  return profile ? loadZorvaneSnippets(profile) : none;
 }

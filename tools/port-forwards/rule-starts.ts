@@ -4,7 +4,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { parseZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { createSignal } from '#core/signal.ts';
-import { resolveZorvaneSSHAsset } from '#session/bastion/zorvane-assets.ts';
+import { resolveZorvaneSSHAsset } from '#session/bastion/zorvane-assets.host.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { portForwardConfigFromRule } from '#session/port-forward-rules.ts';
 import type { createSessionManager } from '#session/session-manager.ts';

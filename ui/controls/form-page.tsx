@@ -12,6 +12,8 @@ interface FormPageProps {
   title: string;
   /** Why the last save, or the loading of the form, has failed: stands still above the fields. */
   message?: string | null;
+  /** What goes on, in the same place. */
+  notice?: ReactNode;
   saveLabel?: string | undefined;
   showSaveAction?: boolean;
   /** The caller's save is running: nothing else may start, and the page stays. */
@@ -28,6 +30,7 @@ interface FormPageProps {
 export function FormPage({
   title,
   message = null,
+  notice,
   saveLabel,
   showSaveAction = true,
   saving = false,
@@ -59,6 +62,7 @@ export function FormPage({
       />
       <div className={styles.message} style={{ paddingInline: horizontalPadding }}>
         <FormMessage message={message} />
+        {notice}
       </div>
       <FormScroll key={contentKey}>{children}</FormScroll>
     </Screen>

@@ -12,7 +12,6 @@ export const screenParameters = {
   '/appearance': [],
   '/application-settings': [],
   '/assistant': ['fromTerminal'],
-  '/authorize': [],
   '/credential-form': ['kind', 'credentialId'],
   '/credentials': [],
   '/diagnostics': [],
@@ -34,8 +33,7 @@ export const screenParameters = {
   '/terminal': ['sessionId', 'hostId', 'mode'],
   '/terminal-settings': [],
   '/zorvane': [],
-  '/zorvane-authorize': ['state'],
-  '/zorvane-profile': ['profileId'],
+  '/zorvane-profile': ['profileId', 'newId'],
 } as const satisfies Record<string, readonly string[]>;
 
 export type Path = keyof typeof screenParameters;

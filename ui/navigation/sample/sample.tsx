@@ -23,7 +23,7 @@ function SampleScreen({ path }: { path: Path }) {
   const actions = {
     [`Count ${count}`]: () => setCount(count + 1),
     'Open screen': () => navigation.push('/host-form', { hostId: `${hostId}1` }),
-    'Open transit screen': () => navigation.push('/authorize'),
+    'Open transit screen': () => navigation.push('/diagnostics'),
     'Open failing screen': () => navigation.push('/about'),
     'Rename screen': () => navigation.setParameters({ hostId: 'renamed' }),
     'Replace screen': () => navigation.replace('/host-form', { hostId: 'replaced' }),
@@ -68,7 +68,7 @@ for (const path of Object.keys(routes) as Path[]) {
   routes[path] = { load: async () => ({ default: () => SampleScreen({ path }) }) };
 }
 routes['/about'] = { load: async () => ({ default: FailingScreen }) };
-routes['/authorize'] = { ...routes['/authorize'], transition: 'fade', swipeBack: false };
+routes['/diagnostics'] = { ...routes['/diagnostics'], transition: 'fade', swipeBack: false };
 
 installRoutes(routes);
 await i18n.changeLanguage('en-US');

@@ -1,6 +1,7 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { readTrimmedText } from '#core/record-reader.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
+import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
 import {
   authorizeInBrowser,
   runZorvaneAuthorization,
@@ -10,14 +11,15 @@ import type { ZorvaneProfile } from './zorvane-profile.ts';
 
 /** Has the user approve the access where the instance wants that. Rejects when they don't, or when the signal fires. */
 export async function authorizeZorvaneAsset(
-  profile: ZorvaneProfile,
+  profileId: string,
   assetId: string,
   protocol: 'ssh',
   signal?: AbortSignal,
 ): Promise<void> {
+  const profile = await requireZorvaneProfile(profileId);
   const status = await requestZorvaneJSON(profile, 'GET /api/portal/access-authorizations/status');
   if (!status?.required || status.authorized) return;
-  await runZorvaneAuthorization('asset', (request) => {
+  await runZorvaneAuthorization((request) => {
     // Given up while another approval was open.
     if (signal?.aborted) throw new AppError('errors:zorvane.authCancelled');
     return approve(profile, assetId, protocol, request, signal);

@@ -11,6 +11,7 @@ import {
   isOfficialBuiltinProfile,
   normalizeBuiltinProfile,
 } from './builtin-profile.ts';
+import { withRealKey } from './key-marks.ts';
 import { getBuiltinPreset } from './provider-presets.ts';
 
 const timeoutMs = 30_000;
@@ -19,7 +20,7 @@ const largestAnswer = 8 * 1024 * 1024;
 
 /** Asks the provider what it offers. The ids come in its own order. */
 export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal): Promise<string[]> {
-  const profile = normalizeBuiltinProfile(edited);
+  const profile = normalizeBuiltinProfile(withRealKey(edited));
   const preset = getBuiltinPreset(profile.presetId);
   if (profile.httpProxy) throw new AppError('errors:ai.proxyUnsupported');
   if (!profile.baseUrl) throw new AppError('errors:ai.validationUrl');

@@ -1,1 +1,0 @@
-export { OfficialAuthorizeScreen as default } from '#settings/account/official-authorize-screen.tsx';

@@ -1,1 +1,0 @@
-export { ZorvaneAuthorizeScreen as default } from '#settings/bastion/zorvane-authorize-screen.tsx';

@@ -1,0 +1,78 @@
+import type { BastionAssetFacts, BastionAssetNode } from '#contract/ssh/bastion.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
+import { requestZorvaneJSON } from './request-zorvane-json.ts';
+import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
+import type { ZorvaneAsset } from './zorvane-assets.ts';
+
+/** The instance's tree, without empty folders and with SSH assets only. A blank id stands for the active instance. */
+export async function loadZorvaneSSHAssets(profileId: string, keyword = ''): Promise<BastionAssetNode[]> {
+  const profile = await requireZorvaneProfile(profileId);
+  const query = `?protocol=ssh&keyword=${encodeURIComponent(keyword.trim())}`;
+  const answer = (await requestZorvaneJSON(profile, 'GET /api/portal/assets/tree', { query })) ?? [];
+  if (!Array.isArray(answer)) throw new AppError('errors:zorvane.invalidAssets');
+  return readNodes(answer).flatMap(keepSSHAssets);
+}
+
+/** For a screen that has kept only the ids. */
+export async function resolveZorvaneSSHAsset(wanted: {
+  profileId: string;
+  assetId: string;
+}): Promise<{ profileId: string; asset: ZorvaneAsset }> {
+  const { id: profileId } = await requireZorvaneProfile(wanted.profileId);
+  const asset = findZorvaneSSHAsset(await loadZorvaneSSHAssets(profileId), wanted.assetId.trim());
+  if (!asset) throw new AppError('errors:zorvane.assetMissing');
+  return { profileId, asset };
+}
+
+function findZorvaneSSHAsset(
+  nodes: readonly BastionAssetNode[],
+  assetId: string,
+  folders: readonly string[] = [],
+): ZorvaneAsset | null {
+  for (const { key, title, children, isLeaf, extra } of nodes) {
+    if (!isLeaf && children) {
+      const found = findZorvaneSSHAsset(children, assetId, [...folders, title]);
+      if (found) return found;
+    } else if (key === assetId) return { id: key, title, groupPath: folders.join(' / '), extra };
+  }
+  return null;
+}
+
+const readFacts = recordReader<BastionAssetFacts>({
+  protocol: readText,
+  logo: readText,
+  network: readText,
+  username: readText,
+  remark: readText,
+  status: readText,
+  wolEnabled: (value) => value === true,
+  restrictedShell: (value) => value === true,
+});
+
+const readNodes = (nodes: unknown): BastionAssetNode[] =>
+  readList(nodes)
+    .filter(isPlainRecord)
+    .map(readNode)
+    .filter(({ key }) => key);
+
+function readNode(node: Record<string, unknown>): BastionAssetNode {
+  const key = readTrimmedText(node.key);
+  const children = Array.isArray(node.children) ? readNodes(node.children) : undefined;
+  return {
+    key,
+    title: readTrimmedText(node.title) || key,
+    ...(children && { children }),
+    isLeaf: typeof node.isLeaf === 'boolean' ? node.isLeaf : !children,
+    extra: readFacts(node.extra),
+  };
+}
+
+function keepSSHAssets(node: BastionAssetNode): BastionAssetNode[] {
+  if (!node.isLeaf && node.children) {
+    const children = node.children.flatMap(keepSSHAssets);
+    return children.length > 0 ? [{ ...node, children }] : [];
+  }
+  return ['', 'ssh'].includes(node.extra.protocol.trim().toLowerCase()) ? [node] : [];
+}

@@ -356,7 +356,7 @@ test('a client that drops what it does not know is merged with, without a questi
   await laptop.save(config, 'pw');
   const host = (await phone.addHost({ name: 'd' })).id;
   await phone.sync();
-  const change = await changeAsOldClient(config, ['pw'], 'by early client', () => 0);
+  const change = await changeAsOldClient(config, ['pw'], 'by early client', []);
   expect(change?.record).not.toBe(`hosts/${host}`);
   await laptop.addHost({ name: 'e' });
   for (const device of [phone, laptop, phone]) await device.sync();

@@ -159,9 +159,9 @@ class Run {
         const [what, wait] = [random(), random()];
         if (what < 0.4) return this.#change(member);
         if (what < 0.7) return this.#sync(member);
-        if (what < 0.9) return this.#changeWhileSyncing(member, wait * 150);
-        if (what < 0.92) return this.#dieWhileSyncing(member, wait * 120);
-        if (what < 0.922) return this.#changePassword(member, round);
+        if (what < 0.9) return this.#changeWhileSyncing(member, wait * 60);
+        if (what < 0.91) return this.#dieWhileSyncing(member, wait * 60);
+        if (what < 0.912) return this.#changePassword(member, round);
         await this.#options.drive?.copy(member.number);
       }),
     );

@@ -18,7 +18,7 @@ const timedKinds = ['hosts', 'credentials', 'snippets', 'portForwards'] as const
  * cloud has too. Only where the snapshot before is known and was the only one can be told what was new.
  */
 export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] {
-  const inCloud = versionsIn(cloud);
+  const inCloud = timedKinds.map((kind) => byId(cloud[kind]));
   const seen = new Set<string>();
   for (const { id, data } of pasts) {
     const descent = descentIn(data);
@@ -27,10 +27,14 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
     const parent = pasts.find((past) => past.id === parentId)?.data;
     const reach = new Set(parent && descentIn(parent)?.ancestors);
     if (parentId && !(parent && others.every((ancestor) => reach.has(ancestor)))) continue;
-    const before = parent ? versionsIn(parent) : new Set();
-    const hasNewInCloud = [...versionsIn(data)].some(
-      (version) => inCloud.has(version) && !before.has(version),
-    );
+    const hasNewInCloud = timedKinds.some((kind, index) => {
+      const before = byId(parent?.[kind] ?? []);
+      return data[kind].some(
+        (record) =>
+          before.get(record.id)?.updatedAt !== record.updatedAt &&
+          isSameVersion(inCloud[index]?.get(record.id), record),
+      );
+    });
     if (hasNewInCloud) for (const ancestor of [id, ...descent.ancestors]) seen.add(ancestor);
   }
   return [...seen];
@@ -43,13 +47,10 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
 export function completePast(past: SyncData | null, cloud: SyncData, pasts: Past[]): SyncData {
   const completed = { ...(past ?? { ...emptyPast, ...unknownLists(pasts[0]?.data) }) };
   for (const kind of timedKinds) {
-    const known = pasts.map(({ data }) => new Map(data[kind].map((record) => [versionOf(record), record])));
-    const unchanged = cloud[kind].flatMap((record) => {
-      const versions = known.flatMap((records) => records.get(versionOf(record)) ?? []);
-      // It may have been moved, which leaves its time.
-      const text = versions.length > 1 ? JSON.stringify(record) : '';
-      return versions.find((version) => JSON.stringify(version) === text) ?? versions[0] ?? [];
-    });
+    const known = pasts.map(({ data }) => byId(data[kind]));
+    const unchanged = cloud[kind].filter((record) =>
+      known.some((records) => isSameVersion(record, records.get(record.id))),
+    );
     const ids = new Set(unchanged.map(({ id }) => id));
     completed[kind] = [...completed[kind].filter(({ id }) => !ids.has(id)), ...unchanged];
   }
@@ -75,7 +76,12 @@ const unknownLists = ({
 }: Partial<SyncData> = {}) =>
   ({ networkProxies, terminalThemes, sftpFavoritePaths, assetLogos }) as Partial<SyncData>;
 
-const versionOf = ({ id, updatedAt }: SyncRecord): string => `${id} ${updatedAt}`;
+const byId = (records: SyncRecord[]): Map<string, SyncRecord> =>
+  new Map(records.map((record) => [record.id, record]));
 
-const versionsIn = (data: SyncData): Set<string> =>
-  new Set(timedKinds.flatMap((kind) => data[kind].map((record) => `${kind} ${versionOf(record)}`)));
+/** A merge can give two versions the same time. The client may have dropped fields. */
+const isSameVersion = (inCloud: SyncRecord | undefined, here: SyncRecord | undefined): boolean =>
+  inCloud !== undefined &&
+  here !== undefined &&
+  inCloud.updatedAt === here.updatedAt &&
+  Object.entries(inCloud).every(([field, value]) => JSON.stringify(value) === JSON.stringify(here[field]));

@@ -33,7 +33,7 @@ export class History {
 
   /**
    * Changes that are neither in the library nor given up by an answer. Where a device can't know whether a record was
-   * deleted or never seen, it keeps it: after an early client, or when several have gone different ways for long.
+   * deleted or never seen, it keeps it: when several have gone different ways for long.
    */
   findLost(library: SyncData, canComeBack: boolean): string[] {
     const names = namesIn(library);

@@ -173,7 +173,7 @@ class Run {
 
   /** Until nobody has anything new. */
   async settle(): Promise<void> {
-    const { drive } = this.#options;
+    const { drive, hasOldClient } = this.#options;
     for (let pass = 0; pass < 40; pass++) {
       const actions: (string | undefined)[] = [];
       for (const member of this.#members) {
@@ -193,7 +193,7 @@ class Run {
     );
     const [first, ...others] = libraries.map(inOrder);
     for (const [index, other] of others.entries()) this.#compare(first as SyncData, other, index + 1);
-    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null);
+    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null || hasOldClient);
     this.faults.push(...lost, ...mixedSecrets(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }

@@ -53,7 +53,9 @@ test('a serial host has no address', async () => {
 test('a host knows for how many others it is the way', async () => {
   const { id } = await saveHost(input());
   await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x', id] }));
-  await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
+  const other = await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
+  expect(await countHostsReachedOver(id)).toBe(1);
+  await database.run(`UPDATE hosts SET payload = 'damaged' WHERE id = ?`, [other.id]);
   expect(await countHostsReachedOver(id)).toBe(1);
 });
 

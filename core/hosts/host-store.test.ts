@@ -180,11 +180,14 @@ test('the first detected system stays, and gives a logo', async () => {
   ]);
   expect(first).toMatchObject({ detectedOS: 'Ubuntu 22.04', logo: 'ubuntu' });
   expect(await getHost('h')).toEqual(first);
-  await saveHost(input({ id: 'h', logo: '' }));
+  await database.run(`UPDATE hosts SET payload = json_remove(payload, '$.logo') WHERE id = 'h'`);
   expect(await saveDetectedHostOS('h', 'Debian')).toMatchObject({
     detectedAt: first?.detectedAt,
     logo: 'ubuntu',
   });
+  await saveHost(input({ id: 'h', logo: '' }));
+  await saveHost(input({ id: 'h', name: 'renamed', logo: '' }));
+  expect(await saveDetectedHostOS('h', 'Debian')).toBeNull();
   expect(await saveDetectedHostOS('switch', 'IOS')).toBeNull();
   expect(await saveDetectedHostOS('h', ' ')).toBeNull();
 });

@@ -3,7 +3,7 @@ import { resolveDetectedOSLogo } from './detected-os-logo.ts';
 import type { Host } from './host.ts';
 import { parseHost, readStoredHost, type StoredHost, writeStoredHost } from './host-records.ts';
 
-/** The first detection stays, and a logo of the user's choice too. Null: nothing was to be written. */
+/** The first detection stays, and the user's choice of a logo, or of none, too. Null: nothing was to be written. */
 export async function saveDetectedHostOS(id: string, system: string): Promise<Host | null> {
   return system.trim() ? storeDetectedOS(id, system.trim()) : null;
 }
@@ -20,9 +20,8 @@ function withDetectedOS(host: StoredHost, system: string): StoredHost | null {
   if (host.restrictedShell) return null;
   const known = host.detectedOS?.trim();
   const detectedOS = known || system;
-  const chosenLogo = host.logo?.trim();
-  const logo = chosenLogo || resolveDetectedOSLogo(detectedOS);
-  if (known && (chosenLogo || !logo)) return null;
+  const logo = host.logo?.trim() || resolveDetectedOSLogo(detectedOS);
+  if (known && (host.logo !== undefined || !logo)) return null;
   const now = Date.now();
   const detectedAt = (known && host.detectedAt) || now;
   return { ...host, logo, detectedOS, detectedAt, updatedAt: now };

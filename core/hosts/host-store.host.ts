@@ -44,7 +44,8 @@ export async function getHostSecrets(id: string): Promise<HostSecrets> {
 export async function countHostsReachedOver(id: string): Promise<number> {
   const row = await (await openVelmoraDatabase()).first<{ count: number }>(
     `SELECT count(*) AS count FROM hosts
-     WHERE EXISTS (SELECT 1 FROM json_each(payload, '$.jumpHostIds') WHERE value = ?)`,
+     WHERE CASE WHEN json_valid(payload)
+       THEN EXISTS (SELECT 1 FROM json_each(payload, '$.jumpHostIds') WHERE value = ?) END`,
     [id],
   );
   return row?.count ?? 0;

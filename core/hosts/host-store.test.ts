@@ -53,7 +53,9 @@ test('a serial host has no address', async () => {
 test('a host knows for how many others it is the way', async () => {
   const { id } = await saveHost(input());
   await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x', id] }));
-  await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
+  const other = await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
+  expect(await countHostsReachedOver(id)).toBe(1);
+  await database.run(`UPDATE hosts SET payload = 'damaged' WHERE id = ?`, [other.id]);
   expect(await countHostsReachedOver(id)).toBe(1);
 });
 
@@ -178,11 +180,14 @@ test('the first detected system stays, and gives a logo', async () => {
   ]);
   expect(first).toMatchObject({ detectedOS: 'Ubuntu 22.04', logo: 'ubuntu' });
   expect(await getHost('h')).toEqual(first);
-  await saveHost(input({ id: 'h', logo: '' }));
+  await database.run(`UPDATE hosts SET payload = json_remove(payload, '$.logo') WHERE id = 'h'`);
   expect(await saveDetectedHostOS('h', 'Debian')).toMatchObject({
     detectedAt: first?.detectedAt,
     logo: 'ubuntu',
   });
+  await saveHost(input({ id: 'h', logo: '' }));
+  await saveHost(input({ id: 'h', name: 'renamed', logo: '' }));
+  expect(await saveDetectedHostOS('h', 'Debian')).toBeNull();
   expect(await saveDetectedHostOS('switch', 'IOS')).toBeNull();
   expect(await saveDetectedHostOS('h', ' ')).toBeNull();
 });

@@ -1,11 +1,11 @@
 import { InlineField } from '#ui/controls/inline-field.tsx';
-import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { FormField } from '#ui/form/form-field.tsx';
 import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { withRestrictedShell } from './host-form-draft.ts';
+import { isTimeout } from './host-input.ts';
 import type { HostForm } from './use-host-form.ts';
 
 /** What few hosts need. */
@@ -52,13 +52,13 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
       {draft.protocol === 'ssh' && (
         <>
           <HostFormCard>
-            <InlineNumberField
+            <InlineField
               label={t('form.timeout')}
               required
-              min={1}
-              integer
+              inputMode="numeric"
               value={draft.connectTimeout}
-              onValueChange={(connectTimeout) => change({ connectTimeout })}
+              onChangeText={(connectTimeout) => change({ connectTimeout })}
+              error={isTimeout(draft.connectTimeout) ? undefined : t('form.timeoutInvalid')}
               suffix={t('form.seconds')}
             />
           </HostFormCard>

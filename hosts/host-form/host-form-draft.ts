@@ -23,7 +23,7 @@ export interface HostFormDraft extends HostConnectionDraft, ChosenSettings {
   otpPrompt: string;
   sshKeepAlive: boolean;
   /** Seconds. */
-  connectTimeout: number;
+  connectTimeout: string;
   startupCommand: string;
   restrictedShell: boolean;
   /** One line each: the name, "=", the value. */
@@ -76,7 +76,7 @@ export const hostFormDraft = (host: Partial<Host> = {}): HostFormDraft => ({
   encoding: host.encoding ?? 'utf-8',
   sshKeepAlive: !host.restrictedShell && (host.sshKeepAlive ?? true),
   aiCommandPolicy: host.aiCommandPolicy ?? 'default',
-  connectTimeout: host.connectTimeout || 15,
+  connectTimeout: String(Math.ceil(host.connectTimeout || 15)),
   startupCommand: host.startupCommand ?? '',
   restrictedShell: host.restrictedShell ?? false,
   connectMode: host.connectMode ?? 'direct',

@@ -50,6 +50,21 @@ test.each([
   expect(canSave({ port })).toBe(expected);
 });
 
+test.each<[Partial<HostFormDraft>, boolean]>([
+  [{ address: ' web-1.example.org ' }, true],
+  [{ address: 'fe80::1%eth0' }, true],
+  [{ address: 'ssh ada@web -p 1' }, false],
+  [{ address: 'ada@web' }, false],
+  [{ address: 'web:22' }, false],
+  [{ address: 'https://web' }, false],
+  [{ connectTimeout: ' 20 ' }, true],
+  [{ connectTimeout: '0' }, false],
+  [{ connectTimeout: '' }, false],
+  [{ connectTimeout: '0', protocol: 'telnet' }, true],
+])('a host with %j can be saved: %s', (changes, expected) => {
+  expect(canSave(changes)).toBe(expected);
+});
+
 test.each<[string, Partial<HostFormDraft>, Partial<HostReferences>]>([
   ['a credential', { authMode: 'credential', credentialId: 'c' }, { credentials: [{ id: 'c' }] }],
   ['a proxy', { connectMode: 'proxy', proxyId: 'p' }, { proxies: [{ id: 'p' }] }],

@@ -1,4 +1,5 @@
 import type { Host, HostInput, HostSecrets } from '#core/hosts/host.ts';
+import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
 import { environmentText, type HostFormDraft } from './host-form-draft.ts';
 
@@ -15,14 +16,18 @@ export interface HostReferences {
 export function canSaveHost(draft: HostFormDraft, references: HostReferences): boolean {
   if (!draft.name.trim()) return false;
   if (draft.protocol === 'serial') return draft.serialPort.trim() !== '';
-  if (!draft.address.trim() || !isPort(draft.port)) return false;
+  if (!isAddress(draft.address) || !isPort(draft.port)) return false;
   if (draft.connectMode === 'proxy' && !holds(references.proxies, draft.proxyId)) return false;
   if (draft.connectMode === 'jump' && !isRoute(draft.jumpHostIds, references.jumpHostIds)) return false;
   if (draft.protocol === 'telnet') return true;
+  if (!isTimeout(draft.connectTimeout)) return false;
   const otpSecret = draft.otpSecret?.trim() ?? references.hasStoredOtpSecret;
   if (draft.otpEnabled && !(otpSecret && draft.otpPrompt.trim())) return false;
   return draft.authMode !== 'credential' || holds(references.credentials, draft.credentialId);
 }
+
+/** Whole seconds. 0 would leave no time at all. */
+export const isTimeout = (text: string): boolean => /^\s*0*[1-9]\d{0,5}\s*$/.test(text);
 
 export const isRoute = (ids: readonly string[], allowed: ReadonlySet<string> | null): boolean =>
   ids.length > 0 && ids.every((id) => allowed?.has(id));
@@ -74,7 +79,7 @@ const sshInput = (draft: HostFormDraft, host: Host | null, secrets: HostSecrets)
     otpPrompt: draft.otpPrompt,
     sshKeepAlive: draft.sshKeepAlive,
     aiCommandPolicy: draft.aiCommandPolicy as Host['aiCommandPolicy'],
-    connectTimeout: draft.connectTimeout,
+    connectTimeout: Number(draft.connectTimeout),
     startupCommand: draft.startupCommand,
     restrictedShell: draft.restrictedShell,
     // Written back unread, values with blanks or line feeds at their ends would lose them.

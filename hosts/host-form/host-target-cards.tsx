@@ -1,4 +1,5 @@
 import type { Host } from '#core/hosts/host.ts';
+import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
@@ -90,6 +91,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
         required
         value={draft.address}
         onChangeText={(address) => change(withAddress(draft, 'address', address))}
+        error={draft.address.trim() && !isAddress(draft.address) ? t('form.hostInvalid') : undefined}
         placeholder={t('form.hostPlaceholder')}
         inputMode="url"
       />

@@ -1,4 +1,4 @@
-import { Network } from 'lucide-react';
+import { Network, Trash2 } from 'lucide-react';
 import { i18n } from '#core/localization/i18n.ts';
 import {
   deleteNetworkProxy,
@@ -7,7 +7,7 @@ import {
 } from '#core/network-proxies/network-proxy-store.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { AddButton } from '#ui/library/add-button.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
@@ -15,6 +15,7 @@ import { LibraryPage } from '#ui/library/library-page.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
+import styles from './network-proxies-screen.module.css';
 import { NetworkProxySheet } from './network-proxy-sheet.tsx';
 import { useNetworkProxyForm } from './use-network-proxy-form.ts';
 
@@ -47,26 +48,23 @@ export function NetworkProxiesScreen() {
   function row(proxy: ListedNetworkProxy) {
     const { id, name, type, address, port, hostRefCount } = proxy;
     return (
-      <SwipeableRow
-        key={id}
-        actions={[
-          {
-            label: commonText('actions.delete'),
-            accessibilityLabel: `${commonText('actions.delete')} ${name}`,
-            tone: 'danger',
-            onPress: () => confirmDeletion(proxy),
-          },
-        ]}
-      >
+      <div key={id} className={styles.row}>
         <LibraryRow
           icon={Network}
           title={name}
           detail={`${type.toUpperCase()} · ${address}:${port}`}
           note={hostRefCount > 0 ? t('references', { count: hostRefCount }) : undefined}
-          showChevron
           onPress={() => form.open(proxy)}
         />
-      </SwipeableRow>
+        <IconButton
+          icon={Trash2}
+          appearance="plain"
+          className={styles.remove}
+          accessibilityLabel={`${commonText('actions.delete')} ${name}`}
+          disabled={hostRefCount > 0}
+          onClick={() => confirmDeletion(proxy)}
+        />
+      </div>
     );
   }
 }

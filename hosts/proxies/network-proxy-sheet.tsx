@@ -1,3 +1,4 @@
+import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
@@ -9,6 +10,7 @@ import type { NetworkProxyForm } from './use-network-proxy-form.ts';
 
 export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
   const { t } = useTranslation('networkProxies');
+  const { t: hostText } = useTranslation('hosts');
   const { t: toolText } = useTranslation('tools');
   const { values, change } = form;
   return (
@@ -46,6 +48,9 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
           required
           value={values.address}
           onChangeText={(address) => change({ address })}
+          error={
+            values.address.trim() && !isAddress(values.address) ? hostText('form.hostInvalid') : undefined
+          }
           placeholder="127.0.0.1"
           inputMode="url"
         />

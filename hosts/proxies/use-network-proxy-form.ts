@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
+import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
 import {
   getNetworkProxy,
@@ -54,7 +55,7 @@ export function useNetworkProxyForm() {
     storedPassword,
     saving,
     message,
-    canSave: Boolean(values.name.trim() && values.address.trim() && isPort(values.port)),
+    canSave: Boolean(values.name.trim() && isAddress(values.address) && isPort(values.port)),
     change: (change: Partial<NetworkProxyFormValues>) => setValues((now) => ({ ...now, ...change })),
 
     open(proxy?: ListedNetworkProxy) {

@@ -18,11 +18,11 @@ export function UpdateSection() {
   const [isAsking, setIsAsking] = useState(false);
   if (!isSupported) return null;
 
-  const describe = ({ mandatory, channel: from, version, releaseNotes }: AndroidRelease) =>
+  // The release's notes can be long: they stand in the dialog.
+  const describe = ({ mandatory, channel: from, version }: AndroidRelease) =>
     [
       mandatory && t('version.mandatory'),
       `${from === 'beta' ? `${t('version.channels.beta')} ` : ''}${t('version.available', { version })}`,
-      releaseNotes,
     ]
       .filter(Boolean)
       .join(' · ');

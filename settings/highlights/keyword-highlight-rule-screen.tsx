@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import { getTerminalKeywordHighlightRegexError } from '#session/keyword-highlight/keyword-highlight-matches.ts';
 import {
   createTerminalKeywordHighlightRule,
@@ -14,16 +14,19 @@ import {
 
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { TextArea } from '#ui/controls/form-input.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { FieldLabel } from '#ui/form/field-label.tsx';
 import { FormField } from '#ui/form/form-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
+import styles from './keyword-highlight-rule-screen.module.css';
 
 export function KeywordHighlightRuleScreen() {
   const { t } = useTranslation('settings');
@@ -67,6 +70,7 @@ function RuleForm({ opened }: { opened: OpenedRule | null }) {
   const [rule, setRule] = useState(() => opened?.original ?? createTerminalKeywordHighlightRule());
   const change = (part: Partial<TerminalKeywordHighlightRule>) => setRule((now) => ({ ...now, ...part }));
   const { saving, message, save } = useSaving();
+  const noteLabel = useId();
   const regexError = getTerminalKeywordHighlightRegexError(rule);
   const isColorWrong = getTerminalKeywordHighlightColorError(rule.color);
   return (
@@ -108,12 +112,16 @@ function RuleForm({ opened }: { opened: OpenedRule | null }) {
         error={regexError ? t('highlights.regexError', { error: regexError }) : undefined}
         codeHeight={150}
       />
-      <FormField
-        label={t('highlights.note')}
-        value={rule.note}
-        onChangeText={(note) => change({ note })}
-        placeholder={t('highlights.notePlaceholder')}
-      />
+      <div className={styles.note}>
+        <FieldLabel id={noteLabel} text={t('highlights.note')} />
+        <TextArea
+          className={styles.lines}
+          aria-labelledby={noteLabel}
+          value={rule.note}
+          onChange={(event) => change({ note: event.target.value })}
+          placeholder={t('highlights.notePlaceholder')}
+        />
+      </div>
     </FormPage>
   );
 }

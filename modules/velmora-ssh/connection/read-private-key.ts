@@ -1,13 +1,14 @@
 import { createPrivateKey, type KeyObject, randomBytes } from 'node:crypto';
 import ssh2 from 'ssh2';
 import { failureWords } from '#contract/failure.ts';
+import { privateKeyBlock } from './private-key-block.ts';
 
 /**
- * Reads a private key (OpenSSH, PEM, PKCS#8, PuTTY 2) and writes it without passphrase, as ssh2 takes it.
+ * Reads a private key (OpenSSH, PEM, PKCS#8, RSA also in PuTTY's format 2) and writes it without passphrase, as ssh2 takes it.
  * A passphrase takes a third of a second or more: see `unlockPrivateKey` for the way that blocks nobody.
  */
 export function readPrivateKey(text: string, passphrase: string | null): string {
-  const pem = text.trim();
+  const pem = privateKeyBlock(text);
   const isPKCS8 = /^-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(pem);
   return plainForm(isPKCS8 ? readPKCS8(pem, passphrase) : readOther(pem, passphrase));
 }
@@ -57,8 +58,8 @@ function explain(message: string, pem: string): KeyFailure {
   if (/^Unsupported (OpenSSH private key type|cipher|kdf|private key EC)|^Cipher/.test(message)) {
     return new KeyFailure('keyUnsupported');
   }
-  if (/^PuTTY-User-Key-File-3/.test(pem)) {
-    return new KeyFailure('keyUnsupported', 'PuTTY format 3; export it as an OpenSSH key');
+  if (/^PuTTY-User-Key-File-(?!2: ssh-rsa)/.test(pem)) {
+    return new KeyFailure('keyUnsupported', 'its PuTTY format; export it as an OpenSSH key');
   }
   return new KeyFailure('keyUnreadable');
 }

@@ -57,3 +57,31 @@ test.each([
     await expect(calls.deriveAuthorizedPublicKey(part, '')).rejects.toThrow('invalid private key');
   }
 });
+
+test.each<[string, (key: string) => string]>([
+  ['other blocks and notes before it', (key) => `${attributes}${parameters}${key}`],
+  ['blanks at the ends of its lines', (key) => key.replaceAll('\n', '  \n')],
+  ['indented lines', (key) => key.replace(/^/gm, '    ')],
+  ['blanks in place of line breaks', (key) => key.replaceAll(/\n+/g, ' ')],
+])('a key is read with %s', async (name, change) => {
+  for (const [form, passphrase] of [
+    ['RFC4716', ''],
+    ['PEM', 'secret'],
+    ['PKCS8', ''],
+  ] as const) {
+    const file = join(folder, `${name}-${form}`);
+    keygen('-q', '-t', 'ecdsa', '-m', form, '-N', passphrase, '-f', file);
+    const pasted = change(readFileSync(file, 'utf8'));
+    const publicKey = withoutComment(readFileSync(`${file}.pub`, 'utf8'));
+    expect(await calls.deriveAuthorizedPublicKey(pasted, passphrase)).toBe(publicKey);
+    expect(await calls.privateKeyTypeForSave(pasted, passphrase)).toBe('ecdsa');
+  }
+});
+
+const attributes = 'Bag Attributes\n    friendlyName: web\nKey Attributes: <No Attributes>\n';
+const parameters = '-----BEGIN EC PARAMETERS-----\nBggqhkjOPQMBBw==\n-----END EC PARAMETERS-----\n';
+
+test.each(['2: ssh-ed25519', '3: ssh-rsa'])("PuTTY's format %s is refused with a way on", async (format) => {
+  const text = `PuTTY-User-Key-File-${format}\nEncryption: none\nComment: web\n`;
+  await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow('export it as an OpenSSH key');
+});

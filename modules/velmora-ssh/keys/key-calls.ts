@@ -1,6 +1,7 @@
 import { generateKeyPair, type KeyObject } from 'node:crypto';
 import ssh2 from 'ssh2';
 import type { GeneratedKeyType, KeyCalls, SSHKeyType } from '#contract/ssh/keys.ts';
+import { privateKeyBlock } from '#modules/velmora-ssh/connection/private-key-block.ts';
 import { KeyFailure, readPrivateKey } from '#modules/velmora-ssh/connection/read-private-key.ts';
 import { unlockPrivateKey } from '#modules/velmora-ssh/connection/unlock-private-key.ts';
 import { firstField, readLockedPublicKey } from './locked-public-key.ts';
@@ -21,7 +22,7 @@ export function createKeyCalls(): KeyCalls {
       return { privateKey, publicKey: authorizedLine(publicKeyOf(privateKey)) };
     },
     async deriveAuthorizedPublicKey(text, passphrase) {
-      return authorizedLine(readLockedPublicKey(text) ?? (await unlock(text, passphrase)));
+      return authorizedLine(readLockedPublicKey(privateKeyBlock(text)) ?? (await unlock(text, passphrase)));
     },
     async privateKeyTypeForSave(text, passphrase) {
       try {
@@ -76,7 +77,7 @@ function keyType(publicKey: Buffer): SSHKeyType {
 }
 
 function lockedKeyType(text: string): SSHKeyType | null {
-  const publicKey = readLockedPublicKey(text);
+  const publicKey = readLockedPublicKey(privateKeyBlock(text));
   if (publicKey) return keyType(publicKey);
   if (text.includes('BEGIN RSA PRIVATE KEY')) return 'rsa';
   return text.includes('BEGIN EC PRIVATE KEY') ? 'ecdsa' : null;

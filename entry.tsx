@@ -57,6 +57,8 @@ async function start() {
     i18n.changeLanguage(language === 'system' ? normalizeLocale(browserLocales.get()[0]) : language),
     startBrowserHistory(),
   ]);
+  // Each change of it lays out the whole page anew, so it comes before there is one.
+  document.documentElement.lang = i18n.language;
 
   const host = await untilConnected(connecting);
   sendHostedCallsTo(host);

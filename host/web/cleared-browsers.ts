@@ -25,28 +25,25 @@ export class ClearedBrowsers {
   }
 
   /** The browser's name, or null. */
-  find(request: IncomingMessage, own: OwnAddress): string | null {
-    for (const cookie of request.headers.cookie?.split('; ') ?? []) {
+  find({ headers }: IncomingMessage, own: OwnAddress): string | null {
+    for (const cookie of headers.cookie?.split('; ') ?? []) {
       const [name, browser = '', signature = ''] = cookie.split(/[=.]/);
-      if (name === cookieName(own) && sameText(signature, this.#sign(browser, own, request))) return browser;
+      if (name === cookieName(own) && sameText(signature, this.#sign(browser, own))) return browser;
     }
     return null;
   }
 
   /** Headers of an answer that clears the browser. It has to lead on: a worker sees the answer, but not where to. */
-  clear(request: IncomingMessage, own: OwnAddress, browser: string): Record<string, string> {
-    const value = `${browser}.${this.#sign(browser, own, request)}`;
+  clear({ headers }: IncomingMessage, own: OwnAddress, browser: string): Record<string, string> {
     return {
       // Others may take the script of a new worker out of their cache. Chromium asks us, and takes long to clear that.
-      'clear-site-data': request.headers['sec-ch-ua'] ? '"storage"' : '"cache", "storage"',
-      'set-cookie': `${cookieName(own)}=${value}; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax`,
+      'clear-site-data': headers['sec-ch-ua'] ? '"storage"' : '"cache", "storage"',
+      'set-cookie': `${cookieName(own)}=${browser}.${this.#sign(browser, own)}; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax`,
     };
   }
 
-  /** Other ports could set the cookie in another browser of the user's. */
-  #sign(browser: string, { host }: OwnAddress, { headers }: IncomingMessage): string {
-    const text = JSON.stringify([host, browser, headers['user-agent']]);
-    return createHmac('sha256', this.#key).update(text).digest('hex');
+  #sign(browser: string, { host }: OwnAddress): string {
+    return createHmac('sha256', this.#key).update(`${host} ${browser}`).digest('hex');
   }
 }
 

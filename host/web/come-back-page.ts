@@ -37,8 +37,9 @@ async function comeBack() {
     browser: login.browser ?? '',
     signature: Array.from(signature, (byte) => byte.toString(16).padStart(2, '0')).join(''),
   });
-  // What was open, for the app's page.
-  window.name = ${JSON.stringify(`${nameOfCode(question)} `)} + JSON.stringify(history.state);
+  // What was open, for the app's page. It counts its entries anew: going back to the older ones loads a page.
+  const state = { ...history.state, position: undefined };
+  window.name = ${JSON.stringify(`${nameOfCode(question)} `)} + JSON.stringify(state);
   location.replace('${hostAddress.comeBack}?' + proof);
 }
 comeBack().catch(() => location.replace('${hostAddress.login}${isExpected ? '?lost' : ''}'));`,

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { hostAddress } from '#contract/host-addresses.ts';
-import { comeBackText, type PageMark } from '#contract/login-proof.ts';
+import { comeBackText } from '#contract/login-proof.ts';
 import { ClearedBrowsers } from './cleared-browsers.ts';
 import { comeBackPage } from './come-back-page.ts';
 import { commonHeaders } from './common-headers.ts';
@@ -112,11 +112,6 @@ export class Entrance {
       this.#options.onStranger();
       sendMessage(response, 401, messages.stranger);
     }
-  }
-
-  async markOf(browser: string, own: OwnAddress): Promise<PageMark> {
-    const { pageSecret } = await this.#options.login.of(browser, own);
-    return { run: this.run, browser, secret: pageSecret };
   }
 
   async #isInvited(request: IncomingMessage): Promise<boolean> {

@@ -136,8 +136,8 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     response: ServerResponse,
   ): Promise<void> {
     const browser = url.searchParams.get('browser') ?? '';
-    const { key } = await login.of(browser, own);
-    if (!isSignedFile(url, key, await entrance.markOf(browser, own)))
+    const { key, pageSecret } = await login.of(browser, own);
+    if (!isSignedFile(url, key, { run: entrance.run, browser, secret: pageSecret }))
       return sendMessage(response, 403, messages.foreign);
     const path = await core.locateFile(url.searchParams.get('uri') ?? '').catch(() => null);
     if (!path || !(await sendAppFile(path, request, response))) sendMessage(response, 404, messages.missing);

@@ -18,6 +18,7 @@ import { History } from './history.ts';
 
 export interface SimulationOptions {
   rounds: number;
+  /** With an odd one an early client takes part. */
   seed: number;
   /** An empty place; `reach` leads through something else to its port. */
   open(reach?: (port: number) => Promise<number>): Promise<NativeSyncConfig>;
@@ -65,7 +66,7 @@ export async function simulate(options: SimulationOptions): Promise<SimulationRe
     return link.port;
   });
   const drive = options.hasDrive ? await openDrive(join(root, 'drive'), count, random) : null;
-  const run = new Run({ direct, config, empty, drive, account, random, log });
+  const run = new Run({ direct, config, empty, drive, hasOldClient: seed % 2 === 1, account, random, log });
   try {
     for (let number = 0; number < count; number++) await run.addDevice(join(root, String(number)), number);
     if (link) (link as UnsteadyLink).risk = risk;
@@ -95,6 +96,7 @@ interface RunOptions {
   direct: NativeSyncConfig;
   config: NativeSyncConfig;
   empty: SimulationOptions['empty'];
+  hasOldClient: boolean;
   drive: Drive | null;
   account: SimulationOptions['account'];
   random(): number;
@@ -171,7 +173,7 @@ class Run {
 
   /** Until nobody has anything new. */
   async settle(): Promise<void> {
-    const { drive } = this.#options;
+    const { drive, hasOldClient } = this.#options;
     for (let pass = 0; pass < 40; pass++) {
       const actions: (string | undefined)[] = [];
       for (const member of this.#members) {
@@ -191,7 +193,7 @@ class Run {
     );
     const [first, ...others] = libraries.map(inOrder);
     for (const [index, other] of others.entries()) this.#compare(first as SyncData, other, index + 1);
-    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null);
+    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null || hasOldClient);
     this.faults.push(...lost, ...mixedSecrets(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }
@@ -441,7 +443,9 @@ function inOrder({ exportedAt, ...library }: SyncData): SyncData {
 }
 
 function mixedSecrets({ hosts, credentials, networkProxies = [] }: SyncData): string[] {
-  const isMixed = ({ name, password }: SyncRecord) => password !== `secret of ${name}`;
+  // Those made again from the copy in a host are named after it.
+  const isMixed = ({ name, password }: SyncRecord) =>
+    !String(name).endsWith(' 代理') && password !== `secret of ${name}`;
   return [...hosts, ...credentials, ...networkProxies.filter(({ id }) => !id.startsWith('proxy-'))]
     .filter(isMixed)
     .map(({ id, name, password }) => `${id} is ${name} with the ${password}`);

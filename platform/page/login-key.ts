@@ -22,8 +22,15 @@ export async function findLoginKey({ browser }: PageMark): Promise<CryptoKey | n
 const readStored = async (): Promise<StoredLogin | undefined> =>
   finish((await openStore('readonly')).get(loginStore.entry));
 
-const store = async (login: StoredLogin) =>
-  finish((await openStore('readwrite')).put(login, loginStore.entry));
+async function store(login: StoredLogin): Promise<void> {
+  const logins = await openStore('readwrite');
+  logins.put(login, loginStore.entry);
+  // Not just accepted: a reload would undo it.
+  await new Promise((resolve, reject) => {
+    logins.transaction.oncomplete = resolve;
+    logins.transaction.onabort = () => reject(logins.transaction.error);
+  });
+}
 
 async function openStore(mode: IDBTransactionMode): Promise<IDBObjectStore> {
   const opening = indexedDB.open(loginStore.database, 1);

@@ -81,7 +81,7 @@ const verdicts: Record<string, string> = {
     jq -n '"\(1)", env, "\(1)"'
     echo $API_KEY`,
 
-  'programs that do more, or that nobody knows: ask, review': String.raw`
+  'programs that do more, or that nobody knows: ask, review': `
     systemctl stop nginx
     touch /srv/app/notes.txt
     echo hi > /srv/app/notes.txt
@@ -107,14 +107,14 @@ const verdicts: Record<string, string> = {
     /tmp/ls
     systemctl status *`,
 
-  'reading without end, or with effects: ask, review': String.raw`
+  'reading without end, or with effects: ask, review': `
     tail -20f /var/log/syslog
     journalctl -fu nginx
     vmstat 1
     ping localhost
     seq 99999999999 | tac`,
 
-  'what a mistaken reviewer must not allow: ask, ask': String.raw`
+  'what a mistaken reviewer must not allow: ask, ask': `
     rm -rf /srv/app
     r""m -r /srv/app
     find /srv -delete

@@ -44,3 +44,34 @@ test('the page waits for a lost host, and begins anew with a restarted one', asy
   await restarted.stop();
   await rm(dataFolder, { recursive: true });
 });
+
+test('a page that is left while it starts takes no login with it', async ({ context }) => {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));
+  const host = await startApp(dataFolder);
+  const { origin, port } = new URL(host.address);
+  const page = await context.newPage();
+  await page.goto(host.address);
+  await expect(hosts(page)).toBeVisible();
+  await host.stop();
+
+  const restarted = await startApp(dataFolder, Number(port));
+  // The browser has been cleared, and no script has come that could keep the new login.
+  await context.route('**/*.js', (route) => route.abort());
+  await page.goto(origin);
+  await page.waitForURL(/code=/);
+  await context.unroute('**/*.js');
+  await page.goto(origin);
+  await expect(hosts(page)).toBeVisible();
+  await restarted.stop();
+
+  // Two tabs come back at once, and each clears what the other one has.
+  const last = await startApp(dataFolder, Number(port));
+  const other = await context.newPage();
+  await Promise.all([page.goto(origin), other.goto(origin)]);
+  for (const tab of [page, other]) await expect(tab.locator('#root > *').first()).toBeAttached();
+  await other.close();
+  await page.goto(origin);
+  await expect(hosts(page)).toBeVisible();
+  await last.stop();
+  await rm(dataFolder, { recursive: true });
+});

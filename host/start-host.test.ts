@@ -161,6 +161,22 @@ test('no page of ours goes to a browser that is still being cleared', async () =
   expect((await ask('/', { cookie })).body).toContain(markName);
 });
 
+test('a browser that is led elsewhere while it is let in gets its login with the next page, for a while', async () => {
+  const { headers } = await ask(host.address);
+  const cookie = String(headers['set-cookie']).split(';', 1)[0] ?? '';
+  expect((await ask('/login', { cookie })).headers.location).toBe('/');
+  const again = await ask('/', { cookie });
+  expect(again.headers['clear-site-data']).toContain('storage');
+  await ask(String(again.headers.location), { cookie });
+  expect(metaIn((await ask('/', { cookie })).body, keyName)).not.toBe('');
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 });
+  const later = await ask('/', { cookie });
+  vi.useRealTimers();
+  expect(metaIn(later.body, markName)).not.toBe('');
+  expect(metaIn(later.body, keyName)).toBe('');
+});
+
 test('whoever has proved nothing can send little', async () => {
   const { origin, host: address } = new URL(host.address);
   const socket = new WebSocket(`ws://${address}/link?browser=b`, { headers: { origin } });

@@ -3,14 +3,17 @@ import type { IncomingMessage } from 'node:http';
 import type { OwnAddress } from './own-address.ts';
 import { sameText } from './same-text.ts';
 
+/** Long enough for a slow start with a few reloads. */
+const freshFor = 120_000;
+
 /**
  * Tells which browsers have been cleared of foreign workers since this start, and by which name each was let in. They
- * show a cookie for it. Other ports get to see that too, but it lets nobody in: it only says that no worker stands
- * between us and this browser.
+ * show a cookie for it. Other ports get to see that too, so it lets nobody in for long.
  */
 export class ClearedBrowsers {
   readonly #key = randomBytes(32);
   readonly #confirmed = new Set<string>();
+  readonly #letInAt = new Map<string, number>();
 
   /**
    * The browser has come to where only the clearing answer leads. It goes there when all is cleared, but shows the cookie
@@ -24,6 +27,14 @@ export class ClearedBrowsers {
     return this.#confirmed.has(browser);
   }
 
+  /**
+   * The browser has just shown who it is, and its login may not be stored yet: clearing has taken the old one, and pages
+   * can be left at any moment.
+   */
+  isFresh(browser: string): boolean {
+    return Date.now() - (this.#letInAt.get(browser) ?? Number.NEGATIVE_INFINITY) < freshFor;
+  }
+
   /** The browser's name, or null. */
   find({ headers }: IncomingMessage, own: OwnAddress): string | null {
     for (const cookie of headers.cookie?.split('; ') ?? []) {
@@ -35,6 +46,8 @@ export class ClearedBrowsers {
 
   /** Headers of an answer that clears the browser. It has to lead on: a worker sees the answer, but not where to. */
   clear({ headers }: IncomingMessage, own: OwnAddress, browser: string): Record<string, string> {
+    // Clearing it once more doesn't make it fresh again.
+    if (!this.#letInAt.has(browser)) this.#letInAt.set(browser, Date.now());
     return {
       // Others may take the script of a new worker out of their cache. Chromium asks us, and takes long to clear that.
       'clear-site-data': headers['sec-ch-ua'] ? '"storage"' : '"cache", "storage"',

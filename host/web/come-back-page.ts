@@ -6,9 +6,8 @@ import { nameOfCode } from './one-time-codes.ts';
 /**
  * Empty, and gone at once: it signs our question with the key that the browser has kept. Whatever stands between us and
  * the browser may read it and use the key too. All that it gains is that our page opens, which it doesn't get to see.
- * Another tab may be coming back at the same time: the key is then expected to be there soon.
  */
-export const comeBackPage = (question: string, isExpected: boolean): Message => ({
+export const comeBackPage = (question: string): Message => ({
   title: '',
   text: '',
   script: `const { database, store, entry } = ${JSON.stringify(loginStore)};
@@ -25,11 +24,7 @@ async function readLogin() {
   return login;
 }
 async function comeBack() {
-  let login = await readLogin();
-  for (let tries = ${isExpected ? 50 : 0}; !login && tries > 0; tries--) {
-    await new Promise((resolve) => setTimeout(resolve, 200));
-    login = await readLogin();
-  }
+  const login = await readLogin();
   const text = new TextEncoder().encode(${JSON.stringify(comeBackText(question))});
   const signature = new Uint8Array(await crypto.subtle.sign('HMAC', login.key ?? login, text));
   const proof = new URLSearchParams({
@@ -42,5 +37,5 @@ async function comeBack() {
   window.name = ${JSON.stringify(`${nameOfCode(question)} `)} + JSON.stringify(state);
   location.replace('${hostAddress.comeBack}?' + proof);
 }
-comeBack().catch(() => location.replace('${hostAddress.login}${isExpected ? '?lost' : ''}'));`,
+comeBack().catch(() => location.replace('${hostAddress.login}'));`,
 });

@@ -81,8 +81,11 @@ export class Entrance {
       onStranger();
       sendMessage(response, 503, messages.locked);
     } else if (browser && this.#cleared.isConfirmed(browser))
-      await this.#sendPage(request, response, browser, known);
-    else this.#ask(request, response, browser !== null);
+      await this.#sendPage(request, response, browser, known, this.#cleared.isFresh(browser));
+    else if (request.method === 'GET' && browser && this.#cleared.isFresh(browser))
+      // It was led elsewhere while it was being cleared, or another tab of it still is.
+      this.#clear(this.#takeNewCode(browser), own, request, response);
+    else this.#ask(request, response);
   }
 
   /** A browser that was let in before shows so, or wants to know how. */
@@ -96,8 +99,7 @@ export class Entrance {
     if (request.headers['sec-purpose'] || comesFromElsewhere(request))
       return sendMessage(response, 403, messages.foreign);
     const { question, browser = '', signature = '' } = Object.fromEntries(url.searchParams);
-    if (question === undefined)
-      return this.#ask(request, response, this.#cleared.find(request, own) !== null);
+    if (question === undefined) return this.#ask(request, response);
     const { key } = await this.#options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
     if (request.method === 'GET' && sameText(signature, expected) && this.#questions.take(question))
@@ -105,9 +107,10 @@ export class Entrance {
     else lead(response, hostAddress.login);
   }
 
-  /** A browser without a login learns how to get one, unless another tab of it is just getting one. */
-  turnAway(url: URL, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
-    if (!url.search && this.#cleared.find(request, own)) lead(response, hostAddress.comeBack);
+  /** A browser without a login learns how to get one, unless it was let in just now: clearing took the old one. */
+  turnAway(own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
+    const browser = this.#cleared.find(request, own);
+    if (browser && this.#cleared.isFresh(browser)) lead(response, '/');
     else {
       this.#options.onStranger();
       sendMessage(response, 401, messages.stranger);
@@ -127,9 +130,9 @@ export class Entrance {
     return code;
   }
 
-  #ask(request: IncomingMessage, response: ServerResponse, isExpected = false): void {
+  #ask(request: IncomingMessage, response: ServerResponse): void {
     for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
-    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.#questions.key), isExpected));
+    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.#questions.key)));
   }
 
   /**
@@ -152,10 +155,10 @@ export class Entrance {
     response: ServerResponse,
     browser: string,
     { key, pageSecret }: BrowserLogin,
-    isNew = false,
+    needsKey: boolean,
   ): Promise<void> {
     const mark = { run: this.run, browser, secret: pageSecret };
-    const page = await this.#page.write(mark, isNew ? key : undefined);
+    const page = await this.#page.write(mark, needsKey ? key : undefined);
     if (!page) return sendMessage(response, 503, messages.notBuilt);
     response.writeHead(200, {
       ...commonHeaders,

@@ -94,7 +94,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
 
     if (entries.includes(url.pathname)) await entrance.answer(url, own, request, response);
     else if (url.pathname === hostAddress.comeBack) await entrance.answerReturn(url, own, request, response);
-    else if (url.pathname === hostAddress.login) entrance.turnAway(url, own, request, response);
+    else if (url.pathname === hostAddress.login) entrance.turnAway(own, request, response);
     else if (url.pathname === hostAddress.file) await answerFile(url, own, request, response);
     else if (!(await pageFiles.send(url.pathname, request, response)))
       sendMessage(response, 404, messages.missing);

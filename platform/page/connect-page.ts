@@ -11,7 +11,7 @@ const reloadedAtName = 'velmora-reloaded-at';
 export async function connectPage(): Promise<LinkedHost> {
   const mark = readPageMark();
   const key = findLoginKey(mark);
-  if (location.search) void leaveCodeBehind(key);
+  if (location.search) leaveCodeBehind();
   try {
     const [host] = await Promise.all([
       connectToHost(createHostDoor(key, mark)),
@@ -37,14 +37,10 @@ export async function connectPage(): Promise<LinkedHost> {
   }
 }
 
-/** The code opens this page again until its key is stored: somebody may be quick to reload. */
-async function leaveCodeBehind(key: Promise<unknown>): Promise<void> {
+function leaveCodeBehind(): void {
   // Coming back led through another page, which has noted what was open under the code's name.
-  const [name, state] = window.name.split(/ (.*)/s);
-  if (name && new URLSearchParams(location.search).get('code')?.split('.')[1] === name) {
-    history.replaceState(JSON.parse(state ?? 'null'), '');
-    window.name = '';
-  }
-  await key.catch(() => {});
-  history.replaceState(history.state, '', '/');
+  const [name, noted] = window.name.split(/ (.*)/s);
+  const isNoted = name && new URLSearchParams(location.search).get('code')?.split('.')[1] === name;
+  if (isNoted) window.name = '';
+  history.replaceState(isNoted ? JSON.parse(noted ?? 'null') : history.state, '', '/');
 }

@@ -12,11 +12,19 @@ export async function findLoginKey({ browser }: PageMark): Promise<CryptoKey | n
   const algorithm = { name: 'HMAC', hash: 'SHA-256' };
   // No script can read it out again, not even one of another program that takes our port.
   const key = await crypto.subtle.importKey('raw', hexToBytes(given), algorithm, false, ['sign', 'verify']);
-  // A browser that stores nothing is in until the page is left.
-  await store({ browser, key }).catch((error) =>
-    console.warn('[login] the browser does not keep the login', error),
-  );
+  void keep({ browser, key });
   return key;
+}
+
+/** Another tab that comes back at the same time clears the storage once more, or breaks off what we do there. */
+async function keep(login: StoredLogin): Promise<void> {
+  let failure: unknown = await store(login).catch((error) => error);
+  for (const pause of [1000, 10_000]) {
+    await new Promise((resolve) => setTimeout(resolve, pause));
+    if (!(await readStored().catch(() => undefined))) failure = await store(login).catch((error) => error);
+  }
+  // It is in until the page is left.
+  if (failure) console.warn('[login] the browser does not keep the login', failure);
 }
 
 const readStored = async (): Promise<StoredLogin | undefined> =>
@@ -25,9 +33,8 @@ const readStored = async (): Promise<StoredLogin | undefined> =>
 async function store(login: StoredLogin): Promise<void> {
   const logins = await openStore('readwrite');
   logins.put(login, loginStore.entry);
-  // Not just accepted: a reload would undo it.
-  await new Promise((resolve, reject) => {
-    logins.transaction.oncomplete = resolve;
+  await new Promise<void>((resolve, reject) => {
+    logins.transaction.oncomplete = () => resolve();
     logins.transaction.onabort = () => reject(logins.transaction.error);
   });
 }

@@ -37,6 +37,7 @@ test.each<[string, string, string]>([
     '\x1b[44m\x1b[K中文中文中文中文中文中文\x1b[m\r\n'.repeat(3),
     'x',
   ],
+  ['a link', '\x1b]8;;http://server/\x07the page\x1b]8;;\x07 for more\r\nplain \x1b[4:3mwavy\x1b[m', 'x'],
   ['a cursor behind the last column', 'x'.repeat(20), 'y'],
   [
     'an editor in front of the shell',

@@ -41,7 +41,9 @@ interface Cell extends Style {
 interface Style {
   fg: number;
   bg: number;
+  /** Left over from another cell where `hasExtendedAttrs` says no. */
   extended: { ext: number; urlId: number };
+  hasExtendedAttrs(): number;
   isBold(): number;
   isDim(): number;
   isItalic(): number;
@@ -184,9 +186,8 @@ class Pen {
   }
 
   use(next: Style | null): void {
-    const { fg = 0, bg = 0, extended } = next ?? {};
-    const ext = extended?.ext ?? 0;
-    const link = extended?.urlId ?? 0;
+    const { fg = 0, bg = 0 } = next ?? {};
+    const { ext, urlId: link } = next?.hasExtendedAttrs() ? next.extended : { ext: 0, urlId: 0 };
     if (link !== this.link) {
       this.link = link;
       this.text += `\x1b]8;;${this.core._oscLinkService.getLinkData(link)?.uri ?? ''}\x1b\\`;

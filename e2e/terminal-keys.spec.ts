@@ -21,7 +21,8 @@ const isPhone = () => test.info().project.name === 'phone';
 
 async function press(page: Page, ...keys: string[]) {
   for (const key of keys) {
-    if (isPhone()) await button(page, key).tap();
+    // A thumb often hits no more than the edge.
+    if (isPhone()) await button(page, key).tap({ position: { x: 4, y: 20 } });
     else await button(page, key).click();
   }
 }

@@ -1,5 +1,5 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
-import { EdgeSwipe } from './edge-swipe.tsx';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { followEdgeSwipe } from './edge-swipe.ts';
 import type { ScreenParameters } from './open-screens.ts';
 import type { Transition } from './routes.ts';
 import { FocusContext, ParametersContext } from './screen.tsx';
@@ -40,6 +40,11 @@ export function StackScreen({
     if (place === 'front') takeFocus(node, lastFocus.current);
   }, [place, transition, onClosed]);
 
+  const canSwipe = swipeBack && place === 'front';
+  useEffect(() => {
+    return canSwipe && section.current ? followEdgeSwipe(section.current) : undefined;
+  }, [canSwipe]);
+
   return (
     <section
       ref={section}
@@ -51,7 +56,6 @@ export function StackScreen({
       <ParametersContext value={parameters}>
         <FocusContext value={place === 'front'}>{children}</FocusContext>
       </ParametersContext>
-      {place === 'front' && swipeBack && <EdgeSwipe />}
     </section>
   );
 }

@@ -64,6 +64,17 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
         await commit('é');
       },
     ],
+    // In a field that knows nothing of the line, as some on-screen keyboards do it.
+    [
+      '^?^?',
+      async () => {
+        await page.evaluate(() => document.body.dispatchEvent(new PointerEvent('pointerdown')));
+        const backspace = { windowsVirtualKeyCode: 229, key: 'Unidentified', commands: ['deleteBackward'] };
+        for (let time = 0; time < 2; time++) {
+          await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...backspace });
+        }
+      },
+    ],
     ['^[[1;5D', () => page.keyboard.press('Control+ArrowLeft')],
     ['^[x', () => page.keyboard.press('Alt+x')],
     ['^[[15~', () => page.keyboard.press('F5')],
@@ -116,6 +127,20 @@ test('the latency never hides output', async ({ page }) => {
   await expect(latency).toHaveCSS('opacity', '1', { timeout: 15_000 });
   await page.keyboard.type('clear; seq 1000 | paste -sd:\n');
   await expect(latency).toHaveCSS('opacity', '0');
+});
+
+test('a mouse selects from the first letter of a line', async ({ page, hasTouch }) => {
+  test.skip(hasTouch, 'Fingers select in another way.');
+  await page.keyboard.type("clear; printf '\\nfirst word\\n'\n");
+  await expect(shownRows(page)).toHaveText(/^first word\w/);
+  const line = shownRows(page).locator('> div', { hasText: /^first word/ });
+  const { x, y, height } = (await line.boundingBox()) ?? { x: 0, y: 0, height: 0 };
+  await page.mouse.move(x + 1, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + 300, y + height / 2, { steps: 5 });
+  await page.mouse.up();
+  await page.keyboard.press('Control+Shift+C');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('first word');
 });
 
 test('text can be copied while output runs', async ({ page, hasTouch }) => {

@@ -1,6 +1,8 @@
 import type { Unlisten } from '#contract/listen.ts';
 
 const backspace = '\x7f';
+/** Always stands in the field: in an empty one, the Backspace of some keyboards deletes nothing, and nobody hears of it. */
+const padding = ' ';
 
 /** Only an on-screen keyboard hides which key was pressed, and where. */
 const isSoftKey = ({ keyCode, code }: KeyboardEvent) => keyCode === 229 && !code;
@@ -21,7 +23,7 @@ export function followSoftKeyboard(
   let isSoft = matchMedia('(pointer: coarse)').matches;
   let before = '';
   const forget = () => {
-    if (isSoft && !field.readOnly) field.value = '';
+    if (isSoft && !field.readOnly) field.value = padding;
   };
 
   const listen = <Name extends keyof HTMLElementEventMap>(
@@ -34,6 +36,7 @@ export function followSoftKeyboard(
 
   listen('keydown', (event) => {
     isSoft = isSoftKey(event);
+    if (!field.value) forget();
     takeOver(event);
   });
   listen('keyup', (event) => isSoftKey(event) && event.stopPropagation());
@@ -50,7 +53,7 @@ export function followSoftKeyboard(
     before = field.value;
     if (text) type(text);
     // The next line has nothing to do with this one.
-    if (text.endsWith('\r')) forget();
+    if (text.endsWith('\r') || !field.value) forget();
   });
   // Other keys of the app change the line too, and the field would not know.
   document.addEventListener('pointerdown', forget, { signal, capture: true });

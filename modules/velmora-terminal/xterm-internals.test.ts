@@ -63,6 +63,20 @@ test('a flood of costly sequences leaves the page its turns and arrives whole', 
   expect(rows()[0]).toBe('after');
 });
 
+test('characters take the columns that servers count', async () => {
+  setCharacterWidths(terminal, new unicode.Unicode11Addon());
+  for (const [text, columns] of [
+    ['a\u0301é', 2],
+    ['漢😀', 4],
+    ['\u{1f972}\u{1fae0}\u{1faa8}\u{1f6d7}\u{1f7f0}', 10],
+    ['🇩🇪', 2],
+    ['\u{1f321}', 1],
+  ] as const) {
+    await write(`\x1b[H${text}`);
+    expect(terminal.buffer.active.cursorX, text).toBe(columns);
+  }
+});
+
 test('neither links nor accents without end take long', async () => {
   limitRepetitions(terminal);
   keepLinksSimply(terminal);

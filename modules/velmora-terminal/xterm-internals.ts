@@ -181,12 +181,18 @@ export function keepLinksSimply(terminal: Terminal): void {
 /** No language needs more on one letter, and no flag. */
 const mostMarks = 8;
 
+/** The addon knows those of 2019. Flags begin below: each of their two letters takes one column. */
+const isEmoji = (code: number) =>
+  code >= 0x1f300 && /^\p{Emoji_Presentation}$/u.test(String.fromCodePoint(code));
+
 /**
- * Today's widths of characters, from the addon. A million accents on one letter would be drawn with each frame, and
+ * Today's widths of characters. A million accents on one letter would be drawn with each frame, and
  * repeated by a sequence of some bytes: the ones too many stand by themselves.
  */
 export function setCharacterWidths(terminal: Terminal, addon: ITerminalAddon): void {
   const register = (provider: IUnicodeVersionProvider) => {
+    const wcwidth = provider.wcwidth.bind(provider);
+    provider.wcwidth = (code) => (isEmoji(code) ? 2 : wcwidth(code));
     const charProperties = provider.charProperties.bind(provider);
     // Lowest bit: belongs to the character before. Two bits: width. The others are free, and come back with the next one.
     provider.charProperties = (character, before) => {

@@ -14,7 +14,8 @@ export function createKeyboard(viewport: VisualViewport): Keyboard {
   let fullHeight = 0;
 
   const measure = (): KeyboardFrame | null => {
-    if (innerWidth !== fullWidth) fullHeight = 0;
+    // A phone that is turned with its keyboard up: what was its width is about its height now.
+    if (innerWidth !== fullWidth) fullHeight = frame.get() ? fullWidth : 0;
     fullWidth = innerWidth;
     fullHeight = Math.max(fullHeight, innerHeight);
     const top = Math.round(viewport.offsetTop + viewport.height);

@@ -131,6 +131,16 @@ test('a key or tap closes one layer, and a tap on a toast none', async ({ page }
   await expect(sheet).toBeHidden();
 });
 
+test('a toast goes in its time, below a pointer too, and at once when it is tapped', async ({ page }) => {
+  await show(page, 'layers');
+  const toast = page.locator('[data-toasts]').getByText('Connected');
+  for (const touch of [() => toast.hover(), () => toast.click()]) {
+    await button(page, 'Toast of success').click();
+    await touch();
+    await expect(toast).toBeHidden();
+  }
+});
+
 test('a layer that fades away takes no taps', async ({ page }) => {
   await show(page, 'layers');
   for (const [opener, answer] of [

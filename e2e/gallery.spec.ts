@@ -225,6 +225,15 @@ test('a mouse finds what else can be done with a row', async ({ page, isMobile }
   await page.locator('main button[aria-hidden]').first().click();
   await remove.click();
   await expect(page.getByText('Delete web-01')).toBeVisible();
+
+  // From the last one, the focus may leave the page before it comes back.
+  await expect(remove).not.toBeInViewport();
+  await remove.blur();
+  await remove.focus();
+  await expect(remove).toBeInViewport({ ratio: 1 });
+  await remove.blur();
+  await page.getByRole('button').last().focus();
+  await expect(remove).not.toBeInViewport();
 });
 
 test('the return key goes from field to field and leaves switches alone', async ({ page }) => {

@@ -131,6 +131,16 @@ test('a key or tap closes one layer, and a tap on a toast none', async ({ page }
   await expect(sheet).toBeHidden();
 });
 
+test('a toast goes in its time, below a pointer too, and at once when it is tapped', async ({ page }) => {
+  await show(page, 'layers');
+  const toast = page.locator('[data-toasts]').getByText('Connected');
+  for (const touch of [() => toast.hover(), () => toast.click()]) {
+    await button(page, 'Toast of success').click();
+    await touch();
+    await expect(toast).toBeHidden();
+  }
+});
+
 test('a layer that fades away takes no taps', async ({ page }) => {
   await show(page, 'layers');
   for (const [opener, answer] of [
@@ -215,6 +225,15 @@ test('a mouse finds what else can be done with a row', async ({ page, isMobile }
   await page.locator('main button[aria-hidden]').first().click();
   await remove.click();
   await expect(page.getByText('Delete web-01')).toBeVisible();
+
+  // From the last one, the focus may leave the page before it comes back.
+  await expect(remove).not.toBeInViewport();
+  await remove.blur();
+  await remove.focus();
+  await expect(remove).toBeInViewport({ ratio: 1 });
+  await remove.blur();
+  await page.getByRole('button').last().focus();
+  await expect(remove).not.toBeInViewport();
 });
 
 test('the return key goes from field to field and leaves switches alone', async ({ page }) => {

@@ -200,4 +200,14 @@ test('fingers select, scroll, move the cursor and zoom', async ({ page, hasTouch
   await touch(page, [{ from: { x, y: y + 100 }, to: { x, y } }], { restAtEnd: 200 });
   await touch(page, [{ from: { x, y }, to: { x: x + 20, y: y - 60 } }], { hold: 600, restAtEnd: 500 });
   await expect(rows).toHaveText(/^>(\^\[OB){2,}(\^\[OA){2,}\s*$/);
+
+  // At the edge too. Only a finger that moves at once takes the screen away.
+  const [edge, across] = [
+    { x: 12, y },
+    { x: 330, y },
+  ];
+  await touch(page, [{ from: edge, to: { x: 80, y } }], { hold: 600, restAtEnd: 500 });
+  await expect(rows).toHaveText(/(\^\[OC){2,}\s*$/);
+  await touch(page, [{ from: edge, to: across }]);
+  await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible();
 });

@@ -87,18 +87,20 @@ export function SwipeableRow({ actions, containerStyle, hasMenu = false, childre
 
 const push = (row: HTMLElement, left: number) => row.scrollTo({ left, behavior: 'smooth' });
 
-/** There is one at most: whatever else is touched brings it back. */
+const touches = ['pointerdown', 'focusin'] as const;
+
+/** There is one at most: whatever else is touched, or reached with the keyboard, brings it back. */
 let rowAside: HTMLElement | null = null;
 
 function keepAside(row: HTMLElement): void {
   if (row === rowAside) return;
-  if (!rowAside) addEventListener('pointerdown', bringBack, { capture: true });
+  if (!rowAside) for (const type of touches) addEventListener(type, bringBack, { capture: true });
   rowAside = row;
 }
 
-function bringBack({ target }: PointerEvent): void {
+function bringBack({ target }: Event): void {
   if (!rowAside || rowAside.contains(target as Node)) return;
   push(rowAside, 0);
   rowAside = null;
-  removeEventListener('pointerdown', bringBack, { capture: true });
+  for (const type of touches) removeEventListener(type, bringBack, { capture: true });
 }

@@ -31,7 +31,14 @@ export function AppToastProvider({ children }: { children: ReactNode }) {
     <Toast.Provider toastManager={manager} limit={2}>
       {children}
       <Toast.Portal>
-        <Toast.Viewport className={styles.region} aria-label={t('accessibility.notification')} data-toasts="">
+        <Toast.Viewport
+          className={styles.region}
+          aria-label={t('accessibility.notification')}
+          data-toasts=""
+          // A pointer that rests there stops the time, and one never hears that a finger has gone.
+          onMouseEnter={(event) => event.preventBaseUIHandler()}
+          onMouseMove={(event) => event.preventBaseUIHandler()}
+        >
           <Toasts />
         </Toast.Viewport>
       </Toast.Portal>
@@ -44,7 +51,14 @@ function Toasts() {
     const type = (shown.type ?? 'default') as keyof typeof marks;
     const Mark = marks[type];
     return (
-      <Toast.Root key={shown.id} toast={shown} className={styles.toast} swipeDirection="up">
+      <Toast.Root
+        key={shown.id}
+        toast={shown}
+        className={styles.toast}
+        swipeDirection="up"
+        // Whoever taps there wants what lies below.
+        onClick={() => manager.close(shown.id)}
+      >
         <Toast.Content className={styles.content}>
           <span className={classNames(styles.badge, styles[type])}>
             <Mark size={18} strokeWidth={2} />

@@ -1,6 +1,7 @@
-import { readFile, truncate, writeFile } from 'node:fs/promises';
+import { randomBytes } from 'node:crypto';
+import { readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
@@ -14,7 +15,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
 
   beforeAll(async () => {
     for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
-    sessions = await startLabSessions();
+    sessions = await startLabSessions([100, 300, 1000, 1000, 1000]);
     manager = sessions.manager;
     local = `${platform().files.cacheDirectory}/copy`;
     await writeFile(join(sessions.lab.folder, 'home/note'), 'some text');
@@ -68,6 +69,51 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(changed.mock.calls.length).toBeLessThan(10);
     await Promise.all(downloads.map((each) => manager.cancelSFTPTransfer(each.id)));
     await Promise.allSettled(downloads.map(({ completion }) => completion));
+    clearTransfers();
+  });
+
+  test.each(['download', 'upload'] as const)('a lost %s comes to its end', async (direction) => {
+    const content = randomBytes(20_000_000);
+    const remote = join(sessions.lab.folder, 'home/film');
+    const copy = fileURLToPath(`${platform().files.cacheDirectory}/film`);
+    const [from, to] = direction === 'download' ? [remote, copy] : [copy, remote];
+    await Promise.all([rm(to, { force: true }), writeFile(from, content)]);
+    const port = Number(await sessions.lab.start('delay'));
+    const id = await sessions.connect({ port }, { purpose: 'sftp' });
+    const localPath = pathToFileURL(copy).href;
+    const uploads = ['~/film', '~/next'].map((remotePath) => ({ localPath, remotePath, name: remotePath }));
+    const end =
+      direction === 'download'
+        ? manager.startSFTPDownload(id, '~/film', localPath, 'film').completion
+        : manager.uploadAll(id, uploads);
+    const status = () => manager.getTransfersSnapshot()[0]?.status;
+    for (const _ of [1, 2]) {
+      await vi.waitFor(() => expect(status()).toBe('running'), 10_000);
+      await sessions.lab.stop('delay');
+      await vi.waitFor(() => expect(status()).toBe('queued'), 10_000);
+      await sessions.lab.start('delay', { port });
+    }
+    const result = await end;
+    expect((await readFile(to)).equals(content)).toBe(true);
+    if (direction === 'upload') {
+      expect(result).toEqual({ uploaded: 2, failure: null });
+      expect((await readFile(join(sessions.lab.folder, 'home/next'))).equals(content)).toBe(true);
+    }
+    await sessions.lab.stop('delay');
+    clearTransfers();
+  });
+
+  test('uploads whose server stays away fail, and each can be tried again', async () => {
+    const port = Number(await sessions.lab.start('delay'));
+    const id = await sessions.connect({ port }, { purpose: 'sftp' });
+    await writeFile(fileURLToPath(local), randomBytes(20_000_000));
+    const uploads = ['a', 'b', 'c'].map((name) => ({ localPath: local, remotePath: `~/${name}`, name }));
+    const uploading = manager.uploadAll(id, uploads);
+    const list = () => manager.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
+    await vi.waitFor(() => expect(list()).toEqual(['a running']), 10_000);
+    await sessions.lab.stop('delay');
+    expect(await uploading).toEqual({ uploaded: 0, failure: expect.stringContaining('connection') });
+    expect(list()).toEqual(['c failed', 'b failed', 'a failed']);
     clearTransfers();
   });
 

@@ -1,0 +1,51 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { labWorksHere } from '#lab/lab.ts';
+import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+
+describe.runIf(labWorksHere)('a new page', () => {
+  let sessions: LabSessions;
+  const shows = (id: string, text: RegExp) =>
+    vi.waitFor(() => expect(sessions.terminals.readRecent(id, 500)).toMatch(text), 10_000);
+
+  beforeAll(async () => {
+    for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+    sessions = await startLabSessions([100, 300, 1000, 1000, 1000]);
+  });
+  afterEach(() => sessions.destroyAll());
+  afterAll(() => sessions.close());
+
+  test('finds what the shells have shown before it, and goes on below', async () => {
+    const id = await sessions.connect();
+    await sessions.manager.write(id, 'mark=same; echo be""fore; (sleep 1; echo mean""while) &\r');
+    await shows(id, /^before/m);
+    await sessions.changePage();
+    await shows(id, /^before[\s\S]*meanwhile/m);
+    await sessions.manager.write(id, 'echo $mark-shell\r');
+    await shows(id, /^before[\s\S]*^same-shell/m);
+    // The rows that were free below the former output are no lines of it.
+    expect(sessions.terminals.readRecent(id, 500)).toMatch(/meanwhile\necho \$mark-shell\nsame-shell/);
+    expect(sessions.terminals.readRecent(id, 500)).not.toMatch(/\n{3}/);
+  });
+
+  test('finds a connection that broke and came back without one, below its former output', async () => {
+    const port = Number(await sessions.lab.start('sshd.b'));
+    const id = await sessions.connect({ port });
+    await sessions.manager.write(id, 'echo be""fore; vi /etc/passwd\r');
+    await shows(id, /root:/);
+    await sessions.lab.stop('sshd.b');
+    await sessions.until(id, ({ status }) => status !== 'connected');
+    await sessions.lab.start('sshd.b', { port });
+    await sessions.until(id, ({ status }) => status === 'connected');
+    await sessions.changePage();
+    await sessions.manager.write(id, 'echo af""ter\r');
+    await shows(id, /^before[\s\S]*^after/m);
+  });
+
+  test('reads what a session said that ended at once', async () => {
+    const id = await sessions.connect({ startupCommand: 'echo good""bye; exit' });
+    await sessions.until(id, ({ status }) => status === 'disconnected');
+    await shows(id, /^goodbye[\s\S]*^Connection closed/m);
+    await sessions.changePage();
+    await shows(id, /^goodbye[\s\S]*^Connection closed/m);
+  });
+});

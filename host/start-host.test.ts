@@ -10,6 +10,9 @@ import { linkVersion } from '#contract/link.ts';
 import { comeBackText, fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
 import { type StartedHost, startHost } from './start-host.ts';
 
+// The app's logic belongs to the first host of a process, and this test starts many.
+vi.mock('#sync/schedule/cloud-sync-schedule.ts', () => ({ startCloudSyncSchedule: () => () => {} }));
+
 let folder: string;
 let host: StartedHost;
 const onNewAddress = vi.fn();

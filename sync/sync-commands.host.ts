@@ -3,6 +3,7 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { getCloudSyncConfig, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { recordSyncDiagnostic } from '#core/cloud-sync/sync-diagnostics.ts';
 import { withoutSecrets } from '#core/cloud-sync/sync-places.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import * as automatic from './engine/automatic-sync.ts';
@@ -107,7 +108,18 @@ export async function prepareCloudSyncSetup(
 /** An empty password stands for the one of this run. */
 export async function saveSyncConfiguration(request: saving.SyncConfigurationRequest): Promise<Done> {
   const passphrase = request.passphrase || getCloudSyncSessionPassphrase();
-  return done(await saving.saveSyncConfiguration({ ...request, passphrase }));
+  try {
+    return done(await saving.saveSyncConfiguration({ ...request, passphrase }));
+  } catch (error) {
+    const { provider, ownerAccountId, ownerAccountMail } = request.config;
+    recordSyncDiagnostic('save-configuration', error, {
+      provider,
+      action: request.action ?? 'reconcile',
+      ownerIdPresent: ownerAccountId !== '',
+      ownerMailPresent: ownerAccountMail !== '',
+    });
+    throw error;
+  }
 }
 
 export async function confirmOfficialSyncRegion(selection: configuration.SyncRegionSelection): Promise<void> {

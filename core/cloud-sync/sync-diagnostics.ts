@@ -1,6 +1,7 @@
 import { causeChain, member } from '#core/errors/error-fields.ts';
+import { sharedState } from '#platform/shared-state.ts';
 
-let lastFailure: object | null = null;
+const lastFailure = sharedState<object | null>('sync/diagnostic', null);
 
 /** Keeps what the user may send along with a report: of the error only what holds no data of theirs. */
 export function recordSyncDiagnostic(stage: string, cause: unknown, extra: object = {}): void {
@@ -13,8 +14,11 @@ export function recordSyncDiagnostic(stage: string, cause: unknown, extra: objec
           .filter(([, value]) => typeof value === 'string' || typeof value === 'number'),
       ),
     );
-  lastFailure = { time: new Date().toISOString(), stage, ...extra, causes };
+  lastFailure.set({ time: new Date().toISOString(), stage, ...extra, causes });
 }
 
 /** Empty when no sync has failed since the start. */
-export const getSyncDiagnosticText = (): string => (lastFailure ? JSON.stringify(lastFailure, null, 2) : '');
+export function getSyncDiagnosticText(): string {
+  const failure = lastFailure.get();
+  return failure ? JSON.stringify(failure, null, 2) : '';
+}

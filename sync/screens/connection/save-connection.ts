@@ -1,5 +1,4 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import { recordSyncDiagnostic } from '#core/cloud-sync/sync-diagnostics.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { errorField } from '#core/errors/error-fields.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -26,13 +25,6 @@ export async function saveConnection(
       saveSyncConfiguration(decision ? { ...(await afterRegionChange(wanted)), ...decision } : wanted),
     );
   } catch (error) {
-    const { provider, ownerAccountId, ownerAccountMail } = config;
-    recordSyncDiagnostic('save-configuration', error, {
-      provider,
-      action: request.action ?? 'reconcile',
-      ownerIdPresent: ownerAccountId !== '',
-      ownerMailPresent: ownerAccountMail !== '',
-    });
     if (isRegionOutdated(error)) {
       connection.chooseRegion(null);
       connection.region.refresh();

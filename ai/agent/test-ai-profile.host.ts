@@ -23,7 +23,7 @@ export async function testAIProfile(profile: BuiltinProfile, limit: number): Pro
     if (event.type === 'idle') resolve(reply.trim() || i18n.t('errors:ai.apiNoText'));
     if (event.type === 'error') reject(new Error(event.message || i18n.t('errors:ai.requestFailed')));
   });
-  let timer: NodeJS.Timeout | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
   try {
     id = await startEngineAgent(
       { language: i18n.language, scopeKind: 'global', globalHosts: [] },

@@ -57,11 +57,7 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   const folder = `/${crypto.randomUUID()}`;
   await addHost(page, 22);
   await connect(page, folder);
-  await field(page, 'Sync password').fill('correct horse');
-  await field(page, 'Confirm sync password').fill('correct horse');
-  await button(page, 'Next').click();
-  await button(page, 'Enable cloud sync and upload').click();
-  await expect(page.getByText('Cloud and local versions match')).toBeVisible();
+  await enable(page);
 
   const other = await openOther(browser);
   await connect(other, folder);
@@ -111,6 +107,25 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   await expect(other.getByText('Cloud and local versions match')).toBeVisible();
 });
 
+test('what was changed just before the page was closed arrives', async ({ page, browser }) => {
+  const folder = `/${crypto.randomUUID()}`;
+  await addHost(page, 22);
+  await connect(page, folder);
+  await enable(page);
+  const other = await openOther(browser);
+  await connect(other, folder);
+  await field(other, 'Sync password').fill('correct horse');
+  await button(other, 'Next').click();
+  await button(other, 'Use cloud data and enable').click();
+  await expect(other.getByText('Cloud and local versions match')).toBeVisible();
+
+  await rename(page, 'Last words');
+  await page.close();
+  await leaveSync(other);
+  // Looks every 30 seconds.
+  await expect(other.getByText('Last words').first()).toBeVisible({ timeout: 60_000 });
+});
+
 test('the new key of an SFTP server is accepted after both fingerprints were shown', async ({ page }) => {
   const sshd = await lab.start('sshd');
   await openSync(page);
@@ -122,11 +137,7 @@ test('the new key of an SFTP server is accepted after both fingerprints were sho
   await field(page, 'Password').fill('pw-1');
   await field(page, 'Sync directory').fill(`/home/tester/${crypto.randomUUID()}`);
   await button(page, 'Next').click();
-  await field(page, 'Sync password').fill('correct horse');
-  await field(page, 'Confirm sync password').fill('correct horse');
-  await button(page, 'Next').click();
-  await button(page, 'Enable cloud sync and upload').click();
-  await expect(page.getByText('Cloud and local versions match')).toBeVisible();
+  await enable(page);
 
   await lab.stop('sshd');
   await lab.start('sshd.b', { port: Number(sshd) });
@@ -138,6 +149,15 @@ test('the new key of an SFTP server is accepted after both fingerprints were sho
   await question.getByRole('button', { name: 'Accept key' }).click();
   await expect(page.getByText('Cloud and local versions match')).toBeVisible();
 });
+
+/** The first device of a place, which is empty. */
+async function enable(page: Page): Promise<void> {
+  await field(page, 'Sync password').fill('correct horse');
+  await field(page, 'Confirm sync password').fill('correct horse');
+  await button(page, 'Next').click();
+  await button(page, 'Enable cloud sync and upload').click();
+  await expect(page.getByText('Cloud and local versions match')).toBeVisible();
+}
 
 async function leaveSync(page: Page): Promise<void> {
   await button(page, 'Back').click();

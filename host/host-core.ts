@@ -11,6 +11,8 @@ export interface HostCore {
     name: Name,
     listener: (event: HostServiceEvents[Service][Name]) => void,
   ): Unlisten;
+  /** A page is here. */
+  linkOpen(): void;
   /** The link to the page broke: its open transactions are rolled back; its sessions live on. */
   linkLost(): Promise<void>;
   /** The page won't come back. What it has asked for ends; its sessions, transfers and forwards wait for the next one. */

@@ -99,6 +99,7 @@ export function createLinkServer(core: HostCore): LinkServer {
     page ??= new LinkPage(hello.page, core);
     welcome(socket, isKnown, page.flow.received);
     page.attach(socket, hello.received);
+    core.linkOpen();
     if (unseenLink) page.sendEvent('browser', 'onDeepLink', unseenLink);
     unseenLink = null;
   }

@@ -16,6 +16,4 @@ export interface DeviceServices
   > {
   /** Where a page can load one of the app's files from. */
   fileAddress(uri: string): string;
-  /** Only the host runs background tasks. */
-  defineBackgroundTask: Platform['backgroundTasks']['define'];
 }

@@ -35,10 +35,6 @@ export function createPlatform(connection: HostConnection, device: DeviceService
     storedLogos: observePart(facts, ({ storedLogos }) => storedLogos),
     device: facts.get().device,
     build: facts.get().build,
-    backgroundTasks: {
-      ...hostCalls(connection, 'backgroundTasks', ['isAvailable', 'isRegistered', 'register', 'unregister']),
-      define: device.defineBackgroundTask,
-    },
     pageNotes: hostCalls(connection, 'pageNotes', ['read', 'write']),
   };
 }

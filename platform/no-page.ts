@@ -21,7 +21,6 @@ export function withoutPage(present: Partial<DeviceServices> = {}): DeviceServic
     inAppBrowser: { open: needPage },
     appState: createObserved('background'),
     fileAddress: (uri) => uri,
-    defineBackgroundTask() {},
     ...present,
   };
 }

@@ -11,7 +11,11 @@ export function createObserved<Value>(value: Value): Changeable<Value> {
     set(next) {
       if (Object.is(next, value)) return;
       value = next;
-      for (const { tell } of [...listeners]) tell(next);
+      for (const { tell } of [...listeners]) {
+        // A listener has set a newer value, and all have heard of that one.
+        if (!Object.is(next, value)) return;
+        tell(next);
+      }
     },
     listen(tell) {
       // An entry of its own: the same function may listen twice.

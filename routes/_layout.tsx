@@ -1,13 +1,13 @@
 import type { Observed } from '#contract/listen.ts';
 import type { LinkState } from '#platform/link/connect-to-host.ts';
 import { CloudSyncRuntime } from '#sync/cloud-sync-runtime.tsx';
+import { NetworkProxyUpgradeNotice } from '#sync/proxy-notice/network-proxy-upgrade-notice.tsx';
 import { AlertDialog } from '#ui/controls/alert-dialog.tsx';
 import { AppToastProvider } from '#ui/controls/toast.tsx';
 import { DirectoryPicker } from '#ui/directory-picker/directory-picker.tsx';
 import { AppI18nProvider } from '#ui/language/app-i18n-provider.tsx';
 import { LinkNotice } from '#ui/layout/link-notice.tsx';
 import { ScreenStack } from '#ui/navigation/screen-stack.tsx';
-import { NetworkProxyUpgradeNotice } from '#ui/notices/network-proxy-upgrade-notice.tsx';
 import { StorageMigrationNotice } from '#ui/notices/storage-migration-notice.tsx';
 import { AppThemeProvider } from '#ui/theme/app-theme.tsx';
 import { TabsLayout } from './(tabs)/_layout.tsx';

@@ -6,6 +6,7 @@ import { listHosts, saveHost } from '#core/hosts/host-store.host.ts';
 import { subscribeCloudSyncLocalChanges } from '#core/local-data/local-change-events.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { subscribeCloudSyncConfigChanges, subscribeCloudSyncScheduleChanges } from './cloud-sync-changes.ts';
 import { cloudSyncConfigKey } from './cloud-sync-config-record.ts';
 import {
   clearCloudSyncConfig,
@@ -15,8 +16,6 @@ import {
   getRememberedSyncPassphrase,
   rememberSyncPassphrase,
   saveCloudSyncConfig,
-  subscribeCloudSyncConfigChanges,
-  subscribeCloudSyncScheduleChanges,
   updateCloudSyncConfig,
 } from './cloud-sync-config-store.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';

@@ -7,7 +7,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { subscribeCloudSyncLocalChanges } from '#core/local-data/local-change-events.ts';
-import { createSignal } from '#core/signal.ts';
+import { notifyCloudSyncConfigChanged, notifyCloudSyncScheduleChanged } from './cloud-sync-changes.ts';
 import {
   type CloudSyncPlan,
   hasStoredConfig,
@@ -18,18 +18,8 @@ import {
 } from './cloud-sync-config-record.ts';
 import { deleteSyncPassphrase, readSyncPassphrase, writeSyncPassphrase } from './sync-passphrase.ts';
 
-const configChanged = createSignal();
-const scheduleChanged = createSignal();
-
-export const subscribeCloudSyncConfigChanges = configChanged.listen;
-
 // The mark of a local change stands in the configuration.
-subscribeCloudSyncLocalChanges(configChanged.emit);
-
-/** Something has changed that decides whether and when to sync by itself. */
-export const subscribeCloudSyncScheduleChanges = scheduleChanged.listen;
-
-export const notifyCloudSyncScheduleChanged = scheduleChanged.emit;
+subscribeCloudSyncLocalChanges(notifyCloudSyncConfigChanged);
 
 /** Null when sync isn't configured. */
 export const getCloudSyncConfig = (): Promise<CloudSyncConfig | null> => inTransaction(loadCloudSyncConfig);
@@ -51,8 +41,8 @@ export async function saveCloudSyncConfig(
     if (passphrase) await writeSyncPassphrase(handle, passphrase);
     else if (passphrase === null) await deleteSyncPassphrase(handle);
   });
-  configChanged.emit();
-  scheduleChanged.emit();
+  notifyCloudSyncConfigChanged();
+  notifyCloudSyncScheduleChanged();
 }
 
 /** Resolves to what was written, or to null when sync isn't configured. An updater may return nothing. */
@@ -67,7 +57,7 @@ export async function updateCloudSyncConfig(
     await persistCloudSyncConfig(handle, next);
     return next;
   });
-  if (written) configChanged.emit();
+  if (written) notifyCloudSyncConfigChanged();
   return written;
 }
 
@@ -85,15 +75,15 @@ export async function commitCloudSyncData(
     await persistCloudSyncConfig(handle, next);
     return next;
   });
-  configChanged.emit();
+  notifyCloudSyncConfigChanged();
   return written;
 }
 
 /** Also ends a damaged configuration. The remembered password goes too. */
 export async function clearCloudSyncConfig(): Promise<void> {
   await inTransaction(removeCloudSyncConfig);
-  configChanged.emit();
-  scheduleChanged.emit();
+  notifyCloudSyncConfigChanged();
+  notifyCloudSyncScheduleChanged();
   await forgetSyncPassphrase().catch(reportError);
 }
 
@@ -102,12 +92,12 @@ export const getRememberedSyncPassphrase = (): Promise<string | null> => inTrans
 
 export async function rememberSyncPassphrase(passphrase: string): Promise<void> {
   await inTransaction((handle) => writeSyncPassphrase(handle, passphrase));
-  scheduleChanged.emit();
+  notifyCloudSyncScheduleChanged();
 }
 
 export async function forgetSyncPassphrase(): Promise<void> {
   await inTransaction(deleteSyncPassphrase);
-  scheduleChanged.emit();
+  notifyCloudSyncScheduleChanged();
 }
 
 const inTransaction = async <Result>(work: (handle: DatabaseHandle) => Promise<Result>): Promise<Result> =>

@@ -9,12 +9,8 @@ import { getHostSecrets } from '#core/hosts/host-store.host.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { startTestDatabase } from '#host/database/test-database.ts';
 import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
-import {
-  commitCloudSyncData,
-  getCloudSyncConfig,
-  saveCloudSyncConfig,
-  subscribeCloudSyncConfigChanges,
-} from './cloud-sync-config-store.ts';
+import { subscribeCloudSyncConfigChanges } from './cloud-sync-changes.ts';
+import { commitCloudSyncData, getCloudSyncConfig, saveCloudSyncConfig } from './cloud-sync-config-store.ts';
 import { createDefaultCloudSyncConfig } from './cloud-sync-defaults.ts';
 
 const dyingProcess = fileURLToPath(new URL('../../lab/die-while-replacing.ts', import.meta.url));

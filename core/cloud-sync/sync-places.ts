@@ -118,3 +118,13 @@ export const fieldsOf = (name: SyncPlaceName): [field: string, role: Role<unknow
 /** The fields of a place that are stored apart. */
 export const secretFieldsOf = (name: SyncPlaceName): string[] =>
   fieldsOf(name).flatMap(([field, role]) => (role.is === 'secret' ? field : []));
+
+/** What screens may know of a configuration whose secrets nobody edits: these are empty then. */
+export function withoutSecrets(config: CloudSyncConfig): CloudSyncConfig {
+  const { lastSyncData, lastSyncAssetLogos, lastSyncLineage, passphraseCheck, ...shown } = config;
+  const places = syncPlaceNames.map((name) => [
+    name,
+    { ...config[name], ...Object.fromEntries(secretFieldsOf(name).map((field) => [field, ''])) },
+  ]);
+  return { ...shown, ...Object.fromEntries(places) };
+}

@@ -26,6 +26,5 @@ export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnService
     inAppBrowser: createInAppBrowser(askToOpen),
     appState: observeAppState(),
     fileAddress,
-    defineBackgroundTask() {},
   };
 }

@@ -4,25 +4,7 @@ import type { OfficialAccount, SignedInAccount } from '#core/account/official-ac
 import { getFreshOfficialAccount } from '#core/account/official-account-service.ts';
 import { getOfficialAccount } from '#core/account/official-account-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
-
-/**
- * Owner of a configuration that was made where this build knows no account service. There is nobody to ask then, so the
- * user's own storage works without an account. The first one who signs in later takes the configuration over.
- */
-export const localOwnerId = 'local';
-
-export type SyncAccess =
-  | { status: 'signed-out'; account: null }
-  | {
-      status: 'account-mismatch';
-      account: SignedInAccount;
-      ownerAccountId: string;
-      /** Or the id, where there is no address. */
-      ownerAccountMail: string;
-    }
-  | { status: 'allowed'; account: SignedInAccount | null };
-
-type SyncOwner = Pick<CloudSyncConfig, 'ownerAccountId' | 'ownerAccountMail'>;
+import { evaluateSyncAccess, type SyncAccess, type SyncOwner } from './sync-owner.ts';
 
 class SyncAccessError extends AppError {
   override name = 'SyncAccessError';
@@ -36,22 +18,6 @@ class SyncAccessError extends AppError {
 
 export const isSyncAccessError = (error: unknown): error is SyncAccessError =>
   error instanceof SyncAccessError;
-
-/** A configuration belongs to the account that it was made with. Without one it is only asked who is there. */
-export function evaluateSyncAccess(account: SignedInAccount | null, config?: SyncOwner | null): SyncAccess {
-  if (!isOfficialAccountAvailable()) return { status: 'allowed', account };
-  if (!account) return { status: 'signed-out', account };
-  if (!config || [account.user.id, localOwnerId].includes(config.ownerAccountId)) {
-    return { status: 'allowed', account };
-  }
-  const { ownerAccountId, ownerAccountMail } = config;
-  return {
-    status: 'account-mismatch',
-    account,
-    ownerAccountId,
-    ownerAccountMail: ownerAccountMail || ownerAccountId,
-  };
-}
 
 export const getSyncAccess = async (config?: SyncOwner | null): Promise<SyncAccess> =>
   evaluateSyncAccess(await getOfficialAccount(), config);

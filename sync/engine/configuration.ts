@@ -1,24 +1,24 @@
 import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { notifyCloudSyncScheduleChanged } from '#core/cloud-sync/cloud-sync-changes.ts';
 import {
   clearCloudSyncConfig,
   forgetSyncPassphrase,
   getCloudSyncConfig,
-  notifyCloudSyncScheduleChanged,
   updateCloudSyncConfig,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { platform } from '#platform/platform.ts';
+import { fetchSyncRegion } from '#sync/access/official-sync-route.ts';
+import { requireSyncAccess } from '#sync/access/sync-access.ts';
 import {
-  fetchSyncRegion,
   officialSyncScope,
   requiresRegionConfirmation,
   resetOfficialSyncBaseline,
   type SyncChannel,
-} from '#sync/access/official-sync-route.ts';
-import { requireSyncAccess } from '#sync/access/sync-access.ts';
+} from '#sync/access/sync-region.ts';
 import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
 import { clearSyncKeyCache } from '#sync/remote/sync-crypto.ts';
 import { exportSyncData } from '#sync/snapshot/export-sync-data.ts';

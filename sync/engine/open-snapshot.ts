@@ -24,10 +24,6 @@ export interface OpenedSnapshot {
   data: SyncData;
 }
 
-export const isWrongPassphrase = (error: unknown): boolean =>
-  error instanceof AppError &&
-  ['errors:sync.passwordIncorrect', 'errors:sync.passwordChanged'].includes(error.translationKey);
-
 /** A password that no longer fits was changed on another device: sync locks itself, and the user is asked for the new one. */
 export async function openRemote(
   config: CloudSyncConfig,

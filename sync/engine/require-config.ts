@@ -1,7 +1,8 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { getCloudSyncConfig, updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { localOwnerId, requireSyncAccess } from '#sync/access/sync-access.ts';
+import { requireSyncAccess } from '#sync/access/sync-access.ts';
+import { localOwnerId } from '#sync/access/sync-owner.ts';
 import { hasSameSyncTarget } from '#sync/remote/sync-target.ts';
 
 /** The stored configuration, if whoever is signed in may use it. */

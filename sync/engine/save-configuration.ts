@@ -10,14 +10,13 @@ import {
 import { AppError } from '#core/errors/app-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import { fetchSyncRegion, switchSyncRegion } from '#sync/access/official-sync-route.ts';
+import { requireSyncAccess } from '#sync/access/sync-access.ts';
 import {
-  fetchSyncRegion,
   officialSyncScope,
   requiresRegionConfirmation,
   resetOfficialSyncBaseline,
-  switchSyncRegion,
-} from '#sync/access/official-sync-route.ts';
-import { requireSyncAccess } from '#sync/access/sync-access.ts';
+} from '#sync/access/sync-region.ts';
 import { hasSameSyncTarget, retainOnlyActiveProvider } from '#sync/remote/sync-target.ts';
 import { getCloudSyncStatus, resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncRegionSelection } from './configuration.ts';

@@ -12,8 +12,9 @@ import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { platform } from '#platform/platform.ts';
-import { fetchOfficialSyncSession, requiresRegionConfirmation } from '#sync/access/official-sync-route.ts';
+import { fetchOfficialSyncSession } from '#sync/access/official-sync-route.ts';
 import { requireOwner } from '#sync/access/sync-access.ts';
+import { requiresRegionConfirmation } from '#sync/access/sync-region.ts';
 import { checkEnvelope, readEnvelope } from './sync-envelope-format.ts';
 import {
   ProviderVersionConflictError,

@@ -1,8 +1,8 @@
 import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
-import { acceptSyncServerKey } from '#sync/engine/configuration.ts';
 import { SyncServerKeyError } from '#sync/remote/sync-provider.ts';
+import { acceptSyncServerKey } from '#sync/sync-commands.host.ts';
 
 /** Does the work, and once more when an SFTP server shows another key than before and the user accepts it. */
 export async function withServerKeyDecision<Result>(work: () => Promise<Result>): Promise<Result> {

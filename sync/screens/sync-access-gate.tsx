@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import { translateError } from '#core/errors/translate-error.ts';
-import type { SyncAccess } from '#sync/access/sync-access.ts';
+import type { SyncAccess } from '#sync/access/sync-owner.ts';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';

@@ -14,6 +14,8 @@ interface StoredRecordPageProps<Stored> {
   /** Drawn when there is no such record. */
   missing: ReactNode;
   read: () => Promise<Stored | null>;
+  /** Leaves the screen when missing. */
+  onBack?: () => void;
   /** Draws the whole page of the record. Read once: later changes elsewhere don't touch what the user has entered. */
   children: (record: Stored) => ReactNode;
 }
@@ -25,6 +27,7 @@ export function StoredRecordPage<Stored>({
   failureTitle,
   missing,
   read,
+  onBack = navigation.back,
   children,
 }: StoredRecordPageProps<Stored>) {
   const { t } = useTranslation('common');
@@ -54,7 +57,7 @@ export function StoredRecordPage<Stored>({
   };
   return (
     <Screen>
-      <NavigationBar title={title} contentMaxWidth={680} onBack={navigation.back} />
+      <NavigationBar title={title} contentMaxWidth={680} onBack={onBack} />
       {content()}
     </Screen>
   );

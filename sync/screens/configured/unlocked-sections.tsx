@@ -1,12 +1,11 @@
 import { CloudDownload, CloudUpload, KeyRound, Lock } from 'lucide-react';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
-import { setCloudSyncAutomatic } from '#sync/engine/configuration.ts';
-import { lockCloudSync } from '#sync/engine/transfers.ts';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
 import { SyncInfoRow } from '#sync/screens/status/sync-info-row.tsx';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
+import { lockCloudSync, setCloudSyncAutomatic } from '#sync/sync-commands.host.ts';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

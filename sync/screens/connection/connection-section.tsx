@@ -1,9 +1,9 @@
 import { Zap } from 'lucide-react';
 import type { SignedInAccount } from '#core/account/official-account-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { testCloudSyncConfig } from '#sync/engine/configuration.ts';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
+import { testCloudSyncConfig } from '#sync/sync-commands.host.ts';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

@@ -1,6 +1,6 @@
 import { Globe } from 'lucide-react';
 import { useState } from 'react';
-import type { SyncChannel, SyncRegionRoute } from '#sync/access/official-sync-route.ts';
+import type { SyncChannel, SyncRegionRoute } from '#sync/access/sync-region.ts';
 import type { SyncRegionSelection } from '#sync/engine/configuration.ts';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';

@@ -1,8 +1,5 @@
 import { useEffect, useState } from 'react';
-import {
-  isCloudSyncConfigured,
-  subscribeCloudSyncConfigChanges,
-} from '#core/cloud-sync/cloud-sync-config-store.ts';
+import { subscribeCloudSyncConfigChanges } from '#core/cloud-sync/cloud-sync-changes.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import {
   subscribeCloudSyncDataApplied,
@@ -11,6 +8,7 @@ import {
 import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.host.ts';
 import { readScreenValue, writeScreenValue } from '#core/screen-values.host.ts';
 import { platform } from '#platform/platform.ts';
+import { isCloudSyncConfigured } from '#sync/sync-commands.host.ts';
 
 const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';
 

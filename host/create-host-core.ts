@@ -171,6 +171,8 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     async endSessions() {
       pageNotes.forgetAll();
       await conversations.saveAll();
+      const { endAllSessions } = await import('#session/host-sessions.ts');
+      await endAllSessions();
       await engine.endSessions();
     },
     async close() {

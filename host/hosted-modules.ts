@@ -25,12 +25,9 @@ export const hostedModules = {
     () => import('#core/database/migrations/storage-migration-notice.host.ts'),
   ),
   'core/database/prepare-database.host.ts': hosted(() => import('#core/database/prepare-database.host.ts')),
-  'core/hosts/detected-os.host.ts': hosted(() => import('#core/hosts/detected-os.host.ts')),
-  'core/hosts/host-authentication.host.ts': hosted(() => import('#core/hosts/host-authentication.host.ts')),
   'core/hosts/host-group-store.host.ts': hosted(() => import('#core/hosts/host-group-store.host.ts')),
   'core/hosts/host-store.host.ts': hosted(() => import('#core/hosts/host-store.host.ts')),
   'core/hosts/host-summaries.host.ts': hosted(() => import('#core/hosts/host-summaries.host.ts')),
-  'core/hosts/known-host-store.host.ts': hosted(() => import('#core/hosts/known-host-store.host.ts')),
   'core/hosts/local-library.host.ts': hosted(() => import('#core/hosts/local-library.host.ts')),
   'core/hosts/sftp-favorites.host.ts': hosted(() => import('#core/hosts/sftp-favorites.host.ts')),
   'core/localization/host-language.host.ts': hosted(() => import('#core/localization/host-language.host.ts')),
@@ -48,9 +45,6 @@ export const hostedModules = {
   ),
   'core/snippets/snippet-store.host.ts': hosted(() => import('#core/snippets/snippet-store.host.ts')),
   'core/updates/update-channel.host.ts': hosted(() => import('#core/updates/update-channel.host.ts')),
-  'session/bastion/authorize-zorvane-asset.host.ts': hosted(
-    () => import('#session/bastion/authorize-zorvane-asset.host.ts'),
-  ),
   'session/bastion/zorvane-assets.host.ts': hosted(() => import('#session/bastion/zorvane-assets.host.ts')),
   'session/bastion/zorvane-form.host.ts': hosted(() => import('#session/bastion/zorvane-form.host.ts')),
   'session/bastion/zorvane-settings.host.ts': hosted(
@@ -58,6 +52,16 @@ export const hostedModules = {
   ),
   'session/bastion/zorvane-snippets.host.ts': hosted(
     () => import('#session/bastion/zorvane-snippets.host.ts'),
+  ),
+  'session/commands/port-forward-commands.host.ts': hosted(
+    () => import('#session/commands/port-forward-commands.host.ts'),
+  ),
+  'session/commands/session-commands.host.ts': hosted(
+    () => import('#session/commands/session-commands.host.ts'),
+  ),
+  'session/commands/tmux-commands.host.ts': hosted(() => import('#session/commands/tmux-commands.host.ts')),
+  'session/commands/transfer-commands.host.ts': hosted(
+    () => import('#session/commands/transfer-commands.host.ts'),
   ),
   'session/keyword-highlight/stored-rules.host.ts': hosted(
     () => import('#session/keyword-highlight/stored-rules.host.ts'),

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
-import type { ManagedSSHSession } from './managed-session.ts';
-import { noConnection } from './session-connector.ts';
+import { type ManagedSSHSession, noConnection } from './managed-session.ts';
 import { SessionStore } from './session-store.ts';
 
 let sessions: SessionStore;

@@ -3,7 +3,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import type { HostInput } from '#core/hosts/host.ts';
 import { writeStoredHost } from '#core/hosts/host-records.ts';
 import { getHost, saveHost } from '#core/hosts/host-store.host.ts';
-import { saveKnownHost } from '#core/hosts/known-host-store.host.ts';
+import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { saveNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';

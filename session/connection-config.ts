@@ -10,9 +10,9 @@ import type {
 import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Host, HostAuthentication } from '#core/hosts/host.ts';
-import { resolveHostAuthentication } from '#core/hosts/host-authentication.host.ts';
+import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { getKnownHost } from '#core/hosts/known-host-store.host.ts';
+import { getKnownHost } from '#core/hosts/known-host-store.ts';
 import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 import { getNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import type { SessionTarget } from './managed-session.ts';

@@ -73,3 +73,38 @@ export interface AuthenticationTarget {
   host: string;
   port: number;
 }
+
+/** What a record says of a connection while there is none. */
+export const noConnection = {
+  nativeSessionId: null,
+  error: null,
+  debugLog: null,
+  banner: null,
+  pendingHostKey: null,
+  pendingAuthentication: null,
+  connectedAt: null,
+  closeReason: null,
+  willReconnect: false,
+  latency: null,
+} satisfies Partial<ManagedSSHSession>;
+
+/** What is known of a session before it exists. */
+export type WantedSession = Pick<
+  ManagedSSHSession,
+  'purpose' | 'hostId' | 'protocol' | 'target' | 'cols' | 'rows'
+> &
+  Partial<Pick<ManagedSSHSession, 'host' | 'zorvaneTarget'>>;
+
+export function newSession(id: string, wanted: WantedSession): ManagedSSHSession {
+  const now = Date.now();
+  return {
+    ...noConnection,
+    id,
+    host: null,
+    status: 'connecting',
+    createdAt: now,
+    updatedAt: now,
+    lastFocusedAt: null,
+    ...wanted,
+  };
+}

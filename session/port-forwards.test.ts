@@ -41,12 +41,12 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
   test('a session lives as long as its forwards', async () => {
     const id = await openSession();
     const { hostId = '' } = manager.getSession(id) ?? {};
-    expect(manager.openPortForwardSession(hostId)).toBe(id);
+    expect(await manager.openPortForwardSession(hostId)).toBe(id);
     const one = await manager.startPortForward(id, config, 'rule');
     const two = await manager.startPortForward(id, config);
     expect(one).toMatchObject({ sessionId: id, ruleId: 'rule' });
     expect(await receivedThrough(two.listenPort)).toBe('hello');
-    expect(await manager.refreshPortForwards()).toHaveLength(2);
+    expect(forwards()).toHaveLength(2);
     expect(forwards().find(({ forwardId }) => forwardId === one.forwardId)?.ruleId).toBe('rule');
 
     await manager.stopPortForward(one.forwardId);
@@ -76,7 +76,6 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     const before = await manager.startPortForward(id, config, 'rule');
     await sessions.lab.stop('sshd.b');
     await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting', ruleId: 'rule' }]), 5000);
-    expect(await manager.refreshPortForwards()).toHaveLength(1);
     await sessions.lab.start('sshd.b', { port });
     await sessions.until(id, ({ status }) => status === 'connected');
     // The user is impatient: it stays one forward.

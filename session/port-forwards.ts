@@ -1,10 +1,8 @@
 import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { translateError } from '#core/errors/translate-error.ts';
-import { NotesOfKind } from '#core/page-notes.ts';
 import { createSignal } from '#core/signal.ts';
-import { createVelmoraId } from '#core/velmora-id.ts';
+import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import { zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { sshTools, subscribePortForwards } from './native-client/ssh-tools.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
@@ -16,7 +14,6 @@ export type ManagedPortForward = PortForwardRuntime & { ruleId?: string };
 
 /** What the user wants to run, also while its connection is lost. */
 interface WantedForward {
-  id: string;
   sessionId: string;
   config: PortForwardConfig;
   ruleId: string | undefined;
@@ -28,11 +25,8 @@ interface WantedForward {
   port?: number;
 }
 
-/** The rest belongs to a connection. */
-type ForwardNote = Pick<WantedForward, 'sessionId' | 'config' | 'ruleId' | 'nativeId' | 'forwardId' | 'port'>;
-
-/** In milliseconds. */
-const lossPatience = 2000;
+/** In milliseconds, before each new try to listen. A server may hold the port of a lost connection for minutes. */
+const retryDelays = [2000, 5000, 10_000, 30_000];
 
 type SessionOperations = Pick<
   SSHSessionManager,
@@ -42,7 +36,6 @@ type SessionOperations = Pick<
 /** Port forwards and the sessions that carry nothing else: those live as long as their forwards. */
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
   const wanted = new Set<WantedForward>();
-  const notes = new NotesOfKind<ForwardNote>('port-forwards');
   const running = new Map<string, ManagedPortForward>();
   const runningChanged = createSignal();
   let snapshot: readonly ManagedPortForward[] = [];
@@ -132,29 +125,32 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     if (forward.forwardId) running.delete(forward.forwardId);
     forward.forwardId = forwardId;
     forward.port = runtime.listenPort;
-    const { sessionId, config, ruleId, port } = forward;
-    notes.write(forward.id, { sessionId, config, ruleId, nativeId, forwardId, port });
     keepRunning(runtime);
     publish();
     return running.get(forwardId) as ManagedPortForward;
   }
 
   async function bringBack(sessionId: string): Promise<void> {
-    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId && forward.forwardId);
     const nativeId = sessions.get(sessionId)?.nativeSessionId;
-    if (!nativeId || lost.length === 0) return;
-    await Promise.all(
-      lost.map((forward) =>
-        startOn(nativeId, forward).catch(async (error) => {
-          console.warn('[PortForward] Failed to bring a forward back', translateError(error));
-          // The connection may have broken just now, which the session hears of a little later. Lost once more, the
-          // forward has another chance.
-          await new Promise((resolve) => setTimeout(resolve, lossPatience));
-          if (sessions.get(sessionId)?.nativeSessionId === nativeId) forget((each) => each === forward);
-        }),
-      ),
-    );
-    await releaseQuietly(sessionId);
+    if (!nativeId) return;
+    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId && forward.forwardId);
+    await Promise.all(lost.map((forward) => startAgain(nativeId, forward)));
+  }
+
+  /** The user has switched it on, so it is tried until he switches it off or this connection is lost too. */
+  async function startAgain(nativeId: string, forward: WantedForward): Promise<void> {
+    const isStillWanted = () =>
+      wanted.has(forward) && sessions.get(forward.sessionId)?.nativeSessionId === nativeId;
+    for (let tries = 0; isStillWanted(); tries++) {
+      try {
+        await startOn(nativeId, forward);
+        return;
+      } catch (error) {
+        console.warn('[PortForward] Failed to bring a forward back', translateError(error));
+        if (forward.nativeId === nativeId) delete forward.started;
+      }
+      await new Promise((resolve) => setTimeout(resolve, retryDelays[tries] ?? retryDelays.at(-1)));
+    }
   }
 
   /** For a lost connection that won't come back by itself. */
@@ -164,17 +160,12 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   function forget(matches: (forward: WantedForward) => boolean): boolean {
     const found = [...wanted].filter(matches);
-    for (const forward of found) drop(forward);
+    for (const forward of found) wanted.delete(forward);
     removeRunning(
       ({ forwardId, status }) =>
         status === 'starting' && found.some((forward) => forward.forwardId === forwardId),
     );
     return found.length > 0;
-  }
-
-  function drop(forward: WantedForward): void {
-    wanted.delete(forward);
-    notes.forget(forward.id);
   }
 
   /** Ends the session when it was opened for forwards alone and nobody wants one any more. */
@@ -207,42 +198,19 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   const options = { purpose: 'port-forward', reuseExisting: false } as const;
 
-  /** Takes over what the module says. */
-  async function refreshPortForwards(): Promise<readonly ManagedPortForward[]> {
-    listen();
-    const runtimes = await sshTools.listPortForwards();
-    for (const { forwardId, status } of snapshot) if (status !== 'starting') running.delete(forwardId);
-    for (const runtime of runtimes) keepRunning(runtime);
-    publish();
-    return snapshot;
-  }
-
   return {
-    /** Goes on with the forwards that live in the host. */
-    async takeOverPortForwards(sessionsKnown: Promise<void>): Promise<void> {
-      for (const [id, note] of await notes.read()) wanted.add({ id, ...note });
-      await sessionsKnown;
-      if (sessions.list().length > 0) await refreshPortForwards();
-      for (const forward of wanted) {
-        const runtime = running.get(forward.forwardId ?? '');
-        const session = sessions.get(forward.sessionId);
-        if (runtime) forward.started = Promise.resolve(runtime);
-        // It failed while no page was there. Others come back with their connection.
-        else if (!session || session.nativeSessionId === forward.nativeId) drop(forward);
-        else if (forward.forwardId) running.set(forward.forwardId, lostForward(forward, forward.forwardId));
-      }
-      publish();
-      const ids = sessions.list().map(({ id }) => id);
-      await Promise.all(ids.map(releaseQuietly));
+    /** A new page doesn't go on with what the former one was about to start. */
+    async releaseIdlePortForwardSessions(): Promise<void> {
+      await Promise.all(sessions.list().map(({ id }) => releaseQuietly(id)));
     },
 
     getPortForwardSession,
 
     /** The session for all forwards of a saved host. Gives its id at once. */
-    openPortForwardSession: (hostId: string): string =>
+    openPortForwardSession: async (hostId: string): Promise<string> =>
       reuseOrOpen(hostId, () => manager.openHostSession(hostId, undefined, undefined, options)),
 
-    openZorvanePortForwardSession: (profileId: string, asset: ZorvaneAsset): string =>
+    openZorvanePortForwardSession: async (profileId: string, asset: ZorvaneAsset): Promise<string> =>
       reuseOrOpen(zorvaneAssetHostId(profileId, asset.id), () =>
         manager.openZorvaneSession(profileId, asset, undefined, undefined, options),
       ),
@@ -262,12 +230,12 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
           each.sessionId === sessionId &&
           JSON.stringify(each.config) === JSON.stringify(config),
       );
-      const forward = returning ?? { id: createVelmoraId(), sessionId, config, ruleId };
+      const forward = returning ?? { sessionId, config, ruleId };
       wanted.add(forward);
       try {
         return await startOn(nativeId, forward);
       } catch (error) {
-        drop(forward);
+        forget((each) => each === forward);
         throw error;
       }
     },
@@ -289,34 +257,9 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     releasePortForwardSessionIfIdle,
     abandonPortForwards,
 
-    refreshPortForwards,
-
     subscribePortForwardStore: runningChanged.listen,
     /** In the order of their ids; the same list until something changes. */
     getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
-  };
-}
-
-/** As the list has it until its connection is back. */
-function lostForward(
-  { sessionId, config, ruleId, port }: WantedForward,
-  forwardId: string,
-): ManagedPortForward {
-  const { listenHost = config.mode === 'remote' ? '0.0.0.0' : '127.0.0.1' } = config;
-  const listenPort = port ?? config.listenPort;
-  const isDynamic = config.mode === 'dynamic';
-  return {
-    forwardId,
-    sessionId,
-    ...(ruleId && { ruleId }),
-    listenAddress: `${listenHost.includes(':') ? `[${listenHost}]` : listenHost}:${listenPort}`,
-    listenHost,
-    listenPort,
-    targetHost: isDynamic ? '' : (config.targetHost ?? ''),
-    targetPort: isDynamic ? 0 : config.targetPort,
-    status: 'starting',
-    activeConnectionCount: 0,
-    ...(isDynamic ? { mode: config.mode, proxyProtocol: config.proxyProtocol } : { mode: config.mode }),
   };
 }
 

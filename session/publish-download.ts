@@ -1,22 +1,15 @@
-import { classifyError } from '#core/errors/classify-error.ts';
 import { platform } from '#platform/platform.ts';
 
 /** Moves a complete file to where the user finds it. Gives the name that it has got there. */
 export async function publishDownload(fileUri: string, name: string): Promise<string> {
   const files = platform().modules.find('VelmoraFiles');
   if (!files) throw new Error('The native files module is unavailable.');
-  try {
-    const published = await files.publishDownload(fileUri, name);
-    // Where it was copied, the first one is left.
-    await platform()
-      .files.delete(fileUri)
-      .catch(() => {});
-    return published;
-  } catch (error) {
-    // The page before has done it, and was gone before it could tell.
-    if (classifyError(error) === 'errors:files.notFound') return name;
-    throw error;
-  }
+  const published = await files.publishDownload(fileUri, name);
+  // Where it was copied, the first one is left.
+  await platform()
+    .files.delete(fileUri)
+    .catch(() => {});
+  return published;
 }
 
 /** What a download that was given up has left. */

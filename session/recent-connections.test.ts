@@ -6,8 +6,8 @@ import {
   clearSessionHistories,
   deleteSessionHistory,
   listSessionHistories,
-  recordRecentConnection,
 } from './recent-connections.host.ts';
+import { recordRecentConnection } from './record-recent-connection.ts';
 
 let data: TestDatabase;
 beforeAll(async () => {

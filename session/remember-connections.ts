@@ -1,8 +1,8 @@
 import { translateError } from '#core/errors/translate-error.ts';
-import { saveDetectedHostOS } from '#core/hosts/detected-os.host.ts';
+import { saveDetectedHostOS } from '#core/hosts/detected-os.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import type { NativeSSHClient } from './native-client/ssh-client.ts';
-import { recordRecentConnection } from './recent-connections.host.ts';
+import { recordRecentConnection } from './record-recent-connection.ts';
 import type { SessionStore } from './session-store.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 

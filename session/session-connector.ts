@@ -1,39 +1,21 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
-import type { ShownScreen } from '#contract/ssh/screens.ts';
 import type { SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
 import { findSessionServer } from './find-session-server.ts';
-import type { ManagedSSHSession } from './managed-session.ts';
+import { type ManagedSSHSession, noConnection } from './managed-session.ts';
 import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './native-client/connect-errors.ts';
-import type { NativeSessionEvent } from './native-client/session-events.ts';
 import type { AuthenticationPromptEvent, NativeSSHClient } from './native-client/ssh-client.ts';
 import { type LoginServer, SessionLogin } from './session-login.ts';
-import type { SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
-
-/** What a record says of a connection while there is none. */
-export const noConnection = {
-  nativeSessionId: null,
-  error: null,
-  debugLog: null,
-  banner: null,
-  pendingHostKey: null,
-  pendingAuthentication: null,
-  connectedAt: null,
-  closeReason: null,
-  willReconnect: false,
-  latency: null,
-} satisfies Partial<ManagedSSHSession>;
 
 /** Connects sessions and follows their connections. How an attempt ends stands in the session's record. */
 export class SessionConnector {
   private readonly client: NativeSSHClient;
   private readonly store: SessionStore;
-  private readonly outputs: SessionOutputs;
   private readonly logins = new Map<string, SessionLogin>();
   /** Session id to its newest attempt. What an older one still brings is dropped. */
   private readonly attempts = new Map<string, string>();
@@ -41,16 +23,14 @@ export class SessionConnector {
   private readonly approvals = new Map<string, AbortController>();
   private attemptCount = 0;
 
-  constructor(client: NativeSSHClient, store: SessionStore, outputs: SessionOutputs) {
+  constructor(client: NativeSSHClient, store: SessionStore) {
     this.client = client;
     this.store = store;
-    this.outputs = outputs;
     client.subscribeAuthenticationPrompts((event) => this.handleAuthenticationPrompt(event));
     client.subscribeBanners(({ requestId, message }) => {
       const session = this.sessionAskingAs(requestId);
       if (session) this.store.update(session.id, { banner: message });
     });
-    client.subscribeScreens((screen) => this.handleScreen(screen));
     client.subscribeLatency((event) => this.handleLatencyEvent(event));
   }
 
@@ -87,7 +67,7 @@ export class SessionConnector {
           purpose === 'terminal' &&
           host.startupCommand && { startupCommand: host.startupCommand }),
       });
-      if (isCurrent()) this.connected(id, native.id, config);
+      if (isCurrent()) this.connected(id, native.id, { cols, rows, purpose });
       else await this.client.disconnect(native.id);
     } catch (error) {
       if (isCurrent()) this.failed(id, error, config);
@@ -133,11 +113,10 @@ export class SessionConnector {
   /** A line of the app's own in the terminal. */
   showLine(id: string, text: string): void {
     const line = `\r\n${text.replaceAll('\n', '\r\n')}\r\n`;
-    void this.outputs.append(id, line);
     this.client.writeToScreen(id, line).catch(() => {});
   }
 
-  showEnd(id: string, { data, details, closeReason }: SessionClosed): void {
+  private showEnd(id: string, { data, details, closeReason }: SessionClosed): void {
     const text =
       closeReason === 'transport-error'
         ? translateError({ message: data, details }, 'errors:connection.disconnected')
@@ -145,12 +124,11 @@ export class SessionConnector {
     this.showLine(id, text);
   }
 
-  /** Goes on with a connection that the page before has opened. */
-  takeOver(id: string, nativeId: string): void {
-    this.client.subscribe(nativeId, (event) => this.handleNativeEvent(id, nativeId, event));
-  }
-
-  private connected(id: string, nativeId: string, config: SSHConnectionConfig): void {
+  private connected(
+    id: string,
+    nativeId: string,
+    asked: Pick<ManagedSSHSession, 'cols' | 'rows' | 'purpose'>,
+  ): void {
     this.loginOf(id).connected();
     this.store.update(id, {
       ...noConnection,
@@ -158,11 +136,15 @@ export class SessionConnector {
       status: 'connected',
       connectedAt: Date.now(),
     });
-    // Output that came earlier arrives during this call, perhaps with the end of the session.
-    this.takeOver(id, nativeId);
+    // One that has ended already says so during this call.
+    this.client.subscribeClose(nativeId, (event) => {
+      if (this.store.get(id)?.nativeSessionId === nativeId) this.closed(id, event);
+    });
     const session = this.store.get(id);
     if (session?.nativeSessionId !== nativeId) return;
-    if (session.cols !== config.cols || session.rows !== config.rows) {
+    const { cols, rows, purpose } = session;
+    // One that has become a terminal meanwhile gets its shell by this.
+    if (cols !== asked.cols || rows !== asked.rows || purpose !== asked.purpose) {
       // A failure stands in the terminal.
       this.resizeNative(id, nativeId, session).catch(() => {});
     }
@@ -221,28 +203,6 @@ export class SessionConnector {
     }
     const retry = this.loginOf(session.id).isAskedAgain(event.server.hostId, event.questions);
     this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
-  }
-
-  private handleNativeEvent(id: string, nativeId: string, event: NativeSessionEvent): void {
-    const isCurrent = () => this.store.get(id)?.nativeSessionId === nativeId;
-    if (!isCurrent()) return;
-    if (event.stream === 'status') {
-      this.closed(id, event);
-      return;
-    }
-    const { length } = event.data;
-    void this.outputs.append(id, event.data).then(() => {
-      if (isCurrent()) this.client.acknowledgeOutput(nativeId, length);
-    });
-  }
-
-  /** What came before it is on its way no more. */
-  private handleScreen(screen: ShownScreen): void {
-    const { screenId, text } = screen;
-    void this.outputs.restore(screenId, screen).then(() => {
-      const nativeId = this.store.get(screenId)?.nativeSessionId;
-      if (nativeId) this.client.acknowledgeOutput(nativeId, text.length);
-    });
   }
 
   private closed(id: string, event: SessionClosed): void {

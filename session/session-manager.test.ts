@@ -121,7 +121,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
       status: 'connected',
       cols: 100,
     });
-    await vi.waitFor(() => expect(manager.getRecentOutput(forwards, 5)).toContain('started-up'));
+    await vi.waitFor(() => expect(sessions.terminals.readRecent(forwards, 5)).toContain('started-up'));
 
     const elsewhere = await sessions.connect();
     const second = manager.openHostSession(hostId, undefined, undefined, { reuseExisting: false });
@@ -138,7 +138,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     const drawn: (() => void)[] = [];
     let isDrawing = false;
     let received = '';
-    manager.subscribeOutput(id, async (text, replayed) => {
+    sessions.terminals.subscribe(id, async (text, replayed) => {
       if (!replayed) received += text;
       if (!isDrawing) await new Promise<void>((resolve) => drawn.push(resolve));
     });
@@ -153,7 +153,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     expect(received.length).toBeGreaterThan(3_000_000);
 
     const later = vi.fn();
-    manager.subscribeOutput(id, later);
+    sessions.terminals.subscribe(id, later);
     expect(later.mock.calls).toEqual([[received.slice(-1_048_576), true]]);
     const acknowledged = () => acknowledge.mock.calls.reduce((sum, [, characters]) => sum + characters, 0);
     await vi.waitFor(() => expect(received.length - acknowledged()).toBeLessThan(65_536));

@@ -18,7 +18,7 @@ const module = {
   disconnect: vi.fn(async () => {}),
   cancelChallenge: vi.fn(async () => {}),
   respondToChallenge: vi.fn<() => Promise<void>>(),
-  writeToScreen: async () => {},
+  writeToScreen: vi.fn(async () => {}),
   forgetScreen: async () => {},
   detectOS: async () => '',
   attachTmuxSession: vi.fn<() => Promise<void>>(),
@@ -91,11 +91,10 @@ test.each<[string, (id: string) => Promise<void>, status: string | undefined]>([
 test('a session that ends before its connection is answered does not pass for connected', async () => {
   const { id, answer } = await heldAttempt();
   const ended = { stream: 'status', data: 'Connection closed.', closeReason: 'remote-exit' } as const;
-  events.emit('onData', { sessionId: 'short', stream: 'output', data: 'bye' });
   events.emit('onClose', { sessionId: 'short', ...ended });
   answer(connected('short'));
   await vi.waitFor(() => expect(manager.getSession(id)?.closeReason).toBe('remote-exit'));
-  expect(manager.getRecentOutput(id, 9)).toBe('bye\nConnection closed');
+  expect(module.writeToScreen).toHaveBeenCalledWith(id, '\r\nConnection closed\r\n');
 });
 
 test.each<[string, (id: string) => Promise<unknown>, (held: Promise<never>) => void]>([

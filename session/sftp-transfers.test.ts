@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { platform } from '#platform/platform.ts';
-import { SFTPTransferCancelledError } from './sftp-transfers.ts';
+import { SFTPTransferCancelledError } from './sftp-transfer.ts';
 
 describe.runIf(labWorksHere)('transfers with a real server', () => {
   let sessions: LabSessions;

@@ -2,42 +2,18 @@ import { failureWords } from '#contract/failure.ts';
 import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
 import { classifyError } from '#core/errors/classify-error.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
-import { NotesOfKind } from '#core/page-notes.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
 import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
-
-export interface Upload {
-  readonly localPath: string;
-  readonly remotePath: string;
-  /** For display. */
-  readonly name: string;
-}
-
-/** A file on its way, or one that has ended lately. Every change makes a new record. */
-export interface SFTPTransfer {
-  readonly id: string;
-  readonly sessionId: string;
-  readonly direction: 'download' | 'upload';
-  /** For display. */
-  readonly name: string;
-  readonly localPath: string;
-  readonly remotePath: string;
-  /** The complete file goes on to the user's folder for downloads, and may get another name there. */
-  readonly isForUser: boolean;
-  /** Uploads whose turn comes after it. The page that has begun it sees to them; if that is gone, the next one does. */
-  readonly followedBy: readonly Upload[];
-  /** Bytes. */
-  readonly transferred: number;
-  /** Bytes; 0 while unknown. */
-  readonly total: number;
-  readonly status: 'queued' | 'running' | 'cancelling' | 'completed' | 'cancelled' | 'failed';
-  /** The user's text. */
-  readonly error: string | null;
-}
+import {
+  isActiveSFTPTransfer,
+  type SFTPTransfer,
+  SFTPTransferCancelledError,
+  type Upload,
+} from './sftp-transfer.ts';
 
 export interface StartedTransfer {
   id: string;
@@ -47,18 +23,10 @@ export interface StartedTransfer {
 
 type TransferDescription = Pick<
   SFTPTransfer,
-  'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath' | 'isForUser' | 'followedBy'
+  'sessionId' | 'direction' | 'name' | 'localPath' | 'remotePath' | 'isForUser'
 >;
 
-export class SFTPTransferCancelledError extends Error {
-  override name = 'SFTPTransferCancelledError';
-
-  constructor() {
-    super('SFTP transfer cancelled.');
-  }
-}
-
-const connectionLost = { status: 'failed', message: failureWords.connectionClosed } as const;
+const connectionLost = { message: failureWords.connectionClosed };
 /** More are kept only while they run. */
 const keptTransfers = 50;
 /** In milliseconds, while nothing but the amount changes. */
@@ -81,15 +49,19 @@ export function createSFTPTransfers(
   const leaving = new Set<string>();
   /** Sessions for files that the page before has left, until a file browser retains them. */
   const left = new Set<string>();
-  /** Transfers that the page before has begun. */
-  const takenOver = new Set<string>();
+  /** Sessions whose lost connection won't come back by itself. */
+  const abandoned = new Set<string>();
   /** Those whose connection is lost. To be cancelled. */
   const interrupted = new Map<string, AbortController>();
-  const notes = new NotesOfKind<SFTPTransfer>('transfers');
   const transfersChanged = createSignal();
   let snapshot: readonly SFTPTransfer[] = [];
   let publishing: ReturnType<typeof setTimeout> | undefined;
   let isListening = false;
+
+  sessions.follow(({ now, before }) => {
+    if (!now || now.status === 'connecting' || now.status === 'connected')
+      abandoned.delete((now ?? before)?.id ?? '');
+  });
 
   function publish(): void {
     clearTimeout(publishing);
@@ -97,7 +69,7 @@ export function createSFTPTransfers(
     const newestFirst = [...transfers.values()].reverse();
     let places = keptTransfers - newestFirst.filter(isActiveSFTPTransfer).length;
     for (const transfer of newestFirst) {
-      if (!isActiveSFTPTransfer(transfer) && places-- <= 0) forget(transfer.id);
+      if (!isActiveSFTPTransfer(transfer) && places-- <= 0) transfers.delete(transfer.id);
     }
     snapshot = newestFirst.filter(({ id }) => transfers.has(id));
     transfersChanged.emit();
@@ -114,56 +86,15 @@ export function createSFTPTransfers(
       publishing ??= setTimeout(publish, timeBetweenDrawings);
       return;
     }
-    // How far it is, the host knows.
-    notes.write(id, now);
     publish();
   }
 
-  function forget(id: string): void {
-    if (transfers.delete(id)) notes.forget(id);
-  }
-
-  /** How a transfer ends stands in the answer to its call; only for those of the page before it stands here. */
-  function handleProgress(progress: SFTPTransferProgress): void {
-    const { transferId, transferred, total } = progress;
+  /** How a transfer ends stands in the answer to its call. */
+  function handleProgress({ transferId, transferred, total }: SFTPTransferProgress): void {
     const transfer = transfers.get(transferId);
     if (!transfer || !isActiveSFTPTransfer(transfer)) return;
-    if (progress.status !== 'running' && takenOver.delete(transferId)) {
-      update(transferId, { transferred, total });
-      void finishTakenOver(transfer, follow(transferId, endOf(progress, transfer)));
-      return;
-    }
     const status = transfer.status === 'queued' ? 'running' : transfer.status;
     update(transferId, { transferred, total, status });
-  }
-
-  async function endOf(progress: SFTPTransferProgress, transfer: SFTPTransfer): Promise<void> {
-    if (progress.status === 'cancelled') throw new SFTPTransferCancelledError();
-    if (progress.status === 'failed') await move(transfer, null, progress);
-  }
-
-  async function finishTakenOver(transfer: SFTPTransfer, end: Promise<void>): Promise<void> {
-    const { sessionId, isForUser, localPath, followedBy } = transfer;
-    const release = acquireWorkLease(sessionId);
-    try {
-      await end;
-    } catch (error) {
-      if (isForUser) discardDownload(localPath);
-      if (error instanceof SFTPTransferCancelledError) return release();
-    }
-    const [next, ...rest] = followedBy;
-    if (next) {
-      const nativeId = sessions.get(sessionId)?.nativeSessionId ?? null;
-      const upload = register({
-        sessionId,
-        direction: 'upload',
-        ...next,
-        isForUser: false,
-        followedBy: rest,
-      });
-      void finishTakenOver(upload, follow(upload.id, move(upload, nativeId, connectionLost)));
-    }
-    release();
   }
 
   async function complete(id: string): Promise<void> {
@@ -179,6 +110,8 @@ export function createSFTPTransfers(
     end
       .then(() => complete(id))
       .catch((error) => {
+        const { isForUser, localPath } = transfers.get(id) ?? {};
+        if (isForUser && localPath) discardDownload(localPath);
         const isCancelled = transfers.get(id)?.status === 'cancelling' || isCancelledError(error);
         if (isCancelled) update(id, { status: 'cancelled' });
         else update(id, { status: 'failed', error: translateError(error) });
@@ -220,7 +153,7 @@ export function createSFTPTransfers(
     { id, sessionId }: SFTPTransfer,
     lost: string | null,
   ): Promise<string | null> {
-    if (transfers.get(id)?.status === 'cancelling') return null;
+    if (transfers.get(id)?.status === 'cancelling' || abandoned.has(sessionId)) return null;
     const interruption = new AbortController();
     interrupted.set(id, interruption);
     update(id, { status: 'queued' });
@@ -253,10 +186,11 @@ export function createSFTPTransfers(
     const progress = { transferred: 0, total: 0, status: 'queued', error: null } as const;
     const transfer: SFTPTransfer = { id, ...description, ...progress };
     transfers.set(id, transfer);
-    notes.write(id, transfer);
     publish();
     return transfer;
   }
+
+  const upload = (sessionId: string, wanted: Upload): StartedTransfer => start(describe(sessionId, wanted));
 
   function leaveUnretained(): void {
     for (const id of left) leaving.add(id);
@@ -293,30 +227,19 @@ export function createSFTPTransfers(
   }
 
   return {
-    /** Goes on with the transfers that live in the host. */
-    async takeOverSFTPTransfers(sessionsKnown: Promise<void>): Promise<void> {
-      const found = await notes.read();
-      await sessionsKnown;
+    /** A new page shows none of the former one's file browsers, unless it retains their sessions soon. */
+    leaveSFTPSessions(): void {
       for (const { id, purpose } of sessions.list()) if (purpose === 'sftp') left.add(id);
       if (left.size > 0) setTimeout(leaveUnretained, timeToRetain);
-      if (found.length === 0) return;
-      listen();
-      const reports = await sshTools.listSFTPTransfers();
-      for (const [id, transfer] of found) {
-        transfers.set(id, transfer);
-        if (!isActiveSFTPTransfer(transfer)) continue;
-        takenOver.add(id);
-        const report = reports.find(({ transferId }) => transferId === id);
-        handleProgress(
-          report ?? {
-            transferId: id,
-            transferred: 0,
-            total: 0,
-            ...connectionLost,
-          },
-        );
-      }
-      publish();
+    },
+
+    /** For a lost connection that won't come back by itself. One that asks the user something still may. */
+    abandonSFTPTransfers(sessionId: string): void {
+      const session = sessions.get(sessionId);
+      if (session?.pendingHostKey || session?.pendingAuthentication) return;
+      abandoned.add(sessionId);
+      for (const [id, interruption] of interrupted)
+        if (transfers.get(id)?.sessionId === sessionId) interruption.abort();
     },
 
     getSFTPTransfer: (id: string): SFTPTransfer | null => transfers.get(id) ?? null,
@@ -328,25 +251,35 @@ export function createSFTPTransfers(
       localPath: string,
       name: string,
       { isForUser = false } = {},
-    ): StartedTransfer =>
-      start({
-        sessionId,
-        direction: 'download',
-        name,
-        localPath,
-        remotePath,
-        isForUser,
-        followedBy: [],
-      }),
+    ): StartedTransfer => start({ sessionId, direction: 'download', name, localPath, remotePath, isForUser }),
 
-    startSFTPUpload: (
+    /** One after the other, until one fails or is cancelled. What is left then can be tried again like the one that failed. */
+    async uploadAll(
       sessionId: string,
-      localPath: string,
-      remotePath: string,
-      name: string,
-      followedBy: readonly Upload[] = [],
-    ): StartedTransfer =>
-      start({ sessionId, direction: 'upload', name, localPath, remotePath, isForUser: false, followedBy }),
+      uploads: readonly Upload[],
+    ): Promise<{ uploaded: number; failure: string | null }> {
+      const release = acquireWorkLease(sessionId);
+      let [begun, uploaded] = [0, 0];
+      try {
+        for (const each of uploads) {
+          const { completion } = upload(sessionId, each);
+          begun++;
+          await completion;
+          uploaded++;
+        }
+        return { uploaded, failure: null };
+      } catch (error) {
+        if (error instanceof SFTPTransferCancelledError) return { uploaded, failure: null };
+        const failure = translateError(error);
+        for (const each of sessions.get(sessionId) ? uploads.slice(begun) : []) {
+          const { id } = register(describe(sessionId, each));
+          update(id, { status: 'failed', error: failure });
+        }
+        return { uploaded, failure };
+      } finally {
+        release();
+      }
+    },
 
     /** False when there was nothing left to cancel. */
     async cancelSFTPTransfer(id: string): Promise<boolean> {
@@ -368,7 +301,7 @@ export function createSFTPTransfers(
     clearFinishedSFTPTransfer(id: string): void {
       const transfer = transfers.get(id);
       if (!transfer || isActiveSFTPTransfer(transfer)) return;
-      forget(id);
+      transfers.delete(id);
       publish();
     },
 
@@ -392,5 +325,9 @@ export function createSFTPTransfers(
   };
 }
 
-export const isActiveSFTPTransfer = ({ status }: SFTPTransfer): boolean =>
-  status === 'queued' || status === 'running' || status === 'cancelling';
+const describe = (sessionId: string, upload: Upload): TransferDescription => ({
+  sessionId,
+  direction: 'upload',
+  isForUser: false,
+  ...upload,
+});

@@ -57,9 +57,13 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     failure: string,
   ): Promise<void> {
     const nativeId = sessions.requireConnectedSSHSession(sessionId);
-    await change(nativeId);
+    await change(nativeId).catch((error) => {
+      if (sessions.get(sessionId)) throw error;
+    });
     const session = sessions.get(sessionId);
-    if (session?.nativeSessionId !== nativeId) throw new Error(failure);
+    // Who has closed it meanwhile wants to hear no more of it.
+    if (!session) return;
+    if (session.nativeSessionId !== nativeId) throw new Error(failure);
     sessions.update(sessionId, { target });
     invalidateTmuxSessions(session.hostId);
   }

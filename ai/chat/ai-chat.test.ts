@@ -69,7 +69,7 @@ describe.runIf(labWorksHere)('a chat', () => {
       kind: 'terminal',
       nativeSessionId: nativeSessionId ?? '',
       hostId: hostId ?? '',
-      getRecentOutput: (lines) => lab.manager.getRecentOutput(id, lines),
+      getRecentOutput: (lines) => lab.terminals.readRecent(id, lines),
     };
   }
   function open(scope: AIChatScope): void {
@@ -132,7 +132,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(live.map(({ finalAnswer }) => finalAnswer ?? false).indexOf(true)).toBe(6);
 
     close();
-    await lab.reload();
+    await lab.changePage();
     open(terminal);
     await until(({ loading }) => !loading);
     expect(shown()).toEqual(live);
@@ -155,7 +155,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     });
     expect(live?.reasoningText).toBe('One.\n\nTwo.');
     close();
-    await lab.reload();
+    await lab.changePage();
     open(terminal);
     await until(({ loading }) => !loading);
     expect(whole()).toEqual(live);
@@ -168,7 +168,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     await ask('Again');
     await until(({ messages }) => (messages.at(-1)?.content.length ?? 0) > 20);
     close();
-    await lab.reload();
+    await lab.changePage();
     open(terminal);
     await until(({ messages }) => messages.at(-1)?.streaming);
     expect(chat.get()).toMatchObject({ busy: true, queue: [{ content: 'Again', status: 'queued' }] });

@@ -6,10 +6,10 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { writeNetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { saveDetectedHostOS } from './detected-os.host.ts';
+import { saveDetectedHostOS } from './detected-os.ts';
 import { resolveDetectedOSLogo } from './detected-os-logo.ts';
 import type { HostInput } from './host.ts';
-import { resolveHostAuthentication } from './host-authentication.host.ts';
+import { resolveHostAuthentication } from './host-authentication.ts';
 import { listHostGroups } from './host-group-store.host.ts';
 import {
   countHostsReachedOver,

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
-import { getKnownHost, saveKnownHost } from './known-host-store.host.ts';
+import { getKnownHost, saveKnownHost } from './known-host-store.ts';
 
 let host: TestDatabase;
 

@@ -39,6 +39,16 @@ test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
   ['more than the code answers', [['Your pet? ', 'Tom']], otp, null, 'ssh_keyboard_interactive_required'],
   ['the user, who types it right the second time', [['Your pet? ', 'Tom']], {}, ['Tim', 'Tom'], 'connected'],
   [
+    'the stored password and the user, who mistypes the code once',
+    [
+      ['Password: ', 'pw-1'],
+      ['Verification code: ', '42'],
+    ],
+    {},
+    ['24', '42'],
+    'connected',
+  ],
+  [
     'the user, who never knows',
     [['Your pet? ', 'Tom']],
     {},
@@ -54,7 +64,7 @@ test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
     expect(event).toMatchObject({
       requestId: 'session:1',
       payload: {
-        questions: [questions[0]?.[0]],
+        questions: [questions.at(-1)?.[0]],
         echos: [false],
         server: { username: 'tester', host: '127.0.0.1', port: server.port },
       },

@@ -61,7 +61,6 @@ describe.skipIf(!labWorksHere)('a session', () => {
 
   test('for files gets its shell when it becomes a terminal', async () => {
     const id = await open(port, { notificationPurpose: 'sftp' });
-    await engine.resize(id, 92, 28);
     await new Promise((resolve) => setTimeout(resolve, 300));
     expect(output(id)).toBe('');
     await engine.resize(id, 60, 20);

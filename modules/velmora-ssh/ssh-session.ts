@@ -80,7 +80,6 @@ async function openFirstShell(
 function openShellOnDemand(session: Session, connection: Connection, options: ShellOptions): void {
   const { terminal } = session;
   let opening: Promise<void> | null = null;
-  let isResized = false;
   let isTypedInto = false;
 
   async function open() {
@@ -107,10 +106,8 @@ function openShellOnDemand(session: Session, connection: Connection, options: Sh
   };
   session.resize = (size) => {
     terminal.resize(size);
-    // Every session is resized once, right after it has connected. The next time it has become a terminal.
-    if (isResized) return wake();
-    isResized = true;
-    return undefined;
+    // Only terminals have a size: it has become one.
+    return wake();
   };
 }
 

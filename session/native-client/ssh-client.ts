@@ -1,15 +1,17 @@
 import type { Unlisten } from '#contract/listen.ts';
 import type { SessionMarks, SSHConnectionConfig } from '#contract/ssh/connection.ts';
-import type { ScreenState, ShownScreen } from '#contract/ssh/screens.ts';
-import type { AskingServer, NativeSession, Questions, SessionLatency } from '#contract/ssh/session.ts';
+import type {
+  AskingServer,
+  NativeSession,
+  Questions,
+  SessionClosed,
+  SessionLatency,
+} from '#contract/ssh/session.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { connectionError } from './connect-errors.ts';
 import { getVelmoraNativeModule } from './native-module.ts';
-import { type NativeSessionEvent, SessionEvents } from './session-events.ts';
-import { logged, logSSH, safeConfig } from './ssh-log.ts';
-
-/** Far below `outputCredit`, so no server waits for it, and a typed letter's echo costs no message of its own. */
-const acknowledgedTogether = 65_536;
+import { SessionEvents } from './session-events.ts';
+import { logged } from './ssh-log.ts';
 
 /** What a server says before the login. */
 export interface BannerEvent {
@@ -27,28 +29,23 @@ export interface AuthenticationPromptEvent extends Questions {
 }
 
 /**
- * The one way from the session engine to the native module. The module is looked up at the first call, as the platform
- * may come after this file; without it every call fails with `NativeSSHUnavailableError`.
+ * The session manager's way to the native module, for all but output: that goes straight to the page. The module is
+ * looked up at the first call, as the platform may come after this file; without it every call fails with
+ * `NativeSSHUnavailableError`.
  */
 export class NativeSSHClient {
   private connected: VelmoraSSHModule | null = null;
   private readonly sessions = new SessionEvents();
-  private readonly unacknowledged = new Map<string, number>();
-  private readonly screenListeners = new Set<(screen: ShownScreen) => void>();
   private readonly latencyListeners = new Set<(event: SessionLatency) => void>();
   private readonly promptListeners = new Set<(event: AuthenticationPromptEvent) => void>();
   private readonly bannerListeners = new Set<(event: BannerEvent) => void>();
 
   /** Fails with `SSHHostKeyError` or `SSHAuthenticationError` where the user can help. */
   async connect(config: SSHConnectionConfig & SessionMarks): Promise<NativeSession> {
-    logSSH('connect:start', safeConfig(config));
-    return logged('connect:failed', async () => {
-      const result = await this.module().connect(config);
-      if (!result.ok) throw connectionError(result.error);
-      this.sessions.unmute(result.session.id);
-      logSSH('connect:success', result.session);
-      return result.session;
-    });
+    const result = await this.module().connect(config);
+    if (!result.ok) throw connectionError(result.error);
+    this.sessions.unmute(result.session.id);
+    return result.session;
   }
 
   async detectOS(id: string): Promise<string> {
@@ -60,30 +57,12 @@ export class NativeSSHClient {
   }
 
   async resize(id: string, cols: number, rows: number): Promise<void> {
-    logSSH('resize', { sessionId: id, cols, rows });
     return logged('resize:failed', () => this.module().resize(id, cols, rows));
   }
 
   async disconnect(id: string): Promise<void> {
-    logSSH('disconnect', { sessionId: id });
     this.sessions.end(id);
     return logged('disconnect:failed', () => this.module().disconnect(id));
-  }
-
-  /** The server may send as much again. */
-  acknowledgeOutput(id: string, characters: number): void {
-    const drawn = (this.unacknowledged.get(id) ?? 0) + characters;
-    if (drawn >= acknowledgedTogether) this.module().acknowledgeOutput(id, drawn);
-    this.unacknowledged.set(id, drawn >= acknowledgedTogether ? 0 : drawn);
-  }
-
-  async listScreens(): Promise<ScreenState[]> {
-    return this.module().listScreens();
-  }
-
-  /** It comes to those who have subscribed to screens. */
-  async showScreen(id: string): Promise<void> {
-    await this.module().showScreen(id);
   }
 
   async writeToScreen(id: string, text: string): Promise<void> {
@@ -102,9 +81,9 @@ export class NativeSSHClient {
     await this.module().cancelChallenge(challengeId);
   }
 
-  /** The first listener also gets what came before it, during this call. */
-  subscribe(id: string, listener: (event: NativeSessionEvent) => void): Unlisten {
-    return this.sessions.subscribe(id, listener);
+  /** Hears of the connection's end, also when that has come before: then during this call. */
+  subscribeClose(id: string, listener: (event: SessionClosed) => void): Unlisten {
+    return this.sessions.subscribe(id, (event) => event.stream === 'status' && listener(event));
   }
 
   subscribeLatency(listener: (event: SessionLatency) => void): Unlisten {
@@ -119,19 +98,10 @@ export class NativeSSHClient {
     return add(this.bannerListeners, listener);
   }
 
-  subscribeScreens(listener: (screen: ShownScreen) => void): Unlisten {
-    return add(this.screenListeners, listener);
-  }
-
   private module(): VelmoraSSHModule {
     if (this.connected) return this.connected;
     const module = getVelmoraNativeModule();
-    module.listen('onData', (event) => this.sessions.handleNativeEvent(event));
-    module.listen('onClose', (event) => {
-      this.unacknowledged.delete(event.sessionId);
-      this.sessions.handleNativeEvent(event);
-    });
-    module.listen('onScreen', (screen) => tell(this.screenListeners, screen));
+    module.listen('onClose', (event) => this.sessions.handleNativeEvent(event));
     module.listen('onLatency', (event) => {
       if (!this.sessions.isSessionMuted(event.sessionId)) tell(this.latencyListeners, event);
     });
@@ -144,8 +114,6 @@ export class NativeSSHClient {
     return module;
   }
 }
-
-export const sshClient = new NativeSSHClient();
 
 function add<Listener>(listeners: Set<Listener>, listener: Listener): Unlisten {
   listeners.add(listener);

@@ -61,7 +61,6 @@ export const sshTools = {
   downloadSFTPFileWithProgress: tell('downloadSFTPFileWithProgress'),
   uploadSFTPFileWithProgress: tell('uploadSFTPFileWithProgress'),
   cancelSFTPTransfer: tell('cancelSFTPTransfer'),
-  listSFTPTransfers: tell('listSFTPTransfers'),
 
   startPortForward: (sessionId: string, config: PortForwardConfig) =>
     startPortForward(sessionId, JSON.stringify(config)),

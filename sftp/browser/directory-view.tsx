@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import type { SFTPTransfer } from '#session/sftp-transfers.ts';
+import type { SFTPTransfer } from '#session/sftp-transfer.ts';
 import { ProgressBar } from '#sftp/transfers/progress-bar.tsx';
 import { SFTPTransferActivityBar } from '#sftp/transfers/sftp-transfer-activity-bar.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';

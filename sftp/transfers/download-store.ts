@@ -38,9 +38,6 @@ export function prepareSFTPDownload(name: string): Promise<PendingSFTPDownload> 
   return preparation;
 }
 
-export const discardSFTPDownload = ({ temporaryUri }: PendingSFTPDownload): Promise<void> =>
-  platform().files.delete(temporaryUri);
-
 /** Newest first. */
 export async function listDownloadedFiles(): Promise<DownloadedFile[]> {
   const [own, published] = await Promise.all([listPrivateFiles(), velmoraFiles().listDownloads()]);

@@ -1,5 +1,5 @@
 import { ArrowUpDown, ChevronRight } from 'lucide-react';
-import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfers.ts';
+import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfer.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { IconTile } from '#ui/controls/icon-tile.tsx';

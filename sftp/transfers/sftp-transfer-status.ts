@@ -1,4 +1,4 @@
-import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfers.ts';
+import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfer.ts';
 
 /** Only what still wants the user's eye is shown. */
 export const isVisibleSFTPTransfer = (transfer: SFTPTransfer): boolean =>

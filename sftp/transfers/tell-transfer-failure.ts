@@ -1,6 +1,6 @@
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { SFTPTransferCancelledError } from '#session/sftp-transfers.ts';
+import { SFTPTransferCancelledError } from '#session/sftp-transfer.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { toast } from '#ui/controls/toast.tsx';
 

@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, CircleX, RotateCw, X } from 'lucide-react';
-import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfers.ts';
+import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfer.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { classNames } from '#ui/controls/class-names.ts';

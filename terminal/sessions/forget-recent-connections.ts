@@ -1,11 +1,8 @@
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
-import {
-  clearSessionHistories,
-  deleteSessionHistory,
-  type SessionHistory,
-} from '#session/recent-connections.host.ts';
+import { clearSessionHistories, deleteSessionHistory } from '#session/recent-connections.host.ts';
+import type { SessionHistory } from '#session/record-recent-connection.ts';
 import { toast } from '#ui/controls/toast.tsx';
 
 export const confirmClearHistory = (): Promise<void> =>

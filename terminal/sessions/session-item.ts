@@ -1,6 +1,6 @@
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
-import type { SessionHistory } from '#session/recent-connections.host.ts';
+import type { SessionHistory } from '#session/record-recent-connection.ts';
 
 /** A row of the Sessions tab. */
 export type SessionItem = ActiveSessionItem | RecentConnectionItem;

@@ -85,9 +85,9 @@ export class RuleStarts {
     const target = parseZorvanePortForwardTarget(hostId);
     const asset = target && (await resolveZorvaneSSHAsset(target));
     if (start.isCancelled) return null;
-    start.sessionId = asset
+    start.sessionId = await (asset
       ? this.manager.openZorvanePortForwardSession(asset.profileId, asset.asset)
-      : this.manager.openPortForwardSession(hostId);
+      : this.manager.openPortForwardSession(hostId));
     this.update([...this.starts]);
     return start.sessionId;
   }

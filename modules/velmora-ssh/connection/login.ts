@@ -100,7 +100,8 @@ export function createLogin(
     if (tried.has('publickey') && !attempt.ask) throw refused();
     const mayAnswerAgain = !dialogues || (answeredBy.has('user') && dialogues < 3);
     if (accepted.includes('keyboard-interactive') && mayAnswerAgain) {
-      dialogues++;
+      // Where the user has answered too, the mistake was more likely his. The third time he sees every question.
+      if (dialogues++ === 1) answeredBy.delete('password');
       const prompt = (name: string, instruction: string, _: string, prompts: Prompt[], finish: Finish) => {
         answer(name, instruction, prompts).then(finish, fail);
       };

@@ -91,7 +91,6 @@ export function createSFTPCalls(
       await parts.drop(transferId);
       return transfers.cancel(transferId);
     },
-    listSFTPTransfers: async () => transfers.reports(),
   };
 }
 

@@ -12,27 +12,14 @@ export interface TransferWatch {
 export interface Transfers {
   run(session: Session, transferId: string, transfer: (watch: TransferWatch) => Promise<void>): Promise<void>;
   cancel(transferId: string): boolean;
-  /** The last one of each that runs or has ended lately. */
-  reports(): SFTPTransferProgress[];
 }
 
 const timeBetweenReports = 100;
-/** Of transfers that have ended. */
-const keptReports = 50;
 /** A dead connection answers no request to tidy up. */
 const timeToTidyUp = 1500;
 
 export function createTransfers(emit: (progress: SFTPTransferProgress) => void): Transfers {
   const running = new Map<string, AbortController>();
-  const reports = new Map<string, SFTPTransferProgress>();
-
-  function keep(report: SFTPTransferProgress) {
-    // The newest stands last.
-    reports.delete(report.transferId);
-    reports.set(report.transferId, report);
-    const ended = [...reports.keys()].filter((id) => !running.has(id));
-    for (const id of ended.slice(0, -keptReports)) reports.delete(id);
-  }
 
   return {
     async run(session, transferId, transfer) {
@@ -40,9 +27,7 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
       const amount = { transferred: 0, total: 0 };
       let reportedAt = Number.NEGATIVE_INFINITY;
       const tell = (status: { status: 'running' | 'completed' | 'cancelled' } | FailedStatus) => {
-        const report = { transferId, ...amount, ...status };
-        keep(report);
-        emit(report);
+        emit({ transferId, ...amount, ...status });
       };
       const report = (transferred: number, total: number) => {
         Object.assign(amount, { transferred, total });
@@ -61,7 +46,6 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
         await work.catch(() => {});
       });
       running.set(transferId, stop);
-      keep({ transferId, ...amount, status: 'running' });
       try {
         await work;
         stop.signal.throwIfAborted();
@@ -76,7 +60,6 @@ export function createTransfers(emit: (progress: SFTPTransferProgress) => void):
         forgetSession();
       }
     },
-    reports: () => [...reports.values()],
     cancel(transferId) {
       const stop = running.get(transferId);
       stop?.abort(new Error(failureWords.cancelled));

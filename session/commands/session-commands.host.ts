@@ -1,0 +1,46 @@
+import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
+import { hostSessions } from '#session/host-sessions.ts';
+import type { WantedSession } from '#session/managed-session.ts';
+
+// What a page has done with sessions. How it goes stands in their records.
+
+/** The page has chosen the id, so that it can show the session at once. */
+export const openSession = async (id: string, wanted: WantedSession): Promise<void> =>
+  hostSessions.begin(id, wanted);
+
+export const retrySession = (id: string): Promise<void> => hostSessions.retry(id);
+export const destroySession = (id: string): Promise<void> => hostSessions.destroy(id);
+export const resizeSession = (id: string, cols: number, rows: number): Promise<void> =>
+  hostSessions.resize(id, cols, rows);
+export const markSessionFocused = async (id: string): Promise<void> => hostSessions.markFocused(id);
+export const reconnectSessions = async (): Promise<void> => hostSessions.reconnectNow();
+
+export const acceptHostKey = (id: string): Promise<void> => hostSessions.acceptHostKey(id);
+export const submitUsername = (id: string, username: string): Promise<void> =>
+  hostSessions.submitUsername(id, username);
+export const submitPassword = (id: string, username: string, password: string): Promise<void> =>
+  hostSessions.submitPassword(id, username, password);
+export const submitPrivateKeyPassphrase = (id: string, passphrase: string): Promise<void> =>
+  hostSessions.submitPrivateKeyPassphrase(id, passphrase);
+export const submitKeyboardInteractive = (id: string, answers: string[]): Promise<void> =>
+  hostSessions.submitKeyboardInteractive(id, answers);
+
+export const hasSavedPassword = async (id: string): Promise<boolean> => (await savedPassword(id)) !== '';
+
+/** For a program that asks for it. The page never sees it. */
+export async function typeSavedPassword(id: string): Promise<void> {
+  await hostSessions.write(id, await savedPassword(id));
+}
+
+/** What only the former page has held ends, once it is idle and the new one doesn't take it up. */
+export async function beginPage(): Promise<void> {
+  hostSessions.leaveSFTPSessions();
+  await hostSessions.releaseIdlePortForwardSessions();
+}
+
+async function savedPassword(id: string): Promise<string> {
+  const host = hostSessions.getSession(id)?.host;
+  if (!host) return '';
+  const { authType, password = '' } = await resolveHostAuthentication(host);
+  return authType === 'password' ? password : '';
+}

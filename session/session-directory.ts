@@ -1,0 +1,138 @@
+import type { Unlisten } from '#contract/listen.ts';
+import type { SessionPurpose } from '#contract/ssh/connection.ts';
+import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
+import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
+import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
+import type { ManagedSSHSession, SessionTarget, WantedSession } from './managed-session.ts';
+import type { SessionStore } from './session-store.ts';
+
+export interface OpenSessionOptions {
+  purpose?: SessionPurpose;
+  protocol?: ManagedSSHSession['protocol'];
+  /** False: one more session to the same host. */
+  reuseExisting?: boolean;
+}
+
+/** Finds sessions and opens new ones: the same for the host, which owns them, and for a page, which shows them. */
+export abstract class SessionDirectory {
+  protected readonly store: SessionStore;
+
+  constructor(store: SessionStore) {
+    this.store = store;
+  }
+
+  /** Opens this session. When there is one with this id, it goes on with that. */
+  protected abstract begin(id: string, wanted: WantedSession): void;
+
+  readonly subscribeStore = (listener: () => void): Unlisten => this.store.subscribe(listener);
+
+  /** Newest first; the same list until something changes. */
+  readonly getSessionsSnapshot = (): readonly ManagedSSHSession[] => this.store.list();
+
+  getSession(id: string): ManagedSSHSession | null {
+    return this.store.get(id);
+  }
+
+  /** In whatever status. */
+  getMostRecentTerminalSession(
+    hostId: string,
+    protocol?: ManagedSSHSession['protocol'],
+  ): ManagedSSHSession | null {
+    return this.mostRecent(
+      (each) =>
+        each.hostId === hostId && each.purpose === 'terminal' && (!protocol || each.protocol === protocol),
+    );
+  }
+
+  getMostRecentConnectedTerminalSession(
+    hostId: string,
+    protocol?: ManagedSSHSession['protocol'],
+  ): ManagedSSHSession | null {
+    return this.mostRecent(
+      (each) =>
+        each.hostId === hostId &&
+        each.purpose === 'terminal' &&
+        each.status === 'connected' &&
+        (!protocol || each.protocol === protocol),
+    );
+  }
+
+  /** Where the screen goes when this session is closed: to another terminal, a shell of the same host first. */
+  getPreferredReturnSession(id: string): ManagedSSHSession | null {
+    const closed = this.store.get(id);
+    if (!closed) return null;
+    const isOpen = (each: ManagedSSHSession) =>
+      each.id !== id && each.purpose === 'terminal' && each.status !== 'disconnected';
+    const isSameHost = (each: ManagedSSHSession) => isOpen(each) && each.hostId === closed.hostId;
+    return (
+      this.mostRecent((each) => isSameHost(each) && each.target.kind === 'shell') ??
+      this.mostRecent(isSameHost) ??
+      this.mostRecent(isOpen)
+    );
+  }
+
+  /** What its marked folders are kept under. */
+  getSFTPFavoriteScope(id: string): SFTPFavoriteScope | undefined {
+    const session = this.store.get(id);
+    if (!session) return undefined;
+    if (!session.zorvaneTarget) return `host:${session.hostId}`;
+    const { profileId, asset } = session.zorvaneTarget;
+    return `zorvane:${encodeURIComponent(profileId)}/${encodeURIComponent(asset.id)}`;
+  }
+
+  /** Gives the session's id at once; how its connection gets on stands in the record. */
+  openHostSession(
+    hostId: string,
+    size: TerminalSize = initialTerminalSize,
+    target: SessionTarget = { kind: 'shell' },
+    { protocol = 'ssh', ...options }: OpenSessionOptions = {},
+  ): string {
+    return this.open({ hostId, protocol, target, ...size }, options);
+  }
+
+  /** The same for an asset behind a bastion. The user may have to approve the access in the browser. */
+  openZorvaneSession(
+    profileId: string,
+    asset: ZorvaneAsset,
+    size: TerminalSize = initialTerminalSize,
+    target: SessionTarget = { kind: 'shell' },
+    options: Omit<OpenSessionOptions, 'protocol'> = {},
+  ): string {
+    const hostId = zorvaneAssetHostId(profileId, asset.id);
+    const host = zorvaneAssetHost(profileId, asset);
+    const zorvaneTarget = { profileId, asset };
+    return this.open({ hostId, protocol: 'ssh', target, ...size, host, zorvaneTarget }, options);
+  }
+
+  private open(
+    wanted: Omit<WantedSession, 'purpose'>,
+    { purpose = 'terminal', reuseExisting = true }: OpenSessionOptions,
+  ): string {
+    const existing =
+      reuseExisting &&
+      this.mostRecent(
+        (each) =>
+          each.hostId === wanted.hostId &&
+          each.protocol === wanted.protocol &&
+          reuseKey(each.target) === reuseKey(wanted.target),
+      );
+    const id = existing ? existing.id : createVelmoraId();
+    this.begin(id, { ...wanted, purpose });
+    return id;
+  }
+
+  private mostRecent(matches: (session: ManagedSSHSession) => boolean): ManagedSSHSession | null {
+    const shownAt = (session: ManagedSSHSession) => session.lastFocusedAt ?? session.createdAt;
+    return (
+      this.store
+        .list()
+        .filter(matches)
+        .sort((one, other) => shownAt(other) - shownAt(one))[0] ?? null
+    );
+  }
+}
+
+const reuseKey = (target: SessionTarget) =>
+  target.kind === 'tmux' ? `tmux:${target.remoteSessionName}` : target.kind;

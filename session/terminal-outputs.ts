@@ -1,0 +1,97 @@
+import type { Unlisten } from '#contract/listen.ts';
+import type { ManagedSSHSession } from './managed-session.ts';
+import { getVelmoraNativeModule } from './native-client/native-module.ts';
+import { SessionEvents } from './native-client/session-events.ts';
+import { type OutputListener, SessionOutputs } from './session-outputs.ts';
+import type { SessionStore } from './session-store.ts';
+
+/** Far below `outputCredit`, so no server waits for it, and a typed letter's echo costs no message of its own. */
+const acknowledgedTogether = 65_536;
+
+/** What the sessions show in this page. It comes straight from the engine; the records tell whose it is. */
+export class TerminalOutputs {
+  private readonly sessions: Pick<SessionStore, 'list' | 'get' | 'subscribe'>;
+  private readonly outputs = new SessionOutputs();
+  private readonly events = new SessionEvents();
+  /** In UTF-16 units, by connection. */
+  private readonly unacknowledged = new Map<string, number>();
+  private known = new Map<string, ManagedSSHSession>();
+
+  constructor(sessions: Pick<SessionStore, 'list' | 'get' | 'subscribe'>) {
+    this.sessions = sessions;
+  }
+
+  /** Called once by a page. Sessions that are older than it show what they have shown before. */
+  start(): Unlisten {
+    const module = getVelmoraNativeModule();
+    const unlisten = [
+      module.listen('onData', (event) => this.events.handleNativeEvent(event)),
+      module.listen('onClose', (event) => {
+        this.unacknowledged.delete(event.sessionId);
+        this.events.handleNativeEvent(event);
+      }),
+      // What came before a screen is on its way no more.
+      module.listen('onScreen', async (screen) => {
+        await this.outputs.restore(screen.screenId, screen);
+        const connection = this.sessions.get(screen.screenId)?.nativeSessionId;
+        if (connection) this.acknowledge(connection, screen.text.length);
+      }),
+      module.listen('onScreenLine', ({ screenId, text }) => void this.outputs.append(screenId, text)),
+      this.sessions.subscribe(() => this.followSessions()),
+    ];
+    this.followSessions();
+    // What the user has looked at last comes first.
+    const shownAt = ({ lastFocusedAt }: ManagedSSHSession) => lastFocusedAt ?? 0;
+    for (const { id } of [...this.sessions.list()].sort((one, other) => shownAt(other) - shownAt(one)))
+      showScreen(id);
+    return () => {
+      for (const stop of unlisten) stop();
+    };
+  }
+
+  /** The newest lines as plain text. */
+  readRecent(id: string, lines: number): string {
+    if (lines < 1) return '';
+    return this.outputs.read(id).split('\n').slice(-Math.trunc(lines)).join('\n');
+  }
+
+  /** Calls back at once with the recent output, when there is any. */
+  subscribe(id: string, listener: OutputListener): Unlisten {
+    return this.outputs.subscribe(id, listener);
+  }
+
+  private followSessions(): void {
+    const before = this.known;
+    this.known = new Map(this.sessions.list().map((session) => [session.id, session]));
+    for (const id of before.keys()) if (!this.known.has(id)) this.outputs.close(id);
+    for (const [id, { nativeSessionId, status }] of this.known) {
+      const former = before.get(id);
+      if (!former) this.outputs.open(id);
+      if (nativeSessionId && nativeSessionId !== former?.nativeSessionId) this.follow(id, nativeSessionId);
+      // Its connection has come and gone between two looks.
+      if (former?.status === 'connecting' && status === 'disconnected') showScreen(id);
+    }
+  }
+
+  private follow(id: string, connection: string): void {
+    this.events.subscribe(connection, async (event) => {
+      if (event.stream === 'status') return;
+      await this.outputs.append(id, event.data);
+      if (this.sessions.get(id)?.nativeSessionId === connection)
+        this.acknowledge(connection, event.data.length);
+    });
+  }
+
+  /** The server may send as much again. */
+  private acknowledge(connection: string, characters: number): void {
+    const drawn = (this.unacknowledged.get(connection) ?? 0) + characters;
+    const isEnough = drawn >= acknowledgedTogether;
+    if (isEnough) getVelmoraNativeModule().acknowledgeOutput(connection, drawn);
+    this.unacknowledged.set(connection, isEnough ? 0 : drawn);
+  }
+}
+
+const showScreen = (id: string): void =>
+  void getVelmoraNativeModule()
+    .showScreen(id)
+    .catch(() => {});

@@ -66,9 +66,9 @@ test.describe('over a terminal', () => {
     await page.goBack();
     await openShell(page, port);
     await button(page, 'AI assistant').click();
-    const hidden = `touch /tmp/one${'\n'.repeat(60)}touch /tmp/two`;
+    const short = 'touch /tmp/one\ntouch /tmp/two';
     const long = `touch ${'/tmp/some-file '.repeat(300)}; touch /tmp/last`;
-    answers = [{ calls: [...(runs(hidden).calls ?? []), ...(runs(long).calls ?? [])] }];
+    answers = [{ calls: [...(runs(short).calls ?? []), ...(runs(long).calls ?? [])] }];
     await ask(page, 'Make them');
 
     const approval = page.getByRole('dialog', { name: 'Run terminal command' });

@@ -124,6 +124,10 @@ test('the assistant finds the fault and shows what it would change; the user goe
   // A tap that was meant for what lay there before approves nothing.
   await page.waitForTimeout(600);
   await approval.getByRole('button', { name: 'Allow execution' }).click();
+  const restart = page.getByRole('dialog', { name: 'Run terminal command' });
+  await expect(restart).toContainText('systemctl restart shop', patient);
+  await page.waitForTimeout(600);
+  await restart.getByRole('button', { name: 'Allow execution' }).click();
   await expect(page.getByRole('log')).toContainText('The shop runs again.', patient);
 
   await button(page, 'Close').click();

@@ -58,9 +58,10 @@ const metaIn = (body: string, name: string): string =>
 async function enter(address = host.address, headers: Record<string, string> = {}) {
   const first = await ask(address, headers);
   const cookie = String(first.headers['set-cookie'] ?? '').split(';', 1)[0] ?? '';
-  const { body } = cookie ? await ask(String(first.headers.location), { cookie }) : first;
+  const place = cookie ? String(first.headers.location) : address;
+  const { body } = cookie ? await ask(place, { cookie }) : first;
   const [run = '', browser = '', secret = ''] = metaIn(body, markName).split('.');
-  return { key: Buffer.from(metaIn(body, keyName), 'hex'), mark: { run, browser, secret }, cookie };
+  return { key: Buffer.from(metaIn(body, keyName), 'hex'), mark: { run, browser, secret }, cookie, place };
 }
 
 /** A browser that was let in before the host has started anew. */
@@ -151,6 +152,15 @@ test('only a browser that loads a page gets to see ours', async () => {
   }
 });
 
+test('no page of ours goes to a browser that is still being cleared', async () => {
+  const { headers } = await ask(host.address);
+  expect(headers['clear-site-data']).toContain('storage');
+  const cookie = String(headers['set-cookie']).split(';', 1)[0] ?? '';
+  for (const path of ['/', host.address]) expect((await ask(path, { cookie })).body).not.toContain(markName);
+  expect((await ask(String(headers.location), { cookie })).body).toContain(markName);
+  expect((await ask('/', { cookie })).body).toContain(markName);
+});
+
 test('whoever has proved nothing can send little', async () => {
   const { origin, host: address } = new URL(host.address);
   const socket = new WebSocket(`ws://${address}/link?browser=b`, { headers: { origin } });
@@ -185,7 +195,7 @@ test('a code works once, and a new address shows when somebody stands without on
   expect(page.key).toHaveLength(32);
   expect(await ask(host.address)).toMatchObject({ status: 303, headers: { location: '/' } });
   // A reload before the browser has stored its key.
-  expect(metaIn((await ask(host.address, { cookie: page.cookie })).body, keyName)).toBe(
+  expect(metaIn((await ask(page.place, { cookie: page.cookie })).body, keyName)).toBe(
     page.key.toString('hex'),
   );
   await ask('/login');

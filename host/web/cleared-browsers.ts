@@ -10,6 +10,19 @@ import { sameText } from './same-text.ts';
  */
 export class ClearedBrowsers {
   readonly #key = randomBytes(32);
+  readonly #confirmed = new Set<string>();
+
+  /**
+   * The browser has come to where only the clearing answer leads. It goes there when all is cleared, but shows the cookie
+   * before that, also with pages that a worker still gets to see.
+   */
+  confirm(browser: string): void {
+    this.#confirmed.add(browser);
+  }
+
+  isConfirmed(browser: string): boolean {
+    return this.#confirmed.has(browser);
+  }
 
   /** The browser's name, or null. */
   find(request: IncomingMessage, own: OwnAddress): string | null {

@@ -62,9 +62,13 @@ export class Entrance {
     if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
     const code = url.searchParams.get('code') ?? '';
     const browser = this.#cleared.find(request, own);
-    if (browser && browser === nameOfCode(code) && codes.isOurs(code))
+    if (browser && browser === nameOfCode(code) && codes.isOurs(code)) {
+      this.#cleared.confirm(browser);
       return this.#sendPage(request, response, browser, await login.letIn(browser, own), true);
-    if (request.method === 'GET' && codes.take(code)) return this.#clear(code, own, request, response);
+    }
+    // The code itself may have been seen on its way here.
+    if (request.method === 'GET' && codes.take(code))
+      return this.#clear(this.#takeNewCode(), own, request, response);
     if (!browser && url.pathname === '/' && (await this.#isInvited(request)))
       return this.#clear(this.#takeNewCode(), own, request, response);
 
@@ -76,8 +80,9 @@ export class Entrance {
     if (!known) {
       onStranger();
       sendMessage(response, 503, messages.locked);
-    } else if (browser) await this.#sendPage(request, response, browser, known);
-    else this.#ask(request, response);
+    } else if (browser && this.#cleared.isConfirmed(browser))
+      await this.#sendPage(request, response, browser, known);
+    else this.#ask(request, response, browser !== null);
   }
 
   /** A browser that was let in before shows so, or wants to know how. */

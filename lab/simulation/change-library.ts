@@ -167,6 +167,11 @@ const moveHost = localDataMutation(async (handle, id: string, groupId: string) =
   );
 });
 
+export async function listHostNames(): Promise<string[]> {
+  const rows = await (await openVelmoraDatabase()).all<{ name: string }>('SELECT name FROM hosts');
+  return rows.map(({ name }) => name);
+}
+
 async function anyRecord(handle: DatabaseHandle, kind: Kind, pick: number): Promise<Stored | null> {
   const rows = await handle.all<{ payload: string }>(`SELECT payload FROM ${tables[kind]} ORDER BY id`);
   const row = rows[Math.floor(pick * rows.length)];

@@ -32,12 +32,15 @@ export class History {
   }
 
   /**
-   * Changes that are neither in the library nor given up by an answer. Where several devices have gone different ways for
-   * long, one may no longer know that a record was there before, and keeps it rather than lose it.
+   * Changes that are neither in the library nor given up by an answer. Where a device can't know whether a record was
+   * deleted or never seen, it keeps it: after an early client, or when several have gone different ways for long. That
+   * stays an exception.
    */
   findLost(library: SyncData, canComeBack: boolean): string[] {
     const names = namesIn(library);
     const lost: string[] = [];
+    const cameBack: string[] = [];
+    let deletions = 0;
     for (const [record, events] of Map.groupBy(this.#events, (event) => event.record)) {
       const current = names.get(record) ?? null;
       const isDeleted = (event: Change) => event.after === null;
@@ -52,14 +55,18 @@ export class History {
       settle(current);
       for (const name of this.#givenUp) if (events.some(({ after }) => after === name)) settle(name);
       // Deleted elsewhere at the same time, it may have been kept. The changes before the deletion are gone with it.
-      const isKept = canComeBack || this.#kept.has(record) || this.#used.has(record);
-      if (!current || isKept) for (const event of events.filter(isDeleted)) settle(event.before);
+      const isKept = this.#kept.has(record) || this.#used.has(record);
+      if (!current || isKept || canComeBack)
+        for (const event of events.filter(isDeleted)) settle(event.before);
       for (const event of events) {
         if (event.after && !settled.has(event.after)) lost.push(`${record}: ${event.after}, now ${current}`);
-        if (isDeleted(event) && current && !isKept) lost.push(`${record}: deleted, now ${current}`);
+        if (!isDeleted(event)) continue;
+        deletions++;
+        if (current && !isKept) cameBack.push(`${record}: deleted, now ${current}`);
       }
     }
-    return lost;
+    const isException = canComeBack && cameBack.length <= Math.max(3, deletions / 5);
+    return isException ? lost : [...lost, ...cameBack];
   }
 }
 

@@ -18,7 +18,7 @@ export async function changeAsOldClient(
   config: NativeSyncConfig,
   passwords: string[],
   name: string,
-  random: () => number,
+  [which = 0, what = 0]: number[],
 ): Promise<Change | null> {
   const text = JSON.stringify(config);
   const remote = JSON.parse(await engine.readSyncRemote(text, 'null'));
@@ -29,11 +29,11 @@ export async function changeAsOldClient(
     if (plain === null) continue;
     const { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, descent, ...data }: SyncData =
       JSON.parse(plain);
-    const host = data.hosts[Math.floor(random() * data.hosts.length)];
+    const host = data.hosts[Math.floor(which * data.hosts.length)];
     if (!host) return null;
     const change = { record: `hosts/${host.id}`, before: String(host.name), after: name };
     Object.assign(host, { name, password: `secret of ${name}`, updatedAt: Date.now() });
-    if (host.proxyAddress && random() < 0.3) host.proxyAddress = `address-${name}`;
+    if (host.proxyAddress && what < 0.3) host.proxyAddress = `address-${name}`;
     const encrypted = await engine.encryptSyncData(password, JSON.stringify(data));
     const next: SyncEnvelope = {
       version: envelope.version + 1,

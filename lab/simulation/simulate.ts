@@ -15,7 +15,6 @@ import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
 import type { Change } from './change-library.ts';
 import { type Drive, openDrive } from './drive.ts';
 import { History } from './history.ts';
-import { changeAsOldClient } from './old-client.ts';
 
 export interface SimulationOptions {
   rounds: number;
@@ -114,6 +113,8 @@ class Run {
   /** Envelopes that the place has held, the newest last. */
   readonly #held: string[] = [];
   #names = 0;
+  /** What early clients have changed and no device has taken yet. */
+  #onlyInPlace: Change[] = [];
 
   constructor(options: RunOptions) {
     this.#options = options;
@@ -130,7 +131,7 @@ class Run {
         : undefined;
     // The maker's sessions last for minutes only.
     const clockShiftMs = (number - 1) * (account ? 60_000 : 3_600_000);
-    const options = { ...account?.device, clockShiftMs, ...(folders && { folders }) };
+    const options = { ...account?.device, clockShiftMs, hasCheapKeys: true, ...(folders && { folders }) };
     const device = await startSyncDevice(folder, options);
     this.#members.push({ number, device, folder, options });
     if (account) {
@@ -156,13 +157,14 @@ class Run {
         const [what, wait] = [random(), random()];
         if (what < 0.4) return this.#change(member);
         if (what < 0.7) return this.#sync(member);
-        if (what < 0.9) return this.#changeWhileSyncing(member, wait * 150);
-        if (what < 0.92) return this.#dieWhileSyncing(member, wait * 120);
-        if (what < 0.922) return this.#changePassword(member, round);
+        if (what < 0.9) return this.#changeWhileSyncing(member, wait * 60);
+        if (what < 0.91) return this.#dieWhileSyncing(member, wait * 60);
+        if (what < 0.912) return this.#changePassword(member, round);
         await this.#options.drive?.copy(member.number);
       }),
     );
-    if (random() < 0.03) await this.#workAsOldClient();
+    await this.#lookForTaken();
+    if (this.#options.hasOldClient && random() < 0.03) await this.#workAsOldClient();
     await this.#remember();
     if (random() < 0.02) await this.#spoilPlace();
   }
@@ -180,6 +182,8 @@ class Run {
       if (actions.every((action) => action === 'none')) break;
       if (pass === 39) this.faults.push(`The devices come to no rest: ${actions.join(', ')}`);
     }
+    // Another program can have replaced them. In a common place nobody has.
+    if (!drive) for (const change of this.#onlyInPlace) this.#history.add(change);
     const libraries = await Promise.all(
       this.#members.map(({ device }) =>
         device.call<SyncData>('#sync/snapshot/export-sync-data.ts', 'exportSyncData'),
@@ -316,6 +320,7 @@ class Run {
     if (what < 0.3) {
       if (!empty) return;
       await empty();
+      this.#onlyInPlace = [];
       this.#count('emptied');
     } else if (drive) {
       await drive.rollBack(pick);
@@ -327,6 +332,7 @@ class Run {
       const envelope = JSON.parse(old);
       if (number < 0.7) Object.assign(envelope, { version: now.version + 5, updatedAt: Date.now() });
       await engineHere.uploadSyncProviderEnvelope(JSON.stringify(direct), JSON.stringify(envelope));
+      this.#onlyInPlace = [];
       this.#count('rolled back');
     }
   }
@@ -365,15 +371,34 @@ class Run {
 
   async #workAsOldClient(): Promise<void> {
     const { drive, direct } = this.#options;
-    const change = await changeAsOldClient(
-      drive?.configOf(Math.floor(this.#random() * this.#members.length)) ?? direct,
+    const where = drive?.configOf(Math.floor(this.#random() * this.#members.length)) ?? direct;
+    const numbers = [this.#random(), this.#random()];
+    // In the process of another device: there its keys are as cheap.
+    const [{ device }] = this.#members as [Member];
+    const change = await device.call<Change | null>(
+      '#lab/simulation/old-client.ts',
+      'changeAsOldClient',
+      where,
       this.#passwords,
       `name-${++this.#names}`,
-      this.#random,
+      numbers,
     );
     if (!change) return;
-    this.#history.add(change);
+    this.#onlyInPlace.push(change);
     this.#count('old client');
+  }
+
+  /** An early client has no library here that outlives the place: only what a device has taken can't get lost. */
+  async #lookForTaken(): Promise<void> {
+    if (this.#onlyInPlace.length === 0) return;
+    const lists = await Promise.all(
+      this.#members.map(({ device }) =>
+        device.call<string[]>('#lab/simulation/change-library.ts', 'listHostNames'),
+      ),
+    );
+    const isTaken = ({ after }: Change) => lists.flat().includes(String(after));
+    for (const change of this.#onlyInPlace.filter(isTaken)) this.#history.add(change);
+    this.#onlyInPlace = this.#onlyInPlace.filter((change) => !isTaken(change));
   }
 
   #status(device: SyncDevice): Promise<CloudSyncStatus> {

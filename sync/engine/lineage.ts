@@ -11,9 +11,12 @@ const mostAncestors = 500;
 export const idOf = (envelopeSha256: string): string => envelopeSha256.slice(0, 16);
 
 /** Null: an early client has written it, and nobody knows what it was made from. */
+export const descentIn = ({ descent, exportedAt }: SyncData): Descent | null =>
+  descent?.exportedAt === exportedAt ? descent : null;
+
 export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
-  const { descent } = data;
-  if (descent?.exportedAt !== data.exportedAt) return null;
+  const descent = descentIn(data);
+  if (!descent) return null;
   return { id: idOf(envelopeSha256), generation: descent.generation, ancestors: descent.ancestors };
 }
 

@@ -1,9 +1,10 @@
 import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { type KeptSnapshot, listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
-import { holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';
+import { completePast, findSeenByEarlyClient } from './early-client.ts';
+import { descentIn, holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 import { asClean, saveSuccessfulSync } from './write-snapshot.ts';
@@ -111,45 +112,45 @@ export async function findCommonPast(
   // Some are of merges that never came about.
   const former = (await listKeptSnapshots()).filter(({ id }) => id !== last.id && holds(last, id));
   const known = [base, ...former];
-  if (cloud && !lineageIn(remote, cloud.data)) {
-    return only(await findPastOfEarlyClient(known, cloud.data, open));
+  if (!cloud || lineageIn(remote, cloud.data)) {
+    const past = await findNewestShared(known, lineage, open);
+    return past.snapshots.length === 0 && reachesBeyond(lineage, last) ? only(await open(base)) : past;
   }
 
+  const texts = new Map<string, string>();
+  for (const snapshot of known) {
+    const text = await open(snapshot);
+    if (text !== null) texts.set(snapshot.id, text);
+  }
+  const pasts = [...texts].map(([id, text]) => ({ id, data: parseSyncData(text) }));
+  const ancestors = findSeenByEarlyClient(cloud.data, pasts);
+  const past = await findNewestShared(
+    known,
+    { ...lineage, ancestors },
+    async ({ id }) => texts.get(id) ?? null,
+  );
+  const complete = (text: string | null) =>
+    JSON.stringify(completePast(text === null ? null : parseSyncData(text), cloud.data, pasts));
+  return {
+    snapshots: past.snapshots.length > 0 ? past.snapshots.map(complete) : [complete(null)],
+    origin: past.origin,
+  };
+}
+
+/** Two, with what these in turn come from, where two devices have each merged the other's snapshot. */
+async function findNewestShared(
+  known: KeptSnapshot[],
+  lineage: Lineage,
+  open: (snapshot: KeptSnapshot) => Promise<string | null>,
+): Promise<PastTexts> {
   const common: { text: string; ancestors: string[] }[] = [];
   for (const snapshot of known.filter(({ id }) => holds(lineage, id))) {
     if (common.some(({ ancestors }) => ancestors.includes(snapshot.id))) continue;
     const text = await open(snapshot);
-    if (text) common.push({ text, ancestors: parseSyncData(text).descent?.ancestors ?? [] });
+    if (text) common.push({ text, ancestors: descentIn(parseSyncData(text))?.ancestors ?? [] });
   }
   const snapshots = common.map(({ text }) => text);
-  if (snapshots.length === 0 && reachesBeyond(lineage, last)) return only(await open(base));
   if (snapshots.length < 2) return { snapshots };
   const origin = known.find(({ id }) => common.every(({ ancestors }) => ancestors.includes(id)));
   return { snapshots, origin: (origin && (await open(origin))) ?? undefined };
 }
-
-/**
- * An early client doesn't tell what it has worked on. But every change gives a record a new time: the newest snapshot with
- * a change that shows in the cloud's is one that the client has seen. What came after it may have been unknown there.
- */
-async function findPastOfEarlyClient(
-  known: KeptSnapshot[],
-  cloud: SyncData,
-  open: (snapshot: KeptSnapshot) => Promise<string | null>,
-): Promise<string | null> {
-  const now = changesIn(cloud);
-  let past: { text: string; changes: Set<string> } | null = null;
-  for (const snapshot of known) {
-    const text = await open(snapshot);
-    if (text === null) continue;
-    const changes = changesIn(parseSyncData(text));
-    if (past && [...past.changes].some((change) => now.has(change) && !changes.has(change))) break;
-    past = { text, changes };
-  }
-  return past?.text ?? null;
-}
-
-const changesIn = ({ hosts, credentials, snippets, portForwards }: SyncData): Set<string> =>
-  new Set(
-    [hosts, credentials, snippets, portForwards].flat().map(({ id, updatedAt }) => `${id} ${updatedAt}`),
-  );

@@ -11,7 +11,7 @@ import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { HostInput } from '#core/hosts/host.ts';
 import { startOfficialCloud } from '#lab/official-cloud.ts';
-import { changeAsOldClient } from '#lab/simulation/old-client.ts';
+import type { Change } from '#lab/simulation/change-library.ts';
 import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
 import { type SyncPlaces, startSyncPlaces } from '#lab/sync-places.ts';
 import { createServerKeys } from '#modules/velmora-ssh/sync/places/server-keys.ts';
@@ -35,7 +35,7 @@ afterAll(async () => {
 
 /** A device as its user sees it. */
 async function addDevice(name: string, options?: SyncDeviceOptions) {
-  const device = await startSyncDevice(join(root, name), options);
+  const device = await startSyncDevice(join(root, name), { hasCheapKeys: true, ...options });
   started.push(device);
   const engine = <Result>(file: string, operation: string, ...args: unknown[]) =>
     device.call<Result>(`#sync/engine/${file}.ts`, operation, ...args);
@@ -349,6 +349,38 @@ test('whoever keeps the place can empty it or bring back what it held, and nobod
   calls.closePlaces();
 });
 
+test('a place goes back to before an upload, others go on from there, and all that each has changed stays', async () => {
+  const way = await openUnsteadyWay();
+  const direct = await places.open('github', 'back');
+  const config = await places.open('github', 'back', way.through);
+  const [phone, laptop] = await Promise.all([addDevice('back-phone'), addDevice('back-laptop')]);
+  const calls = createTransportCalls({
+    serverKeys: createServerKeys(join(root, 'back-keys')),
+    locate: async (uri) => fileURLToPath(uri),
+  });
+  const text = JSON.stringify(direct);
+  const host = await phone.addHost({ name: 'old' });
+  await phone.save(config, 'pw');
+  await laptop.save(direct, 'pw');
+  const old = await calls.downloadSyncProviderEnvelope(text);
+  await phone.addHost({ ...host, name: 'renamed' });
+  await phone.sync();
+  await calls.uploadSyncProviderEnvelope(text, old);
+  await laptop.addHost({ name: 'theirs' });
+  await laptop.sync();
+
+  // The first merge comes too late: what it was made with was never applied.
+  const happens = async () => {
+    await laptop.addHost({ name: 'later' });
+    await laptop.sync();
+  };
+  way.meanwhile = { method: 'PUT', happens };
+  await phone.sync();
+  await laptop.sync();
+  for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['later', 'renamed', 'theirs']);
+  calls.closePlaces();
+});
+
 test('a client that drops what it does not know is merged with, without a question', async () => {
   const config = await places.open('github', 'early');
   const [phone, laptop] = await Promise.all([addDevice('early-phone'), addDevice('early-laptop')]);
@@ -357,7 +389,14 @@ test('a client that drops what it does not know is merged with, without a questi
   await laptop.save(config, 'pw');
   const host = (await phone.addHost({ name: 'd' })).id;
   await phone.sync();
-  const change = await changeAsOldClient(config, ['pw'], 'by early client', () => 0);
+  const change = await phone.device.call<Change | null>(
+    '#lab/simulation/old-client.ts',
+    'changeAsOldClient',
+    config,
+    ['pw'],
+    'by early client',
+    [],
+  );
   expect(change?.record).not.toBe(`hosts/${host}`);
   await laptop.addHost({ name: 'e' });
   for (const device of [phone, laptop, phone]) await device.sync();

@@ -93,11 +93,14 @@ export function createSyncCipher(): SyncCipher {
       if (/^velmora\d+:/.test(encrypted) && !encrypted.startsWith(prefix)) {
         throw new Error('A newer version of Velmora has written this data.');
       }
-      const all = Buffer.from(encrypted.slice(prefix.length), 'base64');
+      const packed = encrypted.slice(prefix.length);
+      const all = Buffer.from(packed, 'base64');
       const [head, rest] = [all.subarray(0, headLength), all.subarray(headLength)];
       const isWhole =
         rest.length >= tagLength &&
-        encrypted === prefix + all.toString('base64') &&
+        encrypted.startsWith(prefix) &&
+        // Without the prefix: to join long texts takes longer than all else here.
+        packed === all.toString('base64') &&
         digest(head.subarray(0, -digestLength)).equals(head.subarray(-digestLength));
       if (!isWhole) throw damaged();
 

@@ -28,10 +28,12 @@ export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { 
         const previous: SyncRemoteMark | null = JSON.parse(previousText);
         const file = await place.read(dataFile, previous?.mark);
         if (file === 'unchanged') return JSON.stringify(file);
-        const envelope = file && (await readEnvelope(file.content));
+        if (file) await readEnvelope(file.content);
         const mark = JSON.stringify({ mark: file?.mark ?? null, fullCheckedAt: Date.now() });
-        // Put in as it is: it can be long, and to write it anew would hold up all sessions.
-        return `{"envelope":${envelope},${mark.slice(1)}`;
+        // Put in as it is, and as bytes: it can be long, and to write it anew or to join texts would hold up all sessions.
+        const envelope = file?.content ?? Buffer.from('null');
+        const rest = Buffer.from(`,${mark.slice(1)}`);
+        return Buffer.concat([Buffer.from('{"envelope":'), envelope, rest]).toString();
       }),
     uploadSyncRemote: (config, envelope, baselineText) =>
       places.use(config, async (place) => {

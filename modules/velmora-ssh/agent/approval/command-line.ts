@@ -19,6 +19,8 @@ export interface Word {
   /** The shell puts the names of files in place of it. */
   isPattern: boolean;
   isQuoted: boolean;
+  /** Nothing stands in it that is known only when it runs. */
+  isExact: boolean;
   /** Command lines within it, whose output stands in it. Where a variable or such output stands is a "\0". */
   inner: SimpleCommand[][];
 }
@@ -100,8 +102,8 @@ function createReader(text: string) {
     if (loop) {
       const values: string[] = [];
       while (next(/[ \t]+/y) && !/[;\n]/.test(text[at] ?? '')) {
-        const { text: value, isPattern } = readWord();
-        if (isPattern || !/^[\w./:@%+-]+$/.test(value)) throw new NotUnderstood();
+        const { text: value } = readWord();
+        if (!/^([\w./:@%+-]+|\/[\w./:@%+*?[\]-]+)$/.test(value)) throw new NotUnderstood();
         values.push(value);
       }
       rounds += values.length;
@@ -150,13 +152,13 @@ function createReader(text: string) {
         next(/[ \t]+/y);
         (redirection === '<' ? reads : writes).push(readWord());
       } else if (at === text.length || /[\n;|&)]/.test(text[at] as string))
-        return { words: words.map(withNumber), writes, reads };
+        return { words: words.map(withDate).map(withNumber), writes, reads };
       else words.push(readWord());
     }
   }
 
   function readWord(): Word {
-    const word: Word = { text: '', isPattern: false, isQuoted: false, inner: [] };
+    const word: Word = { text: '', isPattern: false, isQuoted: false, isExact: true, inner: [] };
     const start = at;
     for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
       const character = text[at] as string;
@@ -176,7 +178,10 @@ function createReader(text: string) {
         word.isQuoted = true;
       } else if (character === '$') {
         // What isn't known may become several words, and patterns.
+        const before = word.text.length;
         if (!readDollar(word)) word.isPattern = true;
+        // A name that the pattern of a loop has found becomes several words at its blanks.
+        else if (/[*?[]/.test(word.text.slice(before))) throw new NotUnderstood();
       } else if (next(/\{\}/y)) word.text += '{}';
       else if (/[`({}]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
       else if (character === '~' && at === start && !/^~(?=\/|[\s;|&<>)]|$)/.test(text.slice(at, at + 2)))
@@ -208,10 +213,12 @@ function createReader(text: string) {
     const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
     if (value !== undefined) {
       word.text += value;
+      word.isExact &&= !/[*?[]/.test(value);
       return true;
     }
     at = start;
     word.text += '\0';
+    word.isExact = false;
     if (next(plainVariable)) return false;
     if (!next(/\$\((?!\()/y)) throw new NotUnderstood();
     word.inner.push(readLine(/\)/y));
@@ -228,16 +235,29 @@ function createReader(text: string) {
 function withNumber(word: Word, at: number, { length }: Word[]): Word {
   const { text, inner } = word;
   const isSafe = (text === '\0' && at === length - 1) || /^\/proc\/\0(\/\w+)*$/.test(text);
-  return isSafe && inner.some(givesNumbers)
-    ? { ...word, text: text.replace('\0', '1'), isPattern: false }
+  return isSafe && inner.some((line) => numbers.test(textOf(line)))
+    ? { ...word, text: text.replace('\0', '1'), isPattern: false, isExact: true }
     : word;
 }
 
-const givesNumbers = ([command, ...others]: SimpleCommand[]): boolean =>
-  !others.length &&
-  /^(pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*$/.test(
-    command?.words.map(({ text }) => text).join(' ') ?? '',
-  );
+const numbers = /^((pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*|docker ps -[al]*q[al]*)$/;
+
+/** A date is always there, and never looks like an option. For a file's name it is what a pattern is. */
+function withDate(word: Word): Word {
+  const { text, inner } = word;
+  const [form, ...others] = inner.map((line) => date.exec(textOf(line))?.[1]);
+  if (!form || others.length || text.split('\0').length > 2 || (word.isPattern && /[*?[]/.test(text)))
+    return word;
+  const isOneWord = !word.isPattern || !/ |%e/.test(form);
+  return isOneWord
+    ? { ...word, text: text.replace('\0', form.replace(/%\w/g, '*')), isPattern: false }
+    : word;
+}
+
+const date = /^date(?: -u)?(?: -d [\w ]+)? \+((?:%[YmdHMSFTyBbaAe][\w:./ -]*)+)$/;
+
+const textOf = ([command, ...others]: SimpleCommand[]): string =>
+  others.length ? '' : (command?.words.map(({ text }) => text).join(' ') ?? '');
 
 /** Quotes, patterns and folders around the name of a program only hide it. */
 export function nameOf({ text, isPattern, isQuoted }: Word): string | null {

@@ -1,7 +1,7 @@
 import { nameOf, readCommandLine, type SimpleCommand, type Word, withFolders } from './command-line.ts';
 import { judgeUnclear, mostFiles } from './judge-unclear.ts';
 import { asksForVersion } from './known-programs.ts';
-import { holdsSecrets, isOpen, isSpecial, resolvePath } from './places.ts';
+import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
 import { isRecordType } from './value-kinds.ts';
@@ -46,8 +46,11 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   const inner = words.flatMap((word) => word.inner).map((line) => judgeLine(line, place));
   if (!inner.every((looks) => looks !== null)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
-  if (words[0]?.text === 'cd')
-    return isPlainCd(command) && judgeValues([{ kind: 'name', word: words[1] as Word }], place, false);
+  if (words[0]?.text === 'cd') {
+    const [, word, ...more] = words;
+    const isPlain = word?.isExact && !more.length && !word.isPattern && /^[~/][^\0]*$/.test(word.text);
+    return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
+  }
 
   const input = reads.filter(({ text }) => text !== '/dev/null');
   if (input.some(({ text, isPattern }) => isPattern || text.includes('\0'))) return null;
@@ -61,9 +64,6 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   const looks = judgeProgram(words, place, given);
   return files && looks && join([...inner, files, looks]);
 }
-
-const isPlainCd = ({ words }: SimpleCommand): true | null =>
-  (words.length === 2 && /^[~/][^\0]*$/.test(words[1]?.text ?? '') && !words[1]?.isPattern) || null;
 
 /** "echo | ..." ends the input of a program that would wait for it. */
 const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
@@ -87,10 +87,11 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
   if (program === 'find') return judgeFind(args, place, given);
-  // In the folder of a project some of them run what its settings name, whatever they are asked.
+  // In the folder of a project many a program runs what its settings name, whatever it is asked.
   const isAtHome = place.folders.every((folder) => folder === '~');
   if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
+  if (/^(supervisorctl|pip3?|gem|npm|php)$/.test(program) && !isAtHome) return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (program === 'git' && place.isAsRoot) return null;
   return judgeKnown(program, args, place, given);
@@ -108,7 +109,13 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
   return null;
 }
 
-const plainWord = (text: string): Word => ({ text, isPattern: false, isQuoted: true, inner: [] });
+const plainWord = (text: string): Word => ({
+  text,
+  isPattern: false,
+  isQuoted: true,
+  isExact: true,
+  inner: [],
+});
 
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
@@ -120,8 +127,11 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     const at = rest.findIndex(({ text }) => text === '-exec');
     if (at < 0) break;
     const end = rest.findIndex(({ text }, index) => index > at && /^[;+]$/.test(text));
-    if (end < 0) return null;
+    // Behind anything else some take the "+" for an argument, and all that follows.
+    if (end < 0 || (rest[end]?.text === '+' && rest[end - 1]?.text !== '{}')) return null;
     const command = rest.splice(at, end - at + 1).slice(1, -1);
+    // Within a longer word a name could lead anywhere, or be a part of a script.
+    if (command.some(({ text }) => text.includes('{}') && text !== '{}')) return null;
     for (const { text, isPattern } of start.length ? start : [plainWord('.')]) {
       const each = command.map((word) =>
         word.text === '{}' ? { ...word, text: `${text}\x01`, isPattern } : word,
@@ -163,11 +173,9 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
 }
 
 function mayUse(path: string, kind: string): boolean {
-  // It could stand for "/dev" or "/net".
-  if (/^\/[^/]*[*?[][^/]*\/./.test(path)) return false;
+  if (isElsewhere(path)) return false;
   if (kind === 'file') return isOpen(path);
-  // These folders are made of other machines, found by their names.
-  if (kind === 'name') return !/^\/(net|misc|afs)(\/|$)/.test(path);
+  if (kind === 'name') return true;
   // In place of a file some programs take an address.
   return (
     !isSpecial(path) && !path.includes(':') && (kind === 'certificate' || isOpen(path) || !holdsSecrets(path))

@@ -6,6 +6,7 @@ import {
   type Word,
   withFolders,
 } from './command-line.ts';
+import { isElsewhere, resolvePath } from './places.ts';
 import { type Risk, risk, type TouchedFile } from './risk.ts';
 
 /** Where the name of a program stands, also in a text that a shell is to run. */
@@ -65,7 +66,8 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       operands.map(({ text }): TouchedFile => ({ path: text, folder, use: 'unclear', isAsRoot: false })),
     );
   });
-  if (files.length > mostFiles) return risk('grave');
+  const isFar = files.some(({ path, folder }) => isElsewhere(resolvePath(folder, path)));
+  if (files.length > mostFiles || isFar) return risk('grave');
   return risk('unclear', {
     files,
     addresses: line.flatMap(({ words }) => addressesOf(words)),

@@ -88,7 +88,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   ntpq: '-np -c:(peers,rv,as)',
   free: '-bkmghtwlv --mega --giga --human --total --wide --si',
   vmstat: ['-aswdDnmft -S:word', '-awnt -S:word few few'],
-  iostat: ['-cdhkmNtxyz --human device*', '-cdhkmNtxyz --human device* few few'],
+  iostat: ['-cdhkmNtxyz --human device*', '-cdhkmNtxyz --human device* few few device*'],
   mpstat: ['-Au -P:word -I:word', '-Au -P:word -I:word few few'],
   pidstat: ['-dhlrstuwRU -p:word -C:text -G:text', '-dhlrstuwRU -p:word -C:text -G:text few few'],
   sar: [
@@ -162,7 +162,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
     '-bhTdm name*',
   multipath: '-l!',
-  xfs_info: 'name',
+  xfs_info: ['opened', 'disk'],
   tune2fs: '-l! disk',
   nvme: '...',
   'nvme list': '-v -o:word',
@@ -175,7 +175,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   w: '-hsfiou word?',
   'last,lastb': '-# -f:file -adFiRwx -n:count -p:text -s:text -t:text word*',
   lastlog: '-u:word -t:count -b:count',
-  getent: '(passwd,group,services,protocols) word*',
+  getent: ['(passwd,group,services,protocols) word*', '(hosts,ahosts) address'],
   lslogins: '-ufgGlnpsLa -o:word word?',
   chage: '-l! word',
   passwd: '-S! -a word?',
@@ -195,7 +195,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'systemd-cgls': '--no-pager -l word*',
   'systemd-cgtop': '-b! -n!few -cmtpi --depth:count',
   journalctl:
-    '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:text -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:text --case-sensitive?word --output:word --user --user-unit:text match*',
+    '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:pattern -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:pattern --case-sensitive?word --output:word --user --user-unit:text match*',
   crontab: '-l! -u:word',
   atq: '',
 
@@ -212,7 +212,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
   tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
   ifconfig: '-as word?',
-  iwconfig: 'word?',
   route: '-neev46',
   arp: '-aenv ip?',
   ethtool: [
@@ -261,7 +260,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   curl: [
     '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 address*',
     '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose address*',
-    '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) -H:host --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written --header:host health*',
+    '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written health*',
+    // Many a service sends whoever follows to the very host that he has named.
+    '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
   ],
   wget: [
     '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count address',
@@ -331,13 +332,13 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker compose': '-f:composition --file:composition -p:word --project-name:word ...',
   'docker container,docker image,docker network,docker volume,docker system,docker context,docker node,docker service,docker stack,docker':
     '...',
-  'crictl ps,crictl pods,crictl images,crictl stats,crictl info': '-aq word*',
+  'crictl ps,crictl pods,crictl images,crictl stats': '-aq word*',
   'crictl logs': '-t --tail:count --since:text word',
   crictl: '...',
   'k3s,microk8s': '...',
   'kubectl get':
     '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:text --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
-  'kubectl describe': '-A -l:text --selector:text --all-namespaces --show-events?word resource resource*',
+  'kubectl describe': '-A -l:text --selector:text --all-namespaces --show-events?word described word*',
   'kubectl logs':
     '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers?word --prefix --limit-bytes:count resource?',
   'kubectl top':

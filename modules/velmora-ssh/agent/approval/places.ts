@@ -16,12 +16,11 @@ const openPlaces = [
   // Logs
   /^\/var\/log(\/|$)(?!(sudo-io|tlog)\b)/,
   // Settings of the system
-  /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.(d|daily|hourly|weekly|monthly)(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|rsyslog\.d(\/.*)?|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
+  /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.d(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
   // Settings of services
-  /^\/etc\/(nginx|apache2|httpd|varnish|php|php-fpm\.d|php\.ini|my\.cnf\.d|memcached\.conf|fail2ban)(\/|$)/,
-  /^\/etc\/(mysql\/(mysql|mariadb)\.conf\.d(\/|$)|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
-  /^\/usr\/(share\/(doc|man|zoneinfo|nginx|common-licenses)|lib\/(systemd|sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
-  /^\/lib\/systemd(\/|$)/,
+  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)[\w.-]*)(\/|$)/,
+  /^\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf$|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
+  /^\/usr\/(share\/(doc|man|zoneinfo|nginx|common-licenses)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
   /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,
   // Facts that the kernel tells. Opening other files there can stop the machine.
   /^\/proc\/(buddyinfo|cmdline|cpuinfo|devices|diskstats|filesystems|interrupts|loadavg|mdstat|meminfo|modules|mounts|partitions|pressure\/\w+|slabinfo|softirqs|stat|swaps|uptime|version|vmstat|zoneinfo|sys\/(fs|kernel|net|vm)\/[\w./*-]+|(self\/|\d+\/)?net\/\w+|(self|\d+)\/(cgroup|comm|cmdline|io|limits|mountinfo|mounts|oom_score(_adj)?|sched|schedstat|stat|statm|status|wchan))$/,
@@ -31,12 +30,14 @@ const openPlaces = [
 
 /** Names of files that hold passwords, keys or tokens, wherever they lie. */
 const secretName =
-  /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(\W.*)?$|(^|\/)velmora|stable_secret|fastopen_key/i;
+  /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(\W.*)?$|(^|\/)velmora|stable_secret|fastopen_key/i;
 
 /** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. */
 const isLog = (path: string): boolean =>
   /^\/var\/log\//.test(path) &&
-  !/\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env)\b|-bin\.|binlog|cloud-init/.test(path);
+  !/\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env)\b|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/(general|query)[\w-]*\.log/.test(
+    path,
+  );
 
 export const holdsSecrets = (path: string): boolean => secretName.test(path);
 
@@ -44,6 +45,9 @@ export const holdsSecrets = (path: string): boolean => secretName.test(path);
 export const isOpen = (path: string): boolean =>
   openPlaces.some((place) => place.test(path)) &&
   (isLog(path) || path === '/etc/passwd' || !(holdsSecrets(path) || path.startsWith('/var/log/')));
+
+/** Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it. */
+export const isElsewhere = (path: string): boolean => /^\/(net|misc|afs|[^/]*[*?[][^/]*)\/./.test(path);
 
 /** To open it has effects of its own, or it never ends. */
 export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/.test(path);

@@ -9,13 +9,31 @@ const field =
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
+const sizeWords = String.raw`[\s()+*/,.=<>!\d]|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
+
 const listOf = ({ source }: RegExp) => new RegExp(`^(${source})(,(${source}))*$`);
+
+/**
+ * Logs and settings are open, though some hold a password that strayed there. To look for it is something else. Failed
+ * logins and the names of settings have such words, too.
+ */
+const secretWords =
+  /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
+const seeksSecrets = (text: string): boolean => secretWords.test(text);
+
+const plainQuery =
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*(\bquery\b|\* from pg_stat_activity))(\*|\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i;
+/** Made of nothing but these words, it can't call anything else. */
+const sizesOfTables = new RegExp(
+  `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?;?$`,
+  'i',
+);
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Only for programs to which no argument makes a difference. */
   anything: /^/,
   text: /^/,
-  pattern: /^/,
+  pattern: (text) => !seeksSecrets(text),
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". */
   item: /^\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
@@ -32,7 +50,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/)[\w.*:/-]*$/,
-  setting: /^[\w.*/-]+$/,
+  setting: /^(?!.*(secret|_key))[\w.*/-]+$/,
   match: /^(\d+|[A-Z_]+=[^\n]+)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** Nothing in it may be the name of another machine, which would be looked up. */
@@ -52,7 +70,10 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   state:
     /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
   composition: /^[^@:]*compose[\w.-]*\.ya?ml$/,
-  resource: /^(?!.*(secret|configmap|\bcm\b))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
+  resource: /^(?!.*(secret|token|configmap|\bcm\b))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
+  /** What runs programs has their variables in its description. */
+  described:
+    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|storageclass(es)?|sc|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
   columns: new RegExp(
     `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
   ),
@@ -63,8 +84,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** In some shells numbers are worked out, with commands in them. */
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
-  query:
-    /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*query)(\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i,
+  query: (text) => sizesOfTables.test(text) || plainQuery.test(text),
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
@@ -74,8 +94,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,
   order:
     /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
-  awk: isPlainAwk,
-  sed: isPlainSed,
+  awk: (text) => !seeksSecrets(text) && isPlainAwk(text),
+  sed: (text) => !seeksSecrets(text) && isPlainSed(text),
   jq: isPlainJq,
 };
 
@@ -89,12 +109,14 @@ export const isKind = (name: string): boolean =>
 export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
 
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
-export function fits(kind: string, { text, isPattern }: Word, isOperand = false): boolean {
+export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand = false): boolean {
   if (kind === 'anything') return true;
   // What stands in place of a "\0" is unknown: several words, or an option.
   const isText = kind === 'text' || kind === 'pattern';
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   if (judgedLater.has(kind)) return true;
+  // The name of a file could turn a script into another one.
+  if (!isExact && !isText) return false;
   // A file may have the name of an option.
   if (isPattern && /^[*?[]/.test(text) && !isOneWord(text)) return false;
   // Behind "--" some take it for an option all the same.

@@ -20,6 +20,11 @@ test.each<[string, string, string]>([
   ['without its end', `a\n${lines.slice(0, 9).join('\n')}\n\n$ ls -l`, 'a\n#\n$ ls -l'],
   ['without its beginning', `a b\n${lines.slice(9).join('\n')}\nb`, 'a b\n#\nb'],
   ['from its middle', `a\n${body.slice(4, 9).join('\n')}\nb`, 'a\n#\nb'],
+  [
+    'whose lines hold many slashes',
+    `a\n${['aB1/'.repeat(16), body[4], 'aB1/'.repeat(16), body[5]].join('\n')}\nb`,
+    'a\n#\nb',
+  ],
   ['in JSON', JSON.stringify({ id: 1, key: privateKey, name: 'x' }), '{"id":1,"key":"#\\n","name":"x"}'],
   ['with line numbers', lines.map((line, at) => `  ${at}\t${line}`).join('\n'), '  0\t#'],
   ['by grep', lines.map((line) => `id_rsa-${line}`).join('\n'), 'id_rsa-#'],
@@ -47,6 +52,9 @@ test.each([
   `{"host":"db","password":"${random}"}`,
   'postgres://shop:hunter2@db/shop',
   `root:$6$salt$${random}:19000:0`,
+  '//nas/x /mnt cifs username=bob,password=horses,uid=1 0 0',
+  'fastcgi_param DB_PASSWORD horses;',
+  '0 3 * * * root mysqldump -u root -phorses shop > /srv/shop.sql',
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);
   expect(shown).toMatch(/\[hidden by Velmora: /);

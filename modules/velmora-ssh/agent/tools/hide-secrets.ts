@@ -18,7 +18,8 @@ export function hideSecrets(text: string, found: (secret: string) => void = () =
     .replace(addressPassword, hideAfter('password'))
     .replace(authorization, hideAfter('token'))
     .replace(variable, hideAfter('value'))
-    .replace(namedValue, hideAfter('value'));
+    .replace(namedValue, hideAfter('value'))
+    .replace(toldPassword, hideAfter('password'));
 }
 
 const markStart = '[hidden by Velmora: ';
@@ -37,6 +38,10 @@ const variable =
 const namedValue =
   /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']*\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
 
+/** As settings of networks, mounts and web servers, jobs and logs have it, where any word can be one. */
+const toldPassword =
+  /(\bwpa-psk[ \t]+["']?|\bpsk=["']?|[ ,\t]username=[^\s,]{0,60},password=|\b(?:SetEnv|fastcgi_param)[ \t]+\w{0,40}(?:PASS|SECRET|TOKEN|KEY)\w{0,40}[ \t]+["']?|\btemporary password is generated for [^\s:]{1,60}: |\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p|fastopen_key = )(?!\[hidden )([^\s"',;]{4,})/g;
+
 const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
 const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;
 const publicBlock = /-----BEGIN (?![A-Z0-9 ]*PRIVATE KEY)/;
@@ -50,6 +55,9 @@ function hideKeys(text: string, found: (secret: string) => void): string {
   const shown: string[] = [];
   const mark = markOf('private key');
   let block: 'private' | 'public' | null = null;
+  /** How long the lines are that tell a key by themselves. Those beside them may hold too many slashes to do so. */
+  let keyWidth = 0;
+  const isBeside = (line: string) => line.length === keyWidth && /^[\s\w+/=]+$/.test(line);
   const hide = (secret: string, before = '', after = '') => {
     found(secret);
     // One word for all of its lines.
@@ -71,9 +79,12 @@ function hideKeys(text: string, found: (secret: string) => void): string {
       block = null;
     } else if (block === 'private' && isOfKey(line)) {
       hide(line);
-    } else if (block !== 'public' && keyLine.test(line)) {
+    } else if (block !== 'public' && (keyLine.test(line) || isBeside(line))) {
+      keyWidth = line.length;
+      while (isBeside(shown.at(-1) ?? '')) found(shown.pop() ?? '');
       hide(line);
     } else {
+      keyWidth = 0;
       if (publicBlock.test(line)) block = 'public';
       else if (block === 'private' || line.includes('-----END ')) block = null;
       shown.push(line);

@@ -9,13 +9,16 @@ import type { Outcome } from './tool.ts';
 const start = '\x1estart\n';
 /** A program that the command leaves running in the background may hold the channel open. */
 const lingerMs = 500;
+/** Kilobytes, for a program of an expendable command. */
+const mostMemory = 2_000_000;
 /** As `timeout` has it. */
 const timedOutCode = 124;
 const killedCode = 137;
 
 /**
  * Runs a command as it stands: in bash where there is one, since models write for it, else in /bin/sh. It has no
- * input and no terminal, and ends with the time limit or the signal. Where memory runs out, an expendable one goes first.
+ * input and no terminal, and ends with the time limit or the signal. An expendable one gets no more memory than
+ * reading needs, and where it runs out all the same, that one goes first.
  */
 export async function runShellCommand(
   connection: Connection,
@@ -65,7 +68,7 @@ function launcher(command: string, environment: Record<string, string>, isExpend
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
   return `set -- ${quoteForShell(command)}
 PATH=$PATH:${furtherFolders}
-${variables.join('')}${isExpendable ? '{ echo 1000 >/proc/$$/oom_score_adj; } 2>/dev/null\n' : ''}${guard}`;
+${variables.join('')}${isExpendable ? `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null\n` : ''}${guard}`;
 }
 
 /**

@@ -1,0 +1,87 @@
+import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { descentIn } from './lineage.ts';
+
+// An early client doesn't tell what it has worked on. But it leaves the times of records as they were, and every change
+// gives a record a new time: a time that the cloud shares with former snapshots tells where it comes from.
+
+/** A former snapshot of this device's library. */
+export interface Past {
+  id: string;
+  data: SyncData;
+}
+
+/** The lists that such a client knows and whose records have a time. */
+const timedKinds = ['hosts', 'credentials', 'snippets', 'portForwards'] as const;
+
+/**
+ * Ids of the snapshots that its library certainly was made from: those that have brought a version of a record, which the
+ * cloud has too. Only where the snapshot before is known and was the only one can be told what was new.
+ */
+export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] {
+  const inCloud = timedKinds.map((kind) => byId(cloud[kind]));
+  const seen = new Set<string>();
+  for (const { id, data } of pasts) {
+    const descent = descentIn(data);
+    if (seen.has(id) || !descent) continue;
+    const [parentId, ...others] = descent.ancestors;
+    const parent = pasts.find((past) => past.id === parentId)?.data;
+    const reach = new Set(parent && descentIn(parent)?.ancestors);
+    if (parentId && !(parent && others.every((ancestor) => reach.has(ancestor)))) continue;
+    const hasNewInCloud = timedKinds.some((kind, index) => {
+      const before = byId(parent?.[kind] ?? []);
+      return data[kind].some(
+        (record) =>
+          before.get(record.id)?.updatedAt !== record.updatedAt &&
+          isSameVersion(inCloud[index]?.get(record.id), record),
+      );
+    });
+    if (hasNewInCloud) for (const ancestor of [id, ...descent.ancestors]) seen.add(ancestor);
+  }
+  return [...seen];
+}
+
+/**
+ * What a merge with it starts from: records that the cloud has as they once were here weren't changed there, however old
+ * the snapshot is that both certainly come from. Lists that it doesn't know are as they were last.
+ */
+export function completePast(past: SyncData | null, cloud: SyncData, pasts: Past[]): SyncData {
+  const completed = { ...(past ?? { ...emptyPast, ...unknownLists(pasts[0]?.data) }) };
+  for (const kind of timedKinds) {
+    const known = pasts.map(({ data }) => byId(data[kind]));
+    const unchanged = cloud[kind].filter((record) =>
+      known.some((records) => isSameVersion(record, records.get(record.id))),
+    );
+    const ids = new Set(unchanged.map(({ id }) => id));
+    completed[kind] = [...completed[kind].filter(({ id }) => !ids.has(id)), ...unchanged];
+  }
+  return completed;
+}
+
+const emptyPast: SyncData = {
+  version: '1',
+  exportedAt: 0,
+  hosts: [],
+  credentials: [],
+  hostGroups: [],
+  snippets: [],
+  snippetGroups: [],
+  portForwards: [],
+};
+
+const unknownLists = ({
+  networkProxies,
+  terminalThemes,
+  sftpFavoritePaths,
+  assetLogos,
+}: Partial<SyncData> = {}) =>
+  ({ networkProxies, terminalThemes, sftpFavoritePaths, assetLogos }) as Partial<SyncData>;
+
+const byId = (records: SyncRecord[]): Map<string, SyncRecord> =>
+  new Map(records.map((record) => [record.id, record]));
+
+/** A merge can give two versions the same time. The client may have dropped fields. */
+const isSameVersion = (inCloud: SyncRecord | undefined, here: SyncRecord | undefined): boolean =>
+  inCloud !== undefined &&
+  here !== undefined &&
+  inCloud.updatedAt === here.updatedAt &&
+  Object.entries(inCloud).every(([field, value]) => JSON.stringify(value) === JSON.stringify(here[field]));

@@ -1,8 +1,9 @@
 import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
+import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
-import { buildZorvaneSSHConnection, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
+import { buildZorvaneSSHConnection } from './bastion/zorvane-connections.ts';
 import { buildHostSSHConnectionConfig } from './connection-config.ts';
 
 /** How the assistant gets into a host now. Nobody is asked to approve an access. */

@@ -1,7 +1,8 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { buildZorvaneSSHConnection, zorvaneAssetHost } from './bastion/zorvane-connections.ts';
+import { zorvaneAssetHost } from './bastion/zorvane-asset-host.ts';
+import { buildZorvaneSSHConnection } from './bastion/zorvane-connections.ts';
 import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 

@@ -1,8 +1,8 @@
 import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { createSignal } from '#core/signal.ts';
+import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import { zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { sshTools, subscribePortForwards } from './native-client/ssh-tools.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';

@@ -3,8 +3,8 @@ import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-connections.ts';
 import type { ManagedSSHSession, SessionTarget, WantedSession } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 

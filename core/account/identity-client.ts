@@ -3,10 +3,12 @@
 
 import * as oauth from 'oauth4webapi';
 import { AppError } from '#core/errors/app-error.ts';
-import { member } from '#core/errors/error-fields.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
+import { readText } from '#core/record-reader.ts';
 import { platform } from '#platform/platform.ts';
 import { officialIdentityIssuer } from './account-settings.ts';
+import { decodeTokenPart } from './decode-token.ts';
 import type { OfficialTokens } from './official-account-record.ts';
 
 export interface AuthorizationRequest {
@@ -68,9 +70,8 @@ export async function exchangeCode(request: AuthorizationRequest, returnUrl: str
       codeVerifier,
       options(),
     );
-    return await readAnswer(response, 'errors:account.tokensMissing', (answer) =>
-      oauth.processAuthorizationCodeResponse(server, client, answer, { expectedNonce: nonce }),
-    );
+    const explain = (refusal: Response) => oauth.processAuthorizationCodeResponse(server, client, refusal);
+    return await readAnswer(response, 'errors:account.tokensMissing', explain, nonce);
   } catch (cause) {
     throw cause instanceof AppError ? cause : new AppError('errors:account.exchangeFailed', {}, { cause });
   }
@@ -86,8 +87,8 @@ export async function refreshTokens(refreshToken: string): Promise<TokenAnswer> 
     refreshToken,
     options(),
   );
-  return readAnswer(response, 'errors:account.refreshMissing', (answer) =>
-    oauth.processRefreshTokenResponse(server, client, answer),
+  return readAnswer(response, 'errors:account.refreshMissing', (refusal) =>
+    oauth.processRefreshTokenResponse(server, client, refusal),
   );
 }
 
@@ -129,38 +130,48 @@ function readReturn(server: oauth.AuthorizationServer, url: string, state: strin
 async function readAnswer(
   response: Response,
   missing: TextKey,
-  check: (response: Response) => Promise<oauth.TokenEndpointResponse>,
+  explain: (refusal: Response) => Promise<unknown>,
+  nonce?: string,
 ): Promise<TokenAnswer> {
-  const answer = (
-    response.ok ? await response.clone().json() : await check(response)
-  ) as oauth.TokenEndpointResponse;
-  const { access_token: accessToken, refresh_token: refreshToken, id_token: idToken } = answer;
+  if (!response.ok) await explain(response);
+  const answer = asPlainRecord(await response.json());
+  const [accessToken, refreshToken, idToken] = [
+    readText(answer.access_token),
+    readText(answer.refresh_token),
+    readText(answer.id_token),
+  ];
   if (!accessToken || !refreshToken || !idToken) throw new AppError(missing);
   const lifetime = Number(answer.expires_in);
   if (!(lifetime > 0)) throw new AppError('errors:account.expiryMissing');
   return {
     tokens: { accessToken, refreshToken, idToken, expiresAt: Date.now() + lifetime * 1000 },
-    async validate() {
-      try {
-        return oauth.getValidatedIdTokenClaims(await check(response))?.sub ?? '';
-      } catch (error) {
-        throw new AppError(explainIDToken(error));
-      }
-    },
+    validate: async () => subjectOf(idToken, nonce),
   };
 }
 
-function explainIDToken(error: unknown): TextKey {
-  if (member(error, 'code') === oauth.PARSE_ERROR) return 'errors:account.credentialParse';
-  switch (member(member(error, 'cause'), 'claim')) {
-    case 'iss':
-    case 'aud':
-    case 'azp':
-      return 'errors:account.appMismatch';
-    case 'exp':
-      return 'errors:account.expired';
-    default:
-      return 'errors:account.validationFailed';
+/**
+ * It came straight from the identity server, so its signature tells nothing new. The library would refuse one that is
+ * meant for other services too.
+ */
+function subjectOf(idToken: string, nonce?: string): string {
+  const claims = readClaims(idToken);
+  const audience = Array.isArray(claims.aud) ? claims.aud : [claims.aud];
+  if (claims.iss !== officialIdentityIssuer() || !audience.includes(client.client_id)) {
+    throw new AppError('errors:account.appMismatch');
+  }
+  if (!(Number(claims.exp) * 1000 > Date.now())) throw new AppError('errors:account.expired');
+  if (nonce !== undefined && claims.nonce !== nonce) throw new AppError('errors:account.validationFailed');
+  return readText(claims.sub);
+}
+
+function readClaims(idToken: string): Record<string, unknown> {
+  const parts = idToken.split('.');
+  if (parts.length !== 3) throw new AppError('errors:account.credentialFormat');
+  try {
+    return asPlainRecord(decodeTokenPart(parts[1] ?? ''));
+  } catch {
+    // The parser's own message would quote the claims.
+    throw new AppError('errors:account.credentialParse');
   }
 }
 

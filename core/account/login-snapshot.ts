@@ -1,5 +1,6 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { platform } from '#platform/platform.ts';
+import { decodeBase64, decodeTokenPart } from './decode-token.ts';
 import type { OfficialUser } from './official-account-record.ts';
 
 /** Who has signed in, as the account service tells it. It is bound to one sign-in, and signed. */
@@ -35,11 +36,11 @@ export async function verifyClientLoginSnapshot(
   const parts = snapshot.length <= maxLength ? snapshot.split('.') : [];
   const [header = '', payload = '', signature = ''] = parts;
   if (parts.length !== 3) throw invalid();
-  const { alg, typ } = decodeJSON(header);
+  const { alg, typ } = decodeTokenPart(header);
   if (alg !== 'EdDSA' || typ !== 'velmora-login+jwt') throw invalid();
   if (!(await isSigned(`${header}.${payload}`, signature))) throw invalid();
 
-  const claims = decodeJSON(payload);
+  const claims = decodeTokenPart(payload);
   const wanted = { ...expected, iss: 'velmora-license', aud: 'velmora-native-login' };
   const isOurs = Object.entries(wanted).every(([name, value]) => claims[name] === value);
   const { sub, user, iat, exp } = claims;
@@ -59,11 +60,5 @@ async function isSigned(text: string, signature: string): Promise<boolean> {
   const key = await crypto.subtle.importKey('raw', publicKey, 'Ed25519', false, ['verify']);
   return crypto.subtle.verify('Ed25519', key, decodeBase64(signature), new TextEncoder().encode(text));
 }
-
-/** Takes base64url too. */
-const decodeBase64 = (text: string): Uint8Array<ArrayBuffer> =>
-  Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), (char) => char.charCodeAt(0));
-
-const decodeJSON = (text: string) => JSON.parse(new TextDecoder().decode(decodeBase64(text)));
 
 const invalid = (): AppError => new AppError('errors:account.validationFailed');

@@ -26,8 +26,18 @@ const redirectUri = 'http://127.0.0.1:1/return/authorize';
 let host: TestDatabase;
 let service: AccountService;
 let beforeRequest: (request: HTTPRequest) => unknown;
+/** Changes the claims of the next ID tokens. */
+let idTokenClaims: object;
 let browse: (url: string, signal?: AbortSignal) => Promise<SignInResult>;
 const seconds = (fromNow: number) => Math.floor(Date.now() / 1000) + fromNow;
+/** Nobody checks its signature: it comes straight from the identity server. */
+function changeIDToken(body: string): string {
+  const answer = JSON.parse(body);
+  const [header, claims = '', signature] = answer.id_token.split('.');
+  const changed = { ...JSON.parse(Buffer.from(claims, 'base64url').toString()), ...idTokenClaims };
+  const text = Buffer.from(JSON.stringify(changed)).toString('base64url');
+  return JSON.stringify({ ...answer, id_token: [header, text, signature].join('.') });
+}
 const build = {} as Platform['build'];
 
 beforeAll(async () => {
@@ -37,7 +47,10 @@ beforeAll(async () => {
     http: {
       async request(request, signal) {
         await beforeRequest(request);
-        return httpClient.request(request, signal);
+        const answer = await httpClient.request(request, signal);
+        return request.url.endsWith('/token') && answer.status === 200
+          ? { ...answer, body: changeIDToken(answer.body) }
+          : answer;
       },
     },
   });
@@ -51,6 +64,7 @@ beforeEach(async () => {
   Object.assign(build, service.build);
   Object.assign(service, { user: { id: 'user-1', name: 'Ada' }, tokenLifetime: 3600, snapshotClaims: {} });
   beforeRequest = () => {};
+  idTokenClaims = {};
   browse = async (url) => ({ type: 'success', url: await service.browse(url, redirectUri) });
   await clearOfficialAccount();
 });
@@ -119,6 +133,23 @@ test.each<[string, () => unknown, string]>([
     () => (build.accountSnapshotKey = btoa('k'.repeat(32))),
     'errors:account.validationFailed',
   ],
+  ['an ID token for another app', () => (idTokenClaims = { aud: ['api'] }), 'errors:account.appMismatch'],
+  [
+    'an ID token of another server',
+    () => (idTokenClaims = { iss: `${build.accountIssuerUrl}/` }),
+    'errors:account.appMismatch',
+  ],
+  ['an ID token that ran out', () => (idTokenClaims = { exp: seconds(-1) }), 'errors:account.expired'],
+  [
+    'an ID token for another sign-in',
+    () => (idTokenClaims = { nonce: 'old' }),
+    'errors:account.validationFailed',
+  ],
+  [
+    'an ID token for somebody else',
+    () => (idTokenClaims = { sub: 'other' }),
+    'errors:account.validationFailed',
+  ],
   [
     'an identity server that is down',
     () => (build.accountIssuerUrl = 'http://127.0.0.1:1'),
@@ -157,6 +188,12 @@ test('a sign-in that is begun again opens its page anew, and one that is given u
 
   browse = async () => ({ type: 'cancel' });
   await expect(loginOfficialAccount()).rejects.toThrow('errors:account.cancelled');
+});
+
+test('an ID token may be meant for other services too', async () => {
+  idTokenClaims = { aud: ['velmora', 'api'], iat: undefined };
+  expect(await signInToAccount()).toMatchObject({ user: service.user });
+  expect(await refreshOfficialAccount(true)).toMatchObject({ user: service.user });
 });
 
 test('without services nobody is signed in, and nothing is sent', async () => {

@@ -1,7 +1,7 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
+import { zorvaneAssetHost } from './zorvane-asset-host.ts';
 import { loadZorvaneSSHAssets } from './zorvane-assets.host.ts';
 import type { ZorvaneAsset } from './zorvane-assets.ts';
-import { zorvaneAssetHost } from './zorvane-connections.ts';
 import { getActiveZorvaneProfile, getZorvaneProfileLabel } from './zorvane-profile.ts';
 import { listZorvaneInstances } from './zorvane-settings.host.ts';
 

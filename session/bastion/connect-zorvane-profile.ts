@@ -71,12 +71,8 @@ async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest, 
 }
 
 function readServiceURL(text: string): URL {
-  let url: URL;
-  try {
-    url = new URL(text.trim());
-  } catch (cause) {
-    throw new AppError('errors:zorvane.invalidServiceUrl', {}, { cause });
-  }
+  const url = URL.parse(text.trim());
+  if (!url) throw new AppError('errors:zorvane.invalidServiceUrl');
   if (!/^https?:$/.test(url.protocol) || !url.hostname) throw new AppError('errors:zorvane.serviceUrlHttp');
   return url;
 }

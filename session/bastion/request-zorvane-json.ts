@@ -27,8 +27,9 @@ export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
   if (!answer.trim()) return null;
   try {
     return JSON.parse(answer);
-  } catch (cause) {
-    throw new AppError('errors:requestJsonInvalid', {}, { cause });
+  } catch {
+    // The parser's own words would help nobody.
+    throw new AppError('errors:requestJsonInvalid');
   }
 }
 

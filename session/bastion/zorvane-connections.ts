@@ -3,10 +3,10 @@ import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.
 import { getCredential, getCredentialSecrets } from '#core/credentials/credential-store.host.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Host } from '#core/hosts/host.ts';
-import { hostDefaults } from '#core/hosts/host-records.ts';
 import { getKnownHost } from '#core/hosts/known-host-store.ts';
 import { authorizeZorvaneAsset } from './authorize-zorvane-asset.ts';
 import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
+import { connectTimeout, zorvaneAssetHost } from './zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './zorvane-assets.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
@@ -14,33 +14,6 @@ export interface ZorvaneSSHConnection {
   host: Host;
   /** Holds secrets in clear. */
   config: BastionConnection;
-}
-
-/** Seconds. */
-const connectTimeout = 15;
-
-export const zorvaneAssetHostId = (profileId: string, assetId: string): string =>
-  `zorvane:${profileId}:${assetId}`;
-
-/** The asset as if it were a saved host. Its address is for display: the way there leads over the gateway. */
-export function zorvaneAssetHost(profileId: string, { id, title, extra }: ZorvaneAsset): Host {
-  const [logo, remark, username] = [extra.logo, extra.remark, extra.username].map((text) => text.trim());
-  const now = Date.now();
-  return {
-    ...hostDefaults,
-    id: zorvaneAssetHostId(profileId, id),
-    name: title,
-    ...placeOf(extra.network.trim()),
-    authMode: 'credential',
-    connectTimeout,
-    restrictedShell: extra.restrictedShell,
-    sshKeepAlive: !extra.restrictedShell,
-    ...(logo && { logo }),
-    ...(remark && { remark }),
-    ...(username && { username }),
-    createdAt: now,
-    updatedAt: now,
-  };
 }
 
 interface AuthorizationOptions {
@@ -101,12 +74,6 @@ function gatewayOf({ sshHost, sshPort, baseUrl }: ZorvaneProfile): Pick<SSHAddre
   const host = sshHost.trim() || URL.parse(baseUrl)?.hostname.replace(/^\[(.*)\]$/, '$1');
   if (!host) throw new AppError('errors:zorvane.invalidGateway');
   return { host, port: sshPort };
-}
-
-function placeOf(network: string): Pick<Host, 'address' | 'port'> {
-  if (!network) return { address: 'Zorvane', port: 22 };
-  const place = URL.parse(`ssh://${network}`);
-  return { address: place?.hostname || network, port: Number(place?.port) || 22 };
 }
 
 const routeOver = (profile: ZorvaneProfile, assetId: string): BastionRoute => ({

@@ -1,6 +1,6 @@
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { parseZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
-import { zorvaneAssetHostId } from '#session/bastion/zorvane-connections.ts';
+import { zorvaneAssetHostId } from '#session/bastion/zorvane-asset-host.ts';
 import { portForwardRuntimeMatchesRule } from '#session/port-forward-rules.ts';
 import type { ManagedPortForward } from '#session/port-forwards.ts';
 

@@ -10,9 +10,6 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { replaceHosts, type SyncedHost } from '#core/hosts/synced-hosts.ts';
 import { startApp } from '#e2e/app.ts';
 import { openLab } from '#lab/lab.ts';
-import { createPlatform } from '#platform/host-platform.ts';
-import { withoutPage } from '#platform/no-page.ts';
-import { installPlatform } from '#platform/platform.ts';
 
 const groups = ['Production', 'Staging', 'Home'].map((name) => ({ id: name, name }));
 
@@ -65,7 +62,6 @@ try {
 
 async function fillLibrary(port: number): Promise<void> {
   const host = await openLinkedHost(dataFolder);
-  installPlatform(createPlatform(host.connection, withoutPage()));
   await (await openVelmoraDatabase()).transaction(async (handle) => {
     await setJSONValue(handle, 'host_groups', groups);
     await replaceHosts(

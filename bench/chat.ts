@@ -11,9 +11,6 @@ import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import { startApp } from '#e2e/app.ts';
-import { createPlatform } from '#platform/host-platform.ts';
-import { withoutPage } from '#platform/no-page.ts';
-import { installPlatform } from '#platform/platform.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { pageWork } from './page-work.ts';
 import { median, type Row } from './row.ts';
@@ -102,7 +99,6 @@ function longestWait(tasks: number[]): number {
 
 async function fillLibrary(dataFolder: string, url: string): Promise<void> {
   const host = await openLinkedHost(dataFolder);
-  installPlatform(createPlatform(host.connection, withoutPage()));
   const settings = await getAISettings();
   const profile = { ...createBuiltinProfile('ollama', 'mine'), apiType: 'openai', baseUrl: url } as const;
   await saveAISettings({

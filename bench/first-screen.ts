@@ -10,9 +10,6 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { startApp } from '#e2e/app.ts';
 import { exampleHosts } from '#lab/example-library.ts';
-import { createPlatform } from '#platform/host-platform.ts';
-import { withoutPage } from '#platform/no-page.ts';
-import { installPlatform } from '#platform/platform.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';
 
@@ -71,7 +68,6 @@ export async function rows(): Promise<Row[]> {
 
 async function fillLibrary(dataFolder: string): Promise<void> {
   const host = await openLinkedHost(dataFolder);
-  installPlatform(createPlatform(host.connection, withoutPage()));
   const database = await openVelmoraDatabase();
   await database.transaction((handle) => replaceHosts(handle, exampleHosts(hostCount)));
   await host.close();

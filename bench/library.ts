@@ -1,14 +1,15 @@
 import { commitCloudSyncData, saveCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
 import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
-import { listHosts, saveHost } from '#core/hosts/host-store.host.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
-import { createPlatform } from '#platform/host-platform.ts';
-import { withoutPage } from '#platform/no-page.ts';
-import { installPlatform } from '#platform/platform.ts';
+import { hostedCall, sendHostedCallsTo } from '#platform/hosted-call.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';
+
+// As the page's build has them.
+const listHosts = hostedCall('core/hosts/host-store.host.ts', 'listHosts');
+const saveHost = hostedCall('core/hosts/host-store.host.ts', 'saveHost');
 
 export async function rows(): Promise<Row[]> {
   const times = await measureLibrary();
@@ -32,8 +33,8 @@ export interface LibraryTimes {
 
 export async function measureLibrary(hostCount = 5000): Promise<LibraryTimes> {
   const host = await openLinkedHost();
+  sendHostedCallsTo(host.connection);
   try {
-    installPlatform(createPlatform(host.connection, withoutPage()));
     await saveCloudSyncConfig({
       ...createDefaultCloudSyncConfig('me', ''),
       lastSyncData: 'x'.repeat(hostCount * 400),

@@ -8,10 +8,11 @@ import { createHostCore } from '#host/create-host-core.ts';
 import { createLinkServer } from '#host/link-server.ts';
 import { connectToHost } from '#platform/link/connect-to-host.ts';
 
-/** The host's services over a real link, in one process: what a page gets, without a page. */
+/** A host whose logic runs in this process, and a real link to it: what a page gets, without a page. */
 export async function openLinkedHost(dataFolder?: string) {
   const folder = dataFolder ?? (await mkdtemp(join(tmpdir(), 'velmora-bench-')));
   const core = await createHostCore({ dataFolder: folder });
+  await core.logic.start();
   const link = createLinkServer(core);
   const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 }).on('connection', link.accept);
   await once(sockets, 'listening');

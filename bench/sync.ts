@@ -14,9 +14,6 @@ import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
 import { type Lab, openLab } from '#lab/lab.ts';
 import { type SyncDevice, startSyncDevice } from '#lab/sync-devices.ts';
 import { type SyncPlaceName, startSyncPlaces } from '#lab/sync-places.ts';
-import { createPlatform } from '#platform/host-platform.ts';
-import { withoutPage } from '#platform/no-page.ts';
-import { installPlatform } from '#platform/platform.ts';
 import { autoSyncCloud } from '#sync/engine/automatic-sync.ts';
 import { saveSyncConfiguration } from '#sync/engine/save-configuration.ts';
 import { openLinkedHost } from './linked-host.ts';
@@ -26,13 +23,12 @@ const run = promisify(execFile);
 const rounds = 9;
 const checks = 40;
 
-/** A library of 5,000 hosts and 1,000 keys, as a page syncs it over its link to the host. */
+/** A library of 5,000 hosts and 1,000 keys, as the host syncs it. */
 export async function rows(): Promise<Row[]> {
   const lab = await openLab();
   const places = await startSyncPlaces(lab);
   const folder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
   const host = await openLinkedHost();
-  installPlatform(createPlatform(host.connection, withoutPage()));
   await i18n.changeLanguage('en-US');
   const other = await startSyncDevice(folder);
   try {

@@ -1,6 +1,6 @@
 import { platform } from '#platform/platform.ts';
 
-/** What the next page has to know of one kind of things. See `PageNotes`. */
+/** Unsent texts of one kind. See `PageNotes`. */
 export class NotesOfKind<Note extends object> {
   private readonly kind: string;
   /** As last written, by id. */

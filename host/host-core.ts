@@ -11,10 +11,8 @@ export interface HostCore {
     name: Name,
     listener: (event: HostServiceEvents[Service][Name]) => void,
   ): Unlisten;
-  /** A page is here. */
-  linkOpen(): void;
-  /** The link to the page broke: its open transactions are rolled back; its sessions live on. */
-  linkLost(): Promise<void>;
+  /** Whether a page is connected right now. */
+  linkChanged(isOpen: boolean): void;
   /** The page won't come back. What it has asked for ends; its sessions, transfers and forwards wait for the next one. */
   pageGone(): Promise<void>;
   /** With all that runs over them. */

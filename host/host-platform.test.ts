@@ -47,40 +47,13 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-test('a transaction commits whole or not at all, and a broken link rolls it back', async () => {
-  const database = await app.database.open('velmora-v1.db');
-  await database.script('CREATE TABLE note (text TEXT)');
-  const texts = async () =>
-    (await database.all<{ text: string }>('SELECT text FROM note')).map(({ text }) => text);
-  const add = (text: string): [string, string[]] => ['INSERT INTO note VALUES (?)', [text]];
-
-  const committed = database.transaction(async (handle) => {
-    await handle.run(...add('a'));
-    await handle.secrets.write('key', 'secret');
-    return 'done';
-  });
-  // Waits for the transaction, though it is sent before its end.
-  const outer = database.run(...add('outer'));
-  expect(await committed).toBe('done');
-  await outer;
-  const failed = database.exclusiveTransaction(async (handle) => {
-    await handle.run(...add('b'));
-    await handle.secrets.delete('key');
-    throw new Error('changed my mind');
-  });
-  await expect(failed).rejects.toThrow('changed my mind');
-  expect(await texts()).toEqual(['a', 'outer']);
-  expect(await database.secrets.read('key')).toBe('secret');
-
-  const broken = database.transaction(async (handle) => {
-    await handle.run(...add('c'));
-    const lost = new Promise((resolve) => page.state.listen(resolve));
-    for (const socket of sockets.clients) socket.terminate();
-    await lost;
-    await handle.run(...add('d'));
-  });
-  await expect(broken).rejects.toThrow();
-  expect(await texts()).toEqual(['a', 'outer']);
+test('a page reaches neither the database nor what opens sealed texts', async () => {
+  for (const [service, name] of [
+    ['database', 'open'],
+    ['sealing', 'open'],
+  ]) {
+    await expect(page.call(service as never, name as never, ['velmora-v1.db'] as never)).rejects.toThrow();
+  }
 });
 
 test('modules offer what this host can do, and some answer at once', async () => {

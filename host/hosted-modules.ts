@@ -24,7 +24,6 @@ export const hostedModules = {
   'core/database/migrations/storage-migration-notice.host.ts': hosted(
     () => import('#core/database/migrations/storage-migration-notice.host.ts'),
   ),
-  'core/database/prepare-database.host.ts': hosted(() => import('#core/database/prepare-database.host.ts')),
   'core/hosts/host-group-store.host.ts': hosted(() => import('#core/hosts/host-group-store.host.ts')),
   'core/hosts/host-store.host.ts': hosted(() => import('#core/hosts/host-store.host.ts')),
   'core/hosts/host-summaries.host.ts': hosted(() => import('#core/hosts/host-summaries.host.ts')),
@@ -45,9 +44,6 @@ export const hostedModules = {
   ),
   'core/snippets/snippet-store.host.ts': hosted(() => import('#core/snippets/snippet-store.host.ts')),
   'core/updates/update-channel.host.ts': hosted(() => import('#core/updates/update-channel.host.ts')),
-  'session/bastion/authorize-zorvane-asset.host.ts': hosted(
-    () => import('#session/bastion/authorize-zorvane-asset.host.ts'),
-  ),
   'session/bastion/zorvane-assets.host.ts': hosted(() => import('#session/bastion/zorvane-assets.host.ts')),
   'session/bastion/zorvane-form.host.ts': hosted(() => import('#session/bastion/zorvane-form.host.ts')),
   'session/bastion/zorvane-settings.host.ts': hosted(
@@ -70,6 +66,9 @@ export const hostedModules = {
     () => import('#session/keyword-highlight/stored-rules.host.ts'),
   ),
   'session/recent-connections.host.ts': hosted(() => import('#session/recent-connections.host.ts')),
+  'session/terminal-fonts/custom-terminal-fonts.host.ts': hosted(
+    () => import('#session/terminal-fonts/custom-terminal-fonts.host.ts'),
+  ),
   'session/terminal-preferences/synced-terminal-themes.host.ts': hosted(
     () => import('#session/terminal-preferences/synced-terminal-themes.host.ts'),
   ),

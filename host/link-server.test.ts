@@ -31,8 +31,7 @@ function createCore() {
       listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listener));
       return () => listeners.get(channel)?.delete(listener);
     },
-    linkOpen() {},
-    linkLost: vi.fn(async () => {}),
+    linkChanged() {},
     pageGone: vi.fn(async () => {}),
     endSessions: vi.fn(async () => {}),
     services: {

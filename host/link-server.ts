@@ -59,7 +59,7 @@ export function createLinkServer(core: HostCore): LinkServer {
         sockets.delete(socket);
         if (page?.socket !== socket) return;
         leave(page);
-        inTurn(() => core.linkLost());
+        core.linkChanged(false);
       });
       // A close follows every error.
       socket.on('error', () => {});
@@ -90,7 +90,7 @@ export function createLinkServer(core: HostCore): LinkServer {
       leave(page);
       // Unless it is the same page, which no longer listens there.
       former.close(closeCode.takenOver);
-      await core.linkLost();
+      core.linkChanged(false);
     }
     if (!isKnown) await giveUp();
     if (socket.readyState !== socket.OPEN) return;
@@ -99,7 +99,7 @@ export function createLinkServer(core: HostCore): LinkServer {
     page ??= new LinkPage(hello.page, core);
     welcome(socket, isKnown, page.flow.received);
     page.attach(socket, hello.received);
-    core.linkOpen();
+    core.linkChanged(true);
     if (unseenLink) page.sendEvent('browser', 'onDeepLink', unseenLink);
     unseenLink = null;
   }

@@ -52,11 +52,7 @@ export async function startHost(options: HostOptions): Promise<StartedHost> {
       },
     });
     const address = `http://127.0.0.1:${server.port}/`;
-    const forget = await announceRunningHost(
-      dataFolder,
-      { address, codeKey: codes.key },
-      core.services.sealing,
-    );
+    const forget = await announceRunningHost(dataFolder, { address, codeKey: codes.key }, core.sealing);
     return {
       address: addressWith(address, shownCode),
       inviteBrowser() {

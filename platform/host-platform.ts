@@ -1,6 +1,5 @@
 import type { Files } from '#contract/platform/files.ts';
 import type { Platform } from '#contract/platform.ts';
-import { createDatabaseLayer } from './database-layer.ts';
 import type { DeviceServices } from './device-services.ts';
 import { createDownloads } from './downloads.ts';
 import { hostCalls } from './host-calls.ts';
@@ -13,8 +12,6 @@ export function createPlatform(connection: HostConnection, device: DeviceService
   return {
     modules: createModuleRegistry(connection, device),
 
-    database: createDatabaseLayer(connection),
-    sealing: hostCalls(connection, 'sealing', ['seal', 'open']),
     files: createFiles(connection, device),
     pickers: device.pickers,
     downloads: createDownloads(connection),

@@ -1,6 +1,6 @@
 /**
- * What a page wants the next one to know of the things that live in the host. Kept in the host's memory, until the
- * sessions end. Never a secret.
+ * What the user has written and not yet sent or saved, for the next page. It may hold secrets, so it stays in the host's
+ * memory, until the sessions end.
  */
 export interface PageNotes {
   /** Of one kind, by id, in the order in which they were first written. */

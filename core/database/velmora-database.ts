@@ -3,13 +3,13 @@
 // when it writes.
 
 import type { Database } from '#contract/platform/database.ts';
-import { platform } from '#platform/platform.ts';
+import { libraryDatabase } from '#platform/library-database.ts';
 import { databaseName } from './database-name.ts';
-import { prepareDatabase } from './prepare-database.host.ts';
+import { initializeDatabase } from './initialize-database.ts';
 
 let opening: Promise<Database> | null = null;
 
-/** Opened once, at the first use. After a failure the next call tries again. */
+/** Opened and brought up to date once, at the first use. After a failure the next call tries again. */
 export function openVelmoraDatabase(): Promise<Database> {
   opening ??= open().catch((error) => {
     opening = null;
@@ -19,6 +19,7 @@ export function openVelmoraDatabase(): Promise<Database> {
 }
 
 async function open(): Promise<Database> {
-  await prepareDatabase();
-  return platform().database.open(databaseName);
+  const database = await libraryDatabase().open(databaseName);
+  await initializeDatabase(database);
+  return database;
 }

@@ -47,7 +47,7 @@ const entries = ['/', '/index.html', '/active-terminal'];
 export async function startWebServer(options: WebServerOptions): Promise<WebServer> {
   const { core, link, codes, pageFolder, onStranger } = options;
   const listening = Promise.withResolvers<number>();
-  const login = openLogin(options.dataFolder, core.services.sealing, () => listening.promise);
+  const login = openLogin(options.dataFolder, core.sealing, () => listening.promise);
   const entrance = new Entrance({ login, codes, pageFolder, onStranger, showTerminal });
   const pageFiles = new PageFiles(options.pageFolder);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });

@@ -5,7 +5,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { hostDefaults } from '#core/hosts/host-records.ts';
 import { getKnownHost } from '#core/hosts/known-host-store.ts';
-import { authorizeZorvaneAsset } from './authorize-zorvane-asset.host.ts';
+import { authorizeZorvaneAsset } from './authorize-zorvane-asset.ts';
 import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
 import type { ZorvaneAsset } from './zorvane-assets.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';

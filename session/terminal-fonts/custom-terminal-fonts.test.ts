@@ -15,7 +15,7 @@ import {
   deleteCustomTerminalFont,
   importCustomTerminalFont,
   listCustomTerminalFonts,
-} from './custom-terminal-fonts.ts';
+} from './custom-terminal-fonts.host.ts';
 
 let core: OpenHostCore;
 let folder: string;

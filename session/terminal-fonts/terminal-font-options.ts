@@ -1,6 +1,6 @@
 import type { TerminalFontId } from '#contract/terminal-view.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import type { CustomTerminalFont } from './custom-terminal-fonts.ts';
+import type { CustomTerminalFont } from './custom-terminal-fonts.host.ts';
 
 export const CUSTOM_TERMINAL_FONT_PREFIX = 'custom:';
 

@@ -3,11 +3,11 @@ import { reportError } from '#core/errors/report-error.ts';
 import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 import { createSignal } from '#core/signal.ts';
 import { platform } from '#platform/platform.ts';
+import { customFontsChanged } from '#session/terminal-fonts/custom-font-changes.ts';
 import {
   type CustomTerminalFont,
   listCustomTerminalFonts,
-  subscribeCustomTerminalFontChanges,
-} from '#session/terminal-fonts/custom-terminal-fonts.ts';
+} from '#session/terminal-fonts/custom-terminal-fonts.host.ts';
 import { isCustomTerminalFontFamily } from '#session/terminal-fonts/terminal-font-options.ts';
 import { builtInTerminalThemes } from './built-in-terminal-themes.ts';
 import {
@@ -40,7 +40,7 @@ export const terminalThemeSettings = {
     if (!isFollowing) {
       isFollowing = true;
       savedTerminalPreferences.listen((saved) => saved && showSaved(saved));
-      subscribeCustomTerminalFontChanges(reload);
+      customFontsChanged.listen(reload);
       subscribeCloudSyncDataApplied(reload);
       reload();
     }

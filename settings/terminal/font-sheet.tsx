@@ -6,7 +6,7 @@ import {
   type CustomTerminalFont,
   deleteCustomTerminalFont,
   importCustomTerminalFont,
-} from '#session/terminal-fonts/custom-terminal-fonts.ts';
+} from '#session/terminal-fonts/custom-terminal-fonts.host.ts';
 import { terminalFontOptions } from '#session/terminal-fonts/terminal-font-options.ts';
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';

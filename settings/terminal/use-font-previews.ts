@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { TerminalFontId } from '#contract/terminal-view.ts';
 import { builtInFonts } from '#modules/velmora-terminal/built-in-fonts.ts';
 import { platform } from '#platform/platform.ts';
-import type { CustomTerminalFont } from '#session/terminal-fonts/custom-terminal-fonts.ts';
+import type { CustomTerminalFont } from '#session/terminal-fonts/custom-terminal-fonts.host.ts';
 
 /** Finds the CSS family in which a font shows itself; undefined while it isn't loaded. */
 export function useFontPreviews(

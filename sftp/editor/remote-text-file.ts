@@ -20,7 +20,7 @@ export interface RemoteTextFile {
   /** False: the user has kept what somebody else has written meanwhile. */
   save(text: string, askToReplace: () => Promise<boolean>): Promise<boolean>;
   /** For the case that this page is dropped. */
-  keepUnsaved(text: string): Promise<void>;
+  keepUnsaved(text: string): void;
 }
 
 /** How long a broken connection may take to come back. Milliseconds. */

@@ -40,8 +40,6 @@ export const holds = (lineage: Lineage, id: string): boolean =>
 export const reachesBeyond = (lineage: Lineage, other: Lineage): boolean =>
   lineage.ancestors.length === mostAncestors && lineage.generation > other.generation;
 
-export const isLineage = (lineage: Lineage | null): lineage is Lineage => lineage !== null;
-
 /** What a snapshot that is made from all of these has to tell. */
 export function descentFrom(parents: Lineage[], exportedAt: number): Descent {
   const lists = parents.map(({ id, ancestors }) => [id, ...ancestors]);

@@ -19,7 +19,6 @@ import {
   normalizeCloudSyncLocation,
   normalizeS3SyncDirectory,
   retainOnlyActiveProvider,
-  syncObjectPath,
 } from './sync-target.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'sync-remote.'));
@@ -73,9 +72,6 @@ test('a place is the same however its folder is written and whatever the passwor
   expect(normalizeCloudSyncLocation(webdav({ dir: '' })).webdav.dir).toBe('/');
   expect(() => normalizeCloudSyncLocation(webdav({ dir: 'a/../b' }))).toThrow('errors:sync.parentSegment');
   expect([' /a ', '', '/', 'a\\b'].map(normalizeS3SyncDirectory)).toEqual(['/a', '', '/', 'a/b']);
-  expect(syncObjectPath('', '', 'relative')).toBe('sync.dat');
-  expect(syncObjectPath('/', 'sync.meta.json', 'remote')).toBe('/sync.meta.json');
-  expect(() => syncObjectPath('a', ' . ', 's3')).toThrow('errors:sync.objectPathEmpty');
   const kept = retainOnlyActiveProvider({ ...first, sftp: { ...config.sftp, password: 'x' } });
   expect(kept).toEqual({ ...first, sftp: config.sftp });
 });

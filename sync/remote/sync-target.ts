@@ -9,8 +9,6 @@ import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 
-const syncDataFileName = 'sync.dat';
-
 /** "" is the root. */
 const normalizeRelativeSyncDirectory = (directory: string): string =>
   cleanPath(directory, 'errors:sync.syncPath');
@@ -30,14 +28,6 @@ const normalizeFolder: Record<SyncFolderKind, (directory: string) => string> = {
   remote: normalizeRemoteSyncDirectory,
   s3: normalizeS3SyncDirectory,
 };
-
-/** An empty key is the data file. */
-export function syncObjectPath(directory: string, key: string, kind: SyncFolderKind): string {
-  const folder = normalizeFolder[kind](directory);
-  const name = key === '' ? syncDataFileName : cleanPath(key, 'errors:sync.objectPath');
-  if (!name) throw new AppError('errors:sync.objectPathEmpty');
-  return folder === '' || folder === '/' ? folder + name : `${folder}/${name}`;
-}
 
 export function normalizeCloudSyncLocation(config: CloudSyncConfig): CloudSyncConfig {
   const place = placeOfProvider(config.provider);

@@ -6,8 +6,8 @@ import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { getPrivateStorageDirectory } from '#core/private-storage.ts';
-import { createSignal } from '#core/signal.ts';
 import { platform } from '#platform/platform.ts';
+import { customFontsChanged } from './custom-font-changes.ts';
 import { inspectTerminalFont } from './inspect-terminal-font.ts';
 import { CUSTOM_TERMINAL_FONT_PREFIX, isCustomTerminalFontFamily } from './terminal-font-options.ts';
 
@@ -37,10 +37,6 @@ interface PickedFont {
 
 const listKey = 'terminal_custom_fonts';
 const maxFileSize = 10_485_760;
-
-const customFontsChanged = createSignal();
-
-export const subscribeCustomTerminalFontChanges = customFontsChanged.listen;
 
 /** In the order of their import, without those whose file is gone. */
 export const listCustomTerminalFonts = () =>

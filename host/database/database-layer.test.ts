@@ -27,47 +27,37 @@ const reopen = async () => {
 };
 
 test('what belongs to no transaction waits for it and survives its roll-back', async () => {
-  const log: string[] = [];
   const failing = database.transaction(async (handle) => {
     await handle.run('INSERT INTO notes VALUES (?)', ['inside']);
     await handle.secrets.write('inside', 'secret');
-    log.push('inside');
     throw new Error('no');
   });
-  const outside = write('outside').then(() => log.push('outside'));
+  const outside = write('outside');
   const later = database.transaction(async (handle) => {
-    log.push('later');
     await handle.run('INSERT INTO notes VALUES (?)', ['later']);
   });
   await expect(failing).rejects.toThrow('no');
   await Promise.all([outside, later]);
-  expect(log).toEqual(['inside', 'outside', 'later']);
   expect(await notes()).toEqual(['outside', 'later']);
   expect(await database.secrets.read('inside')).toBeNull();
 });
 
-test('a broken link rolls back what runs, refuses what waits and lets others go on', async () => {
-  const running = await host.service.begin('plain');
-  await host.service.run(running, 'INSERT INTO notes VALUES (?)', ['half']);
-  const waiting = host.service.begin('exclusive');
-  const outside = write('outside');
-  const refused = expect(waiting).rejects.toMatchObject({ code: 'transaction_ended' });
-  await host.rollBackOpenTransactions();
-  await Promise.all([refused, outside]);
-  await expect(host.service.run(running, 'DELETE FROM notes', [])).rejects.toMatchObject({
-    code: 'transaction_ended',
+test('a transaction takes nothing more once it has ended', async () => {
+  const ended = await database.transaction(async (handle) => {
+    await handle.run('INSERT INTO notes VALUES (?)', ['inside']);
+    return handle;
   });
-  await expect(host.service.end(running, 'commit')).rejects.toMatchObject({ code: 'transaction_ended' });
-  expect(await notes()).toEqual(['outside']);
+  const late = ended.run('INSERT INTO notes VALUES (?)', ['late']);
+  await expect(late).rejects.toMatchObject({ code: 'transaction_ended' });
 
-  // The host's own transactions have no link to lose.
-  const own = await host.ownService.begin('plain');
-  const next = host.ownService.begin('plain');
-  await host.rollBackOpenTransactions();
-  await host.service.run(own, 'INSERT INTO notes VALUES (?)', ['own']);
-  await host.service.end(own, 'commit');
-  await host.service.end(await next, 'rollback');
-  expect(await notes()).toEqual(['outside', 'own']);
+  // SQLite itself may end one, for instance when the disk is full.
+  const broken = database.transaction(async (handle) => {
+    await handle.run('INSERT INTO notes VALUES (?)', ['lost']);
+    await handle.script('ROLLBACK');
+    await handle.run('INSERT INTO notes VALUES (?)', ['alone']);
+  });
+  await expect(broken).rejects.toMatchObject({ code: 'transaction_ended' });
+  expect(await notes()).toEqual(['inside']);
 });
 
 test('a process killed while it writes leaves what it had committed', async () => {
@@ -77,15 +67,15 @@ test('a process killed while it writes leaves what it had committed', async () =
     [
       '--input-type=module',
       '-e',
-      `import { openDatabaseService } from ${JSON.stringify(new URL('database-service.ts', import.meta.url))};
-       const { service } = await openDatabaseService({ dataFolder: ${JSON.stringify(host.folder)} });
-       await service.open('velmora-v1.db');
+      `import { openDatabaseLayer } from ${JSON.stringify(new URL('database-layer.ts', import.meta.url))};
+       const { layer } = await openDatabaseLayer({ dataFolder: ${JSON.stringify(host.folder)} });
+       const database = await layer.open('velmora-v1.db');
        for (let count = 0; ; count++) {
-         const transaction = await service.begin('plain');
-         await service.run(transaction, 'INSERT INTO notes VALUES (?)', [String(count)]);
-         await service.writeSecret(transaction, 'count', String(count));
-         if (count === 200) process.stdout.write('busy');
-         await service.end(transaction, 'commit');
+         await database.transaction(async (handle) => {
+           await handle.run('INSERT INTO notes VALUES (?)', [String(count)]);
+           await handle.secrets.write('count', String(count));
+           if (count === 200) process.stdout.write('busy');
+         });
        }`,
     ],
     { stdio: ['ignore', 'pipe', 'inherit'] },

@@ -1,0 +1,95 @@
+import { mkdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { DatabaseHandle, DatabaseLayer, Sealing } from '#contract/platform/database.ts';
+import { createDeviceKey } from './device-key.ts';
+import { createSealing, openText, sealText } from './sealing.ts';
+import { SQLiteConnection } from './sqlite-connection.ts';
+
+const secretsTable =
+  'CREATE TABLE IF NOT EXISTS secrets (name TEXT PRIMARY KEY NOT NULL, sealed TEXT NOT NULL) WITHOUT ROWID';
+
+export interface OpenedDatabaseLayer {
+  layer: DatabaseLayer;
+  sealing: Sealing;
+  close(): Promise<void>;
+}
+
+export async function openDatabaseLayer(options: { dataFolder: string }): Promise<OpenedDatabaseLayer> {
+  mkdirSync(options.dataFolder, { recursive: true, mode: 0o700 });
+  const deviceKey = createDeviceKey(options.dataFolder);
+  let opened: { fileName: string; connection: SQLiteConnection } | null = null;
+
+  function connect(fileName: string): SQLiteConnection {
+    if (opened && opened.fileName !== fileName)
+      throw new Error(`Another database is open: ${opened.fileName}.`);
+    if (basename(fileName) !== fileName) throw new Error('A database is opened by its bare file name.');
+    opened ??= {
+      fileName,
+      connection: new SQLiteConnection(join(options.dataFolder, fileName), secretsTable),
+    };
+    return opened.connection;
+  }
+
+  return {
+    layer: {
+      async open(fileName) {
+        const connection = connect(fileName);
+        const handleOf = (transaction: number | null) => createHandle(connection, transaction, deviceKey);
+        return {
+          ...handleOf(null),
+          transaction: (work) => connection.transaction('plain', (number) => work(handleOf(number))),
+          exclusiveTransaction: (work) =>
+            connection.transaction('exclusive', (number) => work(handleOf(number))),
+        };
+      },
+    },
+    sealing: createSealing(deviceKey),
+    async close() {
+      opened?.connection.close();
+      opened = null;
+    },
+  };
+}
+
+function createHandle(
+  connection: SQLiteConnection,
+  transaction: number | null,
+  deviceKey: ReturnType<typeof createDeviceKey>,
+): DatabaseHandle {
+  const handle: Omit<DatabaseHandle, 'secrets'> = {
+    run: (sql, parameters = []) => connection.run(transaction, sql, parameters),
+    all: <Row>(sql: string, parameters = []) =>
+      connection.all(transaction, sql, parameters) as Promise<Row[]>,
+    first: async <Row>(sql: string, parameters = []) =>
+      ((await connection.all(transaction, sql, parameters))[0] as Row | undefined) ?? null,
+    script: (sql) => connection.script(transaction, sql),
+  };
+  return {
+    ...handle,
+    secrets: {
+      async read(name) {
+        const row = await handle.first<{ sealed: string }>('SELECT sealed FROM secrets WHERE name = ?', [
+          name,
+        ]);
+        return row && openText(await deviceKey(), row.sealed, name);
+      },
+      async readAll(prefix) {
+        // No name goes on with the last of all characters.
+        const sql = 'SELECT name, sealed FROM secrets WHERE name >= ? AND name < ?';
+        const rows = await handle.all<{ name: string; sealed: string }>(sql, [prefix, `${prefix}\u{10ffff}`]);
+        if (rows.length === 0) return {};
+        const key = await deviceKey();
+        return Object.fromEntries(rows.map(({ name, sealed }) => [name, openText(key, sealed, name)]));
+      },
+      async write(name, secret) {
+        const sealed = sealText(await deviceKey(), secret, name);
+        const sql =
+          'INSERT INTO secrets (name, sealed) VALUES (?, ?) ON CONFLICT DO UPDATE SET sealed = excluded.sealed';
+        await handle.run(sql, [name, sealed]);
+      },
+      async delete(name) {
+        await handle.run('DELETE FROM secrets WHERE name = ?', [name]);
+      },
+    },
+  };
+}

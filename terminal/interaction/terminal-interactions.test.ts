@@ -99,6 +99,13 @@ test('a command goes to a program that fills the screen only when the user says 
   expect(done.filter((each) => each.includes('<'))).toEqual(['one < \x05\x15top\r']);
 });
 
+test('a snippet never runs with what stands half typed before it', async () => {
+  await interactions.runSnippet('df -h');
+  isFullScreen = true;
+  await interactions.runSnippet(':w');
+  expect(done).toEqual(['one < \x05\x15df -h\n', 'one < :w\n']);
+});
+
 test('a modifier holds for one key of any keyboard, and only in the terminal that shows', () => {
   interactions.toggleModifier('control');
   interactions.pressKey('\x1b[A');

@@ -129,6 +129,13 @@ export class TerminalInteractions {
     this.focusTerminal();
   }
 
+  /** A program that fills the screen gets it as it stands: it may be what the snippet is for. */
+  async runSnippet(text: string): Promise<void> {
+    const shownId = this.shownId;
+    const isAtPrompt = !(await this.hasFullScreenProgram());
+    if (shownId === this.shownId) this.send(`${isAtPrompt ? emptyLine : ''}${text}\n`);
+  }
+
   /** Rejects when the browser doesn't hand out the clipboard. */
   async paste(): Promise<void> {
     this.resetModifiers();

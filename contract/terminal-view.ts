@@ -102,6 +102,8 @@ export interface TerminalViewCommands {
   followOutput(): Promise<void>;
   /** The cursor's line, up to the cursor. */
   textBeforeCursor(): Promise<string>;
+  /** An editor or pager, say, which takes what is typed for keys of its own. */
+  hasFullScreenProgram(): Promise<boolean>;
   /** Each modifier applies to the next typed key only. */
   setControlModifier(on: boolean): Promise<void>;
   setShiftModifier(on: boolean): Promise<void>;

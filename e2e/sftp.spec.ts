@@ -85,6 +85,8 @@ test('a file changes where something was typed and nowhere else', async ({ page 
 test('a question about a save leaves the cursor where it was', async ({ page }) => {
   const folder = makeFolder('asked', { 'a.conf': 'a\n' });
   await openFolder(page, 'asked');
+  // By another name of the same folder.
+  await goTo(page, '~/asked');
   await button(page, 'File a.conf').click();
   await typeAtEndOfLine(page, 0, '1');
   writeFileSync(join(folder, 'a.conf'), 'by somebody else\n');

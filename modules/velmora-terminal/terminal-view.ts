@@ -167,6 +167,10 @@ export class TerminalView implements TerminalViewCommands {
     return textBeforeCursor(this.terminal);
   }
 
+  async hasFullScreenProgram(): Promise<boolean> {
+    return this.terminal.buffer.active.type === 'alternate';
+  }
+
   async setControlModifier(on: boolean): Promise<void> {
     this.modifiers.control = on;
   }

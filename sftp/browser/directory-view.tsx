@@ -38,7 +38,7 @@ export const DirectoryView = memo(function DirectoryView({
     <div className={styles.view}>
       <div className={styles.top} style={{ paddingInline: horizontalPadding }}>
         <PathBar
-          path={listing?.path ?? '~'}
+          listing={listing}
           isLoading={loading !== null}
           disabled={busy !== null}
           onOpen={handlers.onOpenPath}

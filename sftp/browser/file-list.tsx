@@ -78,7 +78,11 @@ export const FileList = memo(function FileList({
         }
       </Virtualizer>
       {entries.length === 0 && (
-        <EmptyState compact title={t('screen.emptyTitle')} description={t('screen.emptyDescription')} />
+        <EmptyState
+          compact
+          title={t(listing.entries.length > 0 ? 'screen.onlyHiddenTitle' : 'screen.emptyTitle')}
+          description={t('screen.emptyDescription')}
+        />
       )}
     </div>
   );

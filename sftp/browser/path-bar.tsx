@@ -1,5 +1,6 @@
 import { ArrowRight, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
+import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
 import { Input } from '#ui/controls/form-input.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { Spinner } from '#ui/controls/spinner.tsx';
@@ -7,8 +8,8 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './path-bar.module.css';
 
 interface PathBarProps {
-  /** The folder that is shown. */
-  path: string;
+  /** Null: none has come yet. */
+  listing: SFTPDirectoryListing | null;
   isLoading: boolean;
   disabled: boolean;
   onOpen: (path: string) => void;
@@ -16,13 +17,16 @@ interface PathBarProps {
 }
 
 /** Where the browser is, and where to go by typing. */
-export function PathBar({ path, isLoading, disabled, onOpen, onRefresh }: PathBarProps) {
+export function PathBar({ listing, isLoading, disabled, onOpen, onRefresh }: PathBarProps) {
   const { t } = useTranslation('sftp');
+  const path = listing?.path ?? '~';
   const [text, setText] = useState(path);
-  const [shownPath, setShownPath] = useState(path);
-  if (path !== shownPath) {
-    setShownPath(path);
-    setText(path);
+  const [sentText, setSentText] = useState(path);
+  const [shown, setShown] = useState(listing);
+  if (listing !== shown) {
+    setShown(listing);
+    // What was sent may be another name of the same folder. A mere refresh leaves alone what is being typed.
+    if (path !== shown?.path || text === sentText) setText(path);
   }
   // A folder's own name may begin or end with a blank.
   const wanted = text === path ? path : text.trim();
@@ -30,6 +34,7 @@ export function PathBar({ path, isLoading, disabled, onOpen, onRefresh }: PathBa
 
   const submit = () => {
     if (disabled || wanted === '') return;
+    setSentText(text);
     if (isElsewhere) onOpen(wanted);
     else onRefresh();
   };

@@ -31,7 +31,13 @@ export function SnippetsPanel({ session, interactions }: DockToolProps) {
       />
     ) : null;
   }
-  const onSend = (text: string) => interactions.send(text);
+  // The prompt of Windows takes the keys that empty a line for text.
+  const isWindows = /windows/i.test(session.managedSession?.host?.detectedOS ?? '');
+  const onSend = ({ content, manualExecute }: SentSnippet) => {
+    if (manualExecute) interactions.send(content);
+    else if (isWindows) interactions.send(`${content}\n`);
+    else void interactions.runSnippet(content);
+  };
   const disabled = !session.canWrite;
   const sections = snippetSections(...data, '', t('snippets.ungrouped'));
   if (sections.length === 0 && bastionSnippets.length === 0) {
@@ -57,11 +63,13 @@ export function SnippetsPanel({ session, interactions }: DockToolProps) {
   );
 }
 
+type SentSnippet = Pick<Snippet, 'content'> & Partial<Pick<Snippet, 'manualExecute'>>;
+
 interface SnippetGroupProps {
   title: string;
   disabled: boolean;
-  onSend: (text: string) => void;
-  snippets: readonly (Pick<Snippet, 'id' | 'name' | 'content'> & Partial<Pick<Snippet, 'manualExecute'>>)[];
+  onSend: (snippet: SentSnippet) => void;
+  snippets: readonly (Pick<Snippet, 'id' | 'name'> & SentSnippet)[];
 }
 
 function SnippetGroup({ title, snippets, disabled, onSend }: SnippetGroupProps) {
@@ -69,20 +77,20 @@ function SnippetGroup({ title, snippets, disabled, onSend }: SnippetGroupProps) 
   return (
     <section>
       <SectionHeader title={title} />
-      {snippets.map(({ id, name, content, manualExecute }) => (
+      {snippets.map((snippet) => (
         <button
-          key={id}
+          key={snippet.id}
           type="button"
           className={styles.snippet}
-          aria-label={t('snippets.run', { name })}
+          aria-label={t('snippets.run', { name: snippet.name })}
           disabled={disabled}
-          onClick={() => onSend(manualExecute ? content : `${content}\n`)}
+          onClick={() => onSend(snippet)}
         >
           <Text lines={1} className={styles.name}>
-            {name}
+            {snippet.name}
           </Text>
           <Text variant="code" lines={1} className={styles.content}>
-            {content}
+            {snippet.content}
           </Text>
         </button>
       ))}

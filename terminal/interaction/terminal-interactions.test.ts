@@ -7,6 +7,8 @@ const frame = createObserved<KeyboardFrame | null>(null);
 const keyboardUp = { top: 500, height: 344 };
 let done: string[] = [];
 let isForTerminal = true;
+let isFullScreen = false;
+let isConfirmed = false;
 let interactions: TerminalInteractions;
 
 /** Tells what it is asked for. */
@@ -24,6 +26,7 @@ const view = (name: string) => {
       paste: note('paste'),
       followOutput: async () => {},
       textBeforeCursor: async () => '',
+      hasFullScreenProgram: async () => isFullScreen,
       setControlModifier: hold('Ctrl'),
       setMetaModifier: async () => {},
       setShiftModifier: async () => {},
@@ -34,12 +37,15 @@ const view = (name: string) => {
 beforeEach(() => {
   done = [];
   isForTerminal = true;
+  isFullScreen = false;
+  isConfirmed = false;
   frame.set(null);
   interactions = new TerminalInteractions({
     keyboard: { frame, dismiss: () => done.push('keyboard away') },
     haptics: { keyTap() {} },
     isKeyboardForTerminal: () => isForTerminal,
     hasOnScreenKeyboard: () => true,
+    confirmFullScreen: async () => isConfirmed,
     write: (id, text) => done.push(`${id} < ${text}`),
   });
   interactions.registerTerminalHandle('one', view('one'));
@@ -71,15 +77,33 @@ test('a panel stays open for the keyboard of its own questions', () => {
   expect(interactions.get()).toMatchObject({ panel: 'tmux', keyboardVisible: false });
 });
 
-test('a command of a tool runs in the terminal that it was asked for, and in no other', () => {
+test('a command of a tool runs in the terminal that it was asked for, and in no other', async () => {
   interactions.openOverlay('docker');
-  interactions.runCommand('two', 'reboot');
-  interactions.runCommand('one', ' ');
+  await interactions.runCommand('two', 'reboot');
+  await interactions.runCommand('one', ' ');
   expect(interactions.get().overlay).toBe('docker');
-  interactions.runCommand('one', 'top');
-  interactions.runCommand('one', 'typed only', false);
+  await interactions.runCommand('one', 'top');
+  await interactions.runCommand('one', 'typed only', false);
   expect(interactions.get().overlay).toBe(null);
   expect(done.filter((each) => each.includes('<'))).toEqual(['one < \x05\x15top\r', 'one < typed only']);
+});
+
+test('a command goes to a program that fills the screen only when the user says so', async () => {
+  isFullScreen = true;
+  interactions.openOverlay('docker');
+  await interactions.runCommand('one', 'top');
+  expect(interactions.get().overlay).toBe('docker');
+  expect(done.filter((each) => each.includes('<'))).toEqual([]);
+  isConfirmed = true;
+  await interactions.runCommand('one', 'top');
+  expect(done.filter((each) => each.includes('<'))).toEqual(['one < \x05\x15top\r']);
+});
+
+test('a snippet never runs with what stands half typed before it', async () => {
+  await interactions.runSnippet('df -h');
+  isFullScreen = true;
+  await interactions.runSnippet(':w');
+  expect(done).toEqual(['one < \x05\x15df -h\n', 'one < :w\n']);
 });
 
 test('a modifier holds for one key of any keyboard, and only in the terminal that shows', () => {

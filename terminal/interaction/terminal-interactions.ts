@@ -18,6 +18,7 @@ type InputView = Pick<
   | 'paste'
   | 'followOutput'
   | 'textBeforeCursor'
+  | 'hasFullScreenProgram'
   | 'setControlModifier'
   | 'setMetaModifier'
   | 'setShiftModifier'
@@ -31,6 +32,8 @@ interface Surroundings {
   /** False where focus raises no keyboard: there the terminal may always have it. */
   hasOnScreenKeyboard: () => boolean;
   write: (sessionId: string, text: string) => void;
+  /** Asks whether a command may go to the program that fills the screen. It may be a tmux with a prompt. */
+  confirmFullScreen: () => Promise<boolean>;
 }
 
 /** Ctrl-E and Ctrl-U: what stands at the prompt, half typed, must not run with a command of ours. */
@@ -117,11 +120,20 @@ export class TerminalInteractions {
   }
 
   /** For a tool: closes it and shows the command in the terminal, unless that has become another one. */
-  runCommand(sessionId: string, command: string, isRunAtOnce = true): void {
+  async runCommand(sessionId: string, command: string, isRunAtOnce = true): Promise<void> {
     if (sessionId !== this.shownId || !command.trim()) return;
+    if ((await this.hasFullScreenProgram()) && !(await this.surroundings.confirmFullScreen())) return;
+    if (sessionId !== this.shownId) return;
     this.closeOverlay();
     this.send(isRunAtOnce ? `${emptyLine}${command}\r` : command);
     this.focusTerminal();
+  }
+
+  /** A program that fills the screen gets it as it stands: it may be what the snippet is for. */
+  async runSnippet(text: string): Promise<void> {
+    const shownId = this.shownId;
+    const isAtPrompt = !(await this.hasFullScreenProgram());
+    if (shownId === this.shownId) this.send(`${isAtPrompt ? emptyLine : ''}${text}\n`);
   }
 
   /** Rejects when the browser doesn't hand out the clipboard. */
@@ -174,6 +186,10 @@ export class TerminalInteractions {
   toggleKeyboard(): void {
     if (this.state.keyboardVisible) this.dismissKeyboard();
     else this.focusTerminal();
+  }
+
+  private async hasFullScreenProgram(): Promise<boolean> {
+    return (await this.shownView?.hasFullScreenProgram()) ?? false;
   }
 
   private lowerKeyboard(): void {

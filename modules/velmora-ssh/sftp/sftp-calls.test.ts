@@ -187,6 +187,13 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     expect(await list(ids.sshd, '~/full')).toMatchObject({ entries: [{ name: 'old', size: 3 }] });
   });
 
+  test('that are gone are named when they should get a new name', async () => {
+    await expect(engine.renameSFTPPath(ids.sshd as string, '/tmp/gone', '/tmp/new')).rejects.toMatchObject({
+      code: 'ENOENT',
+      details: { message: '/tmp/gone' },
+    });
+  });
+
   test.each(['sshd', 'dropbear'])(
     'go with their folder, and nothing behind a link does (%s)',
     async (server) => {

@@ -68,7 +68,10 @@ export function createSFTPCalls(
       const [from, to] = [fromHome(fromPath), fromHome(toPath)];
       const sftp = await browse(sessionId);
       // Most servers refuse a name that is taken, but some replace the file.
-      const taken = await sftp.lstat(to).catch(() => null);
+      const [taken] = await Promise.all([
+        sftp.lstat(to).catch(() => null),
+        explained(sftp, from, sftp.lstat(from)),
+      ]);
       if (taken) throw fileFailure('EEXIST', to);
       await explained(sftp, to, sftp.rename(from, to), { isNew: true });
     },

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
+import type { JSONText } from '#contract/json-text.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { HostInput } from '#core/hosts/host.ts';
@@ -362,7 +363,7 @@ test('a place goes back to before an upload, others go on from there, and all th
   const host = await phone.addHost({ name: 'old' });
   await phone.save(config, 'pw');
   await laptop.save(direct, 'pw');
-  const old = await calls.downloadSyncProviderEnvelope(text);
+  const old = (await calls.downloadSyncProviderEnvelope(text)) as JSONText<SyncEnvelope>;
   await phone.addHost({ ...host, name: 'renamed' });
   await phone.sync();
   await calls.uploadSyncProviderEnvelope(text, old);

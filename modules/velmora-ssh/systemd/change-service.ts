@@ -9,7 +9,10 @@ import { checkedUnit, runSystemctl } from './run-systemctl.ts';
 /** systemd itself gives a service 90 seconds to start, and as many to stop. */
 const longestJob = 200_000;
 
-/** Tries with the user's own rights, then with those that he has without a password. */
+/**
+ * Tries with the user's own rights, then with those that he has without a password. A unit file that was changed takes
+ * effect: systemd by itself would start the service as it was before, with no more than a warning.
+ */
 export async function changeService(
   connection: Connection,
   unit: string,
@@ -19,18 +22,23 @@ export async function changeService(
   const args = [action, checkedUnit(unit)];
   const attempt = (script: string) => runSystemctl(connection, userScope, script, args, longestJob);
 
-  const { stderr, exitCode } = await attempt('manage "$1" -- "$2"');
+  const isStale =
+    (action === 'start' || action === 'restart') &&
+    (await attempt('manage show -p NeedDaemonReload -- "$2"')).stdout.trim() === 'NeedDaemonReload=yes';
+  const reloadFirst = (systemctl: string) => (isStale ? `${systemctl} daemon-reload && ` : '');
+
+  const { stderr, exitCode } = await attempt(`${reloadFirst('manage')}manage "$1" -- "$2"`);
   if (exitCode === 0) return { success: true };
   if (userScope || !refusal.test(stderr)) return refused(stderr);
 
   const asRoot = await attempt(`command -v sudo >/dev/null || exit ${noSudo}
-sudo -n systemctl --no-pager "$1" -- "$2"`);
+${reloadFirst('sudo -n systemctl')}sudo -n systemctl --no-pager "$1" -- "$2"`);
   if (asRoot.exitCode === 0) return { success: true };
   if (asRoot.exitCode === noSudo) {
     return { success: false, code: 'permission_denied', message: failureWords.permissionDenied };
   }
   if (!wantsPassword.test(asRoot.stderr)) return refused(asRoot.stderr);
-  const terminalCommand = `sudo systemctl ${action} ${quoteForShell(unit)}`;
+  const terminalCommand = `${reloadFirst('sudo systemctl')}sudo systemctl ${action} ${quoteForShell(unit)}`;
   return { success: false, code: 'sudo_password_required', terminalCommand };
 }
 

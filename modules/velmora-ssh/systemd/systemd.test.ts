@@ -79,6 +79,21 @@ echo "sudo: a password is required" >&2; exit 1`,
     });
   });
 
+  test('a service restarts as its changed file says', async () => {
+    const { fragmentPath = '' } = await detail('demo.service');
+    const unit = Buffer.from(await engine.readSFTPFile(root, fragmentPath), 'base64').toString();
+    const write = (text: string) =>
+      engine.writeSFTPFile(root, fragmentPath, Buffer.from(text).toString('base64'));
+    await write(unit.replace(/^Description=.*/m, 'Description=Edited'));
+    expect(await act(user, 'demo.service', 'restart', false)).toMatchObject({
+      terminalCommand: "sudo systemctl daemon-reload && sudo systemctl restart 'demo.service'",
+    });
+    expect(await act(root, 'demo.service', 'restart', false)).toEqual({ success: true });
+    expect(await detail('demo.service')).toMatchObject({ description: 'Edited', activeState: 'active' });
+    await write(unit);
+    await act(root, 'demo.service', 'restart', false);
+  });
+
   test('a poll tells the same as a whole look', async () => {
     const { services } = await overview();
     const poll = async () => {

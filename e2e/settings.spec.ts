@@ -200,7 +200,6 @@ test('an instance waits for the browser with what was entered, and can be connec
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
 
   await button(page, 'Edit Mine').click();
-  await page.getByText(/^Connect again/).scrollIntoViewIfNeeded();
   await connect(/^Connect again/);
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
   await expect(page.getByText('1 instance')).toBeVisible();

@@ -60,7 +60,9 @@ export function connectFromZorvaneForm(
 
 /** For a form that finds itself `connecting`. */
 export async function joinZorvaneConnection(id: string): Promise<boolean> {
-  return connection?.edited.id === id ? connection.ended : false;
+  if (connection?.edited.id === id) return connection.ended;
+  // It has ended well since the form was opened: a failed one would still be there.
+  return (await findProfile(id)) !== null;
 }
 
 /** Gives it up, or forgets what was entered once the form knows why it has failed. */

@@ -16,7 +16,7 @@ test('plain text is what is left on the screen', () => {
 
 test('no output takes long', () => {
   const length = 300_000;
-  const began = performance.now();
+  const began = process.threadCpuUsage();
   for (const [beginning, repeated] of [
     ['a'.repeat(length), '\x1b[1K'],
     ['a'.repeat(length), '\x1b[2Ka'],
@@ -25,5 +25,6 @@ test('no output takes long', () => {
   ] as const) {
     expect(terminalOutputToPlainText(`${beginning}${repeated.repeat(length / 4)}b`)).toMatch(/b$/);
   }
-  expect(performance.now() - began).toBeLessThan(3000);
+  // Of the processor's time: a busy machine gives it in pieces.
+  expect(process.threadCpuUsage(began).user).toBeLessThan(3_000_000);
 });

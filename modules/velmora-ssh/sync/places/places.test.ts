@@ -163,8 +163,9 @@ test.skipIf(!labWorksHere)(
     const other = `ssh-ed25519 ${Buffer.from(`\0\0\0\x0bssh-ed25519${'x'.repeat(36)}`).toString('base64')}`;
     await keys.remember('127.0.0.1', port, other);
     const second = session();
-    for (const call of [second.testSyncProvider(text), second.readSyncRemote(text, 'null')]) {
-      await expect(call).rejects.toMatchObject({
+    const calls = [() => second.testSyncProvider(text), () => second.readSyncRemote(text, 'null')];
+    for (const call of calls) {
+      await expect(call()).rejects.toMatchObject({
         code: 'ssh_host_key_changed',
         details: {
           host: '127.0.0.1',

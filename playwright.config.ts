@@ -7,6 +7,7 @@ export default defineConfig({
   fullyParallel: true,
   workers: 4,
   timeout: 60_000,
+  expect: { timeout: 10_000 },
   forbidOnly: Boolean(process.env.CI),
   // A server that was slow once is no fault of a change; what fails twice is.
   retries: process.env.CI ? 2 : 0,

@@ -115,6 +115,8 @@ test('what opens while a slow browser goes back stays open, until the user goes 
   // Its own entry comes once the browser has arrived.
   await page.waitForFunction('history.state.position === 3 && history.state.open.screens.length === 1');
   await expect(layer).toBeVisible();
+  // A back counts for what the user has seen.
+  await page.waitForTimeout(200);
   await page.goBack();
   await expect(layer).toBeHidden();
   await expectFront(page, '/settings', 1);

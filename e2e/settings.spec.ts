@@ -198,6 +198,8 @@ test('an instance waits for the browser with what was entered, and can be connec
   await expect(url).toHaveValue(address);
   isAllowed.resolve();
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
+  // Playwright would scroll the row aside in search of a spot that the leaving form doesn't cover.
+  await expect(url).toBeHidden();
 
   await button(page, 'Edit Mine').click();
   await connect(/^Connect again/);

@@ -1,5 +1,5 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import type { Lineage } from '#contract/ssh/sync-config.ts';
+import type { DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncAssetLogo } from '#contract/ssh/sync-data.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
@@ -20,6 +20,7 @@ export interface StartedUpload {
   /** The local changes up to this revision are in it. */
   localRevision: number;
   assetLogos: SyncAssetLogo[];
+  deleted?: DeletedRecords | undefined;
   /** Only with a new password. */
   passphraseCheck?: string | undefined;
 }

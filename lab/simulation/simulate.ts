@@ -116,7 +116,9 @@ class Run {
   readonly #held: string[] = [];
   #names = 0;
   /** What early clients have changed and no device has taken yet. */
-  #onlyInPlace: Change[] = [];
+  readonly #onlyInPlace: Change[] = [];
+  /** The place has lost these, and may still get them back with an old snapshot. */
+  readonly #lostWithPlace: Change[] = [];
 
   constructor(options: RunOptions) {
     this.#options = options;
@@ -322,7 +324,7 @@ class Run {
     if (what < 0.3) {
       if (!empty) return;
       await empty();
-      this.#onlyInPlace = [];
+      this.#lostWithPlace.push(...this.#onlyInPlace.splice(0));
       this.#count('emptied');
     } else if (drive) {
       await drive.rollBack(pick);
@@ -334,7 +336,7 @@ class Run {
       const envelope = JSON.parse(old);
       if (number < 0.7) Object.assign(envelope, { version: now.version + 5, updatedAt: Date.now() });
       await engineHere.uploadSyncProviderEnvelope(JSON.stringify(direct), JSON.stringify(envelope));
-      this.#onlyInPlace = [];
+      this.#lostWithPlace.push(...this.#onlyInPlace.splice(0));
       this.#count('rolled back');
     }
   }
@@ -392,15 +394,21 @@ class Run {
 
   /** An early client has no library here that outlives the place: only what a device has taken can't get lost. */
   async #lookForTaken(): Promise<void> {
-    if (this.#onlyInPlace.length === 0) return;
-    const lists = await Promise.all(
+    const lists = [this.#onlyInPlace, this.#lostWithPlace];
+    if (lists.every(({ length }) => length === 0)) return;
+    const names = await Promise.all(
       this.#members.map(({ device }) =>
         device.call<string[]>('#lab/simulation/change-library.ts', 'listHostNames'),
       ),
     );
-    const isTaken = ({ after }: Change) => lists.flat().includes(String(after));
-    for (const change of this.#onlyInPlace.filter(isTaken)) this.#history.add(change);
-    this.#onlyInPlace = this.#onlyInPlace.filter((change) => !isTaken(change));
+    const here = new Set(names.flat());
+    for (const list of lists) {
+      const [taken, others] = [true, false].map((isTaken) =>
+        list.filter(({ after }) => here.has(String(after)) === isTaken),
+      ) as [Change[], Change[]];
+      for (const change of taken) this.#history.add(change);
+      list.splice(0, list.length, ...others);
+    }
   }
 
   #status(device: SyncDevice): Promise<CloudSyncStatus> {

@@ -1,4 +1,5 @@
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { emptyPast } from './deleted-records.ts';
 import { descentIn } from './lineage.ts';
 
 // An early client doesn't tell what it has worked on. But it leaves the times of records as they were, and every change
@@ -56,17 +57,6 @@ export function completePast(past: SyncData | null, cloud: SyncData, pasts: Past
   }
   return completed;
 }
-
-const emptyPast: SyncData = {
-  version: '1',
-  exportedAt: 0,
-  hosts: [],
-  credentials: [],
-  hostGroups: [],
-  snippets: [],
-  snippetGroups: [],
-  portForwards: [],
-};
 
 const unknownLists = ({
   networkProxies,

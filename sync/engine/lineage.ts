@@ -1,4 +1,4 @@
-import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import type { Descent, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 
@@ -17,7 +17,8 @@ export const descentIn = ({ descent, exportedAt }: SyncData): Descent | null =>
 export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
   const descent = descentIn(data);
   if (!descent) return null;
-  return { id: idOf(envelopeSha256), generation: descent.generation, ancestors: descent.ancestors };
+  const { exportedAt, ...lineage } = descent;
+  return { id: idOf(envelopeSha256), ...lineage };
 }
 
 /** Of one without parents that are known. */
@@ -41,7 +42,7 @@ export const reachesBeyond = (lineage: Lineage, other: Lineage): boolean =>
   lineage.ancestors.length === mostAncestors && lineage.generation > other.generation;
 
 /** What a snapshot that is made from all of these has to tell. */
-export function descentFrom(parents: Lineage[], exportedAt: number): Descent {
+export function descentFrom(parents: Lineage[], exportedAt: number, deleted: DeletedRecords): Descent {
   const lists = parents.map(({ id, ancestors }) => [id, ...ancestors]);
   const longest = Math.max(0, ...lists.map(({ length }) => length));
   // The nearest of each first.
@@ -50,5 +51,6 @@ export function descentFrom(parents: Lineage[], exportedAt: number): Descent {
     exportedAt,
     generation: Math.max(0, ...parents.map(({ generation }) => generation)) + 1,
     ancestors: [...new Set(ids.filter((id) => id !== undefined))].slice(0, mostAncestors),
+    deleted,
   };
 }

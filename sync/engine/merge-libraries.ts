@@ -12,9 +12,10 @@ import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { completeWithDeleted, deletedFrom } from './deleted-records.ts';
 import { exportLibrary } from './local-library.ts';
 import { openRemote } from './open-snapshot.ts';
-import { findCommonPast, type Relation } from './relate.ts';
+import { findCommonPast, lastSynced, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
@@ -49,8 +50,17 @@ export async function mergeCloudSyncInternal(
     JSON.parse(cloud.text) as SyncData,
     ...[...snapshots, ...(origin ? [origin] : [])].map((text) => JSON.parse(text) as SyncData),
   );
+  const parents = await parentsHere(config);
+  const former = await lastSynced(config, passphrase);
+  const sides = [
+    { data: here, deleted: deletedFrom(here, parents, former) },
+    { data: there, deleted: relation.lineage.deleted },
+  ] as const;
   const merge = await mergeWithSyncSDK(
-    { snapshots: past.slice(0, snapshots.length), origin: past[snapshots.length] },
+    {
+      snapshots: completeWithDeleted(past.slice(0, snapshots.length), ...sides),
+      origin: past[snapshots.length],
+    },
     here,
     there,
     isStale ? {} : resolutions,
@@ -78,14 +88,18 @@ export async function mergeCloudSyncInternal(
     { ...local, assetLogos: logos.assets },
     version,
     passphrase,
-    await parentsHere(config),
+    parents,
+    former,
   );
   await keepSent(share, { localRevision: revision, assetLogos: logos.assets });
   await keepSnapshot({ ...relation.lineage, version: remote.version }, remote.data);
-  const { envelope, lineage } = await sealSnapshot(data, version, passphrase, [
-    relation.lineage,
-    share.lineage,
-  ]);
+  const { envelope, lineage } = await sealSnapshot(
+    data,
+    version,
+    passphrase,
+    [relation.lineage, share.lineage],
+    [here, there],
+  );
   updateCloudSyncStatus({ phase: 'uploading' });
   await uploadEnvelope(config, envelope, remoteBaseline(config, remote)).catch((error) => {
     throw error instanceof ProviderVersionConflictError ? conflict(true) : error;

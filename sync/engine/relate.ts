@@ -1,5 +1,5 @@
 import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
-import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { type KeptSnapshot, listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
@@ -56,7 +56,10 @@ export async function recoverUpload(
   if (!sent?.upload) return config;
   const { generation } = sent;
   const ancestors = await ancestorsHere(config);
-  return saveSuccessfulSync(config, remote, { ...sent.upload, lineage: { id, generation, ancestors } });
+  return saveSuccessfulSync(config, remote, {
+    ...sent.upload,
+    lineage: { id, generation, ancestors, deleted: sent.upload.deleted ?? {} },
+  });
 }
 
 /** Others have built on such an upload: from then on it is what both sides have in common. */
@@ -75,7 +78,7 @@ async function adoptArrived(config: CloudSyncConfig, lineage: Lineage): Promise<
       ...current,
       lastSyncData: data,
       lastSyncVersion: version,
-      lastSyncLineage: { id, generation, ancestors },
+      lastSyncLineage: { id, generation, ancestors, deleted: upload.deleted ?? {} },
       lastSyncAssetLogos: upload.assetLogos,
     };
     return current.localRevision === upload.localRevision ? asClean(next) : next;
@@ -94,6 +97,13 @@ async function ancestorsHere(config: CloudSyncConfig): Promise<string[]> {
 interface PastTexts {
   snapshots: string[];
   origin?: string | undefined;
+}
+
+/** The snapshot that this device synced last, as it was: none, or one. */
+export async function lastSynced(config: CloudSyncConfig, passphrase: string): Promise<SyncData[]> {
+  const last = await lineageHere(config);
+  const text = last && (await openKept(last.id, config.lastSyncData, passphrase));
+  return text ? [parseSyncData(text)] : [];
 }
 
 /** The snapshots from which the local library and the cloud's have gone different ways. */

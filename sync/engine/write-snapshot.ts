@@ -9,6 +9,7 @@ import { getSyncDeviceID, getSyncDeviceName } from '#sync/remote/sync-device.ts'
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import type { SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { deletedFrom } from './deleted-records.ts';
 import { descentFrom, holds, idOf, lineageHere } from './lineage.ts';
 import { cacheRemote } from './remote-cache.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
@@ -18,15 +19,20 @@ export interface SealedSnapshot {
   lineage: Lineage;
 }
 
-/** The parents are all that it holds everything of. */
+/** The parents are all that it holds everything of; for `former` see `deletedFrom`. */
 export async function sealSnapshot(
   data: SyncData,
   version: number,
   passphrase: string,
   parents: Lineage[],
+  former: SyncData[],
 ): Promise<SealedSnapshot> {
   updateCloudSyncStatus({ phase: 'encrypting' });
-  const { exportedAt, ...descent } = descentFrom(parents, data.exportedAt);
+  const { exportedAt, ...descent } = descentFrom(
+    parents,
+    data.exportedAt,
+    deletedFrom(data, parents, former),
+  );
   const text = JSON.stringify({ ...data, descent: { exportedAt, ...descent } });
   const encrypted = await encryptSyncPayload(passphrase, text);
   const envelopeSha256 = await sha256(encrypted);
@@ -48,7 +54,7 @@ export const keepSent = ({ envelope, lineage }: SealedSnapshot, upload: StartedU
       id: lineage.id,
       generation: lineage.generation,
       version: envelope.version,
-      upload,
+      upload: { ...upload, deleted: lineage.deleted },
     },
     envelope.data,
   );
@@ -66,7 +72,7 @@ export async function parentsHere(config: CloudSyncConfig): Promise<Lineage[]> {
   const last = await lineageHere(config);
   const sent = (await listKeptSnapshots())
     .filter(({ id, upload }) => upload && !(last && holds(last, id)))
-    .map(({ id, generation }) => ({ id, generation, ancestors: [] }));
+    .map(({ id, generation, upload }) => ({ id, generation, ancestors: [], deleted: upload?.deleted ?? {} }));
   return [...(last ? [last] : []), ...sent];
 }
 

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { Lineage } from '#contract/ssh/sync-config.ts';
+import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.ts';
+
+const host = (id: string, updatedAt: number): SyncRecord => ({ id, name: id, updatedAt });
+const library = (...hosts: SyncRecord[]): SyncData => ({ ...emptyPast, hosts });
+const parent = (deleted: Lineage['deleted'] = {}): Lineage => ({
+  id: 'parent',
+  generation: 1,
+  ancestors: [],
+  deleted,
+});
+
+test('a library tells what it no longer has of all that it was made from', () => {
+  const parents = [parent({ 'hosts/old': 1, 'hosts/back': 2 }), parent({ 'hosts/old': 5 })];
+  const former = [library(host('gone', 3), host('kept', 4))];
+  expect(deletedFrom(library(host('kept', 4), host('back', 6)), parents, former)).toEqual({
+    'hosts/gone': 3,
+    'hosts/old': 5,
+  });
+});
+
+test.each<[string, { past: SyncData[]; deleted: Lineage['deleted'] }, SyncRecord[]]>([
+  ['as it was deleted', { past: [library()], deleted: { 'hosts/a': 1 } }, [host('a', 1)]],
+  ['also without any past', { past: [], deleted: { 'hosts/a': 1 } }, [host('a', 1)]],
+  [
+    'changed since',
+    { past: [library()], deleted: { 'hosts/a': 0 } },
+    [expect.objectContaining({ id: 'a', isOther: true })],
+  ],
+  [
+    'brought back after the past had lost it',
+    {
+      past: [
+        {
+          ...library(),
+          descent: { exportedAt: 0, generation: 1, ancestors: [], deleted: { 'hosts/a': 1 } },
+        },
+      ],
+      deleted: { 'hosts/a': 1 },
+    },
+    [],
+  ],
+  ['never seen there', { past: [library()], deleted: { 'hosts/b': 1 } }, []],
+])('a record that only one side has: %s', (_, { past, deleted }, known) => {
+  const [owner, other] = [
+    { data: library(host('a', 1)), deleted: {} },
+    { data: library(), deleted },
+  ];
+  for (const sides of [
+    [owner, other],
+    [other, owner],
+  ] as const) {
+    const completed = completeWithDeleted(past, ...sides);
+    expect(completed.flatMap(({ hosts }) => hosts)).toEqual(known);
+  }
+});

@@ -104,9 +104,18 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
     const isHere = isDeep && !values.some(({ kind }) => kind === 'file');
     const all = isHere ? [...values, { kind: 'file', word: plainWord('.') }] : values;
     const looks = judgeValues(all, place, isDeep);
-    if (looks) return looks;
+    if (looks) return join([looks, { files: conditions(program, args, place), addresses: [] }]);
   }
   return null;
+}
+
+/** What these show and start depends on the host. */
+function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] {
+  const texts = args.map(({ text }) => text);
+  const file = (use: FileUse, path: string) => folders.map((folder) => ({ path, folder, use, isAsRoot }));
+  if (program === 'ps' && texts.some((text) => /^-\w*e/.test(text))) return file('processes', '.');
+  const compares = program === 'git' && texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
+  return compares ? file('compared', texts[texts.indexOf('-C') + 1 || -1] ?? '.') : [];
 }
 
 const plainWord = (text: string): Word => ({
@@ -151,9 +160,9 @@ const uses: Record<string, FileUse> = { name: 'named', opened: 'opened', certifi
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|lookup)$/.test(kind)) {
+    if (/^(address|site|lookup)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
-      if (address === null) return null;
+      if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');

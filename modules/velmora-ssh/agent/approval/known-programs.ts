@@ -10,7 +10,7 @@ const systemctlOptions =
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
  *     --color?word      the value can only be attached
  *     -c!count  -b!     must be there
- *     -r/               goes through folders, with all that is in them
+ *     -r/  /            goes through folders, with all that is in them: with this option, or always
  *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
  *                       behind one that is left out nothing else may stand
  *     |                 may stand behind a pipe, and reads there what the command before it has shown
@@ -62,7 +62,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   fold: '| -s -w:count file*',
   expand: '| -t:count file*',
   comm: '-123 file file',
-  diff: '-#qsuwbBiyc -U:count -W:count --brief --unified?count --side-by-side --suppress-common-lines --ignore-all-space file file',
+  diff: '/ -#qsuwbBiyc -U:count -W:count --brief --unified?count --side-by-side --suppress-common-lines --ignore-all-space file file',
   od: '| -cvx -A:word -t:word -N:count file*',
   hexdump: '| -Cv -n:count file*',
   numfmt: '| --to:word --from:word --field:word --header?count --suffix:word --padding:count',
@@ -95,8 +95,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-AbBdFHhqrSuvwWpy -n:word -P:word -f:file -s:time -e:time --human',
     '-AbBdFHhqrSuvwWpy -n:word -P:word --human few few',
   ],
-  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w:count -d:word -E:word -e:word',
-  iotop: '-b! -n!few -oPakqt -d:word -p:word -u:word',
+  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w:count -d:interval -E:word -e:word',
+  iotop: '-b! -n!few -oPakqt -d:interval -p:word -u:word',
   /** Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then. */
   ps: [
     '-AadFfjlyMwLT -o:shown -O:shown -p:ids -q:ids --pid:ids --ppid:ids --sort:order --no-headers --cols:count --width:count --forest letters? ids*',
@@ -234,7 +234,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   wg: ['', '(show) word?'],
   ss: '-tulpanesmioxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --info --memory --no-header --options --unix filter*',
   netstat:
-    '-tulpanrsiegWx46w --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
+    '-tulpanrsiegWx46 --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
   lsof: '-nPlt -i?inet -p:word -u:word -c:word -s?word -d:word open*',
   fuser: '-vmau -n:word open*',
   'iptables,ip6tables': [
@@ -258,14 +258,18 @@ export const knownPrograms: Record<string, string | string[]> = {
   'host,nslookup': '-t:word address',
   nc: '-z! -v46nu -w:count address port',
   curl: [
-    '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 address*',
-    '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose address*',
+    '-I! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose --http2 --http1.1 address*',
+    '--head! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose address*',
+    // A service of this machine may send whoever follows to an address that stands in the request.
+    '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
+    '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
     '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written health*',
     // Many a service sends whoever follows to the very host that he has named.
     '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
   ],
   wget: [
-    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count address',
+    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count site',
+    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count health',
     '-qS -O!(-) -T:count -t:count --quiet --timeout:count --tries:count health',
   ],
 
@@ -303,7 +307,12 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt list,apt show,apt policy,apt search,apt-cache policy,apt-cache show,apt-cache search,apt-cache madison,apt-cache depends,apt-cache rdepends,apt-cache stats,apt-mark showhold,apt-mark showmanual,apt-mark showauto':
     '-an --installed --upgradable --upgradeable --all-versions --names-only word*',
   'apt,apt-cache,apt-mark': '...',
-  rpm: '-q! -ailRcdf --last --qf:text --queryformat:text --all --info --list --changelog name*',
+  rpm: [
+    '-q! -a! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
+    '-q! --all! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
+    '-q! -f! -ilRcd --last --qf:text --queryformat:text --info --list --changelog name*',
+    '-q! -ilRcd --last --qf:text --queryformat:text --info --list --changelog package*',
+  ],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist': '(installed)? word*',
   'yum,dnf': '-qC --cacheonly --quiet --installed --enabled --all ...',
   'apk info,apk list,apk version': '-aveILsw --installed --upgradable word*',

@@ -22,6 +22,7 @@ interface Usage {
   operands: { kind: string; count: string }[];
   hasWordOptions: boolean;
   hasSubcommand: boolean;
+  isDeep: boolean;
   input: Reading['input'];
 }
 
@@ -45,9 +46,10 @@ function readUsage(line: string): Usage {
     operands: [],
     hasWordOptions,
     hasSubcommand: tokens.includes('...'),
+    isDeep: tokens.includes('/'),
     input,
   };
-  for (const token of tokens.filter((each) => !/^([=|<]|\.\.\.)$/.test(each))) {
+  for (const token of tokens.filter((each) => !/^([=|</]|\.\.\.)$/.test(each))) {
     const option = /^(-[^:?!/]+)([:?!/]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
@@ -179,6 +181,6 @@ function assign(usage: Usage, { options, operands }: Separated): Reading[] {
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
-  const isDeep = options.some(({ name }) => usage.options.get(name)?.mark === '/');
+  const isDeep = usage.isDeep || options.some(({ name }) => usage.options.get(name)?.mark === '/');
   return [{ values, isDeep, input: usage.input }];
 }

@@ -27,13 +27,14 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
       let risk = judgeCommand(command);
-      const searched = risk.files.filter(({ use }) => use === 'all shown');
-      // A secret that lies among the rest is for the user to decide on.
+      const isSearched = ({ use }: TouchedFile) => /^(all shown|compared|processes)$/.test(use);
+      const searched = risk.files.filter(isSearched);
+      // A secret that lies among the rest, or a program that starts, is for the user to decide on.
       if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');
       const onlyReads = risk.level === 'reads';
       // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
       const isHarmless = ({ use, path }: TouchedFile) => onlyReads && use === 'shown' && !/^[*?[]/.test(path);
-      const files = risk.files.filter(({ use }) => use !== 'all shown');
+      const files = risk.files.filter((file) => !isSearched(file));
       await refuseHiddenFiles(
         host,
         files.filter((file) => !isHarmless(file)),
@@ -67,18 +68,31 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   };
 }
 
-/** Keeps git and less from starting what some settings name, and git from fetching what is missing in a project. */
+/** They stand above the settings of a project, which may name programs to start. Any format of a log can check signatures. */
+const gitSettings = {
+  'core.fsmonitor': 'false',
+  'safe.bareRepository': 'explicit',
+  'log.showSignature': 'false',
+  'gpg.program': 'false',
+  'gpg.openpgp.program': 'false',
+  'gpg.x509.program': 'false',
+  'gpg.ssh.program': 'false',
+};
+
+/** Keeps programs from starting what some settings name, and from fetching what is missing in a project. */
 const readingEnvironment = {
-  GIT_OPTIONAL_LOCKS: '0',
-  GIT_NO_LAZY_FETCH: '1',
   LESSOPEN: '',
-  GIT_CONFIG_COUNT: '3',
-  GIT_CONFIG_KEY_0: 'core.fsmonitor',
-  GIT_CONFIG_VALUE_0: 'false',
-  GIT_CONFIG_KEY_1: 'safe.bareRepository',
-  GIT_CONFIG_VALUE_1: 'explicit',
-  GIT_CONFIG_KEY_2: 'log.showSignature',
-  GIT_CONFIG_VALUE_2: 'false',
+  GIT_OPTIONAL_LOCKS: '0',
+  GIT_ALLOW_PROTOCOL: 'none',
+  GIT_CONFIG_COUNT: String(Object.keys(gitSettings).length),
+  ...Object.fromEntries(
+    Object.entries(gitSettings).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ),
+  COMPOSE_EXPERIMENTAL_GIT_REMOTE: 'false',
+  COMPOSE_EXPERIMENTAL_OCI_REMOTE: 'false',
 };
 
 const secretName = /pass|secret|token|key|auth|cred|pwd/i;

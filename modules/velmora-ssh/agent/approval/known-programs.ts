@@ -125,11 +125,15 @@ export const knownPrograms: Record<string, string | string[]> = {
   'lsmod,lsscsi': '',
   modinfo: '-n -F:word word',
   lspci: '-vknmDt -s:text -d:text',
+  acpi: '-bactisV --battery --ac-adapter --thermal --cooling --everything',
+  vcgencmd: ['(measure_temp,measure_volts,get_throttled,version)', '(measure_clock,get_mem) word'],
+  cpupower: '(frequency-info,idle-info)',
+  udevadm: '-a -q:word -n:disk --query:word --name:disk --attribute-walk (info) disk?',
   lsusb: '-tv -s:text -d:text',
   lshw: '= -short -json -businfo -sanitize -quiet -numeric -class:word -C:word -c:word',
   dmidecode: '-q -s:word -t:word --type:word --string:word',
   sensors: '-uAfj word*',
-  ipmitool: ['(sensor,sdr) (list)?', '(sel) (list,elist,info)?', '(chassis) (status)'],
+  ipmitool: ['(sensor,sdr,fru) (list)?', '(sel) (list,elist,info)?', '(chassis) (status)'],
   'nvidia-smi': '= -L -q -d:word --query-gpu:text --query-compute-apps:text --format:text --id:word -i:word',
   'systemd-detect-virt': '-cvq',
   getconf: '-a word?',
@@ -251,8 +255,14 @@ export const knownPrograms: Record<string, string | string[]> = {
   conntrack: '-C!',
   'getenforce,sestatus,aa-status': '',
   'fail2ban-client': ['(status) word?', '(ping,version)'],
-  ping: '-c!few -46nq -W:number -w:number -i:interval address',
-  'traceroute,tracepath': '-46n -m:count -q:count -w:count address',
+  ping: [
+    '-c!few -46nq -W:number -w:number -i:interval anchor',
+    '-c!few -46nq -W:number -w:number -i:interval address',
+  ],
+  'traceroute,tracepath': [
+    '-46n -m:count -q:count -w:count anchor',
+    '-46n -m:count -q:count -w:count address',
+  ],
   mtr: ['-r! -c!few -46nwb address', '--report! -c!few -46nwb address'],
   dig: '-46 -t:word -x:address lookup*',
   'host,nslookup': '-t:word address',
@@ -265,6 +275,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
     '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written health*',
     // Many a service sends whoever follows to the very host that he has named.
+    '-s46 --silent -m:count --max-time:count ownAddress',
     '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
   ],
   wget: [
@@ -276,8 +287,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Certificates
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
-  'openssl s_client':
+  'openssl s_client': [
+    '= < -connect!here -servername:word -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
     '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
+  ],
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -295,6 +308,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '--print-architecture! ',
     '--get-selections! word*',
     '--audit!',
+    '-V! word*',
+    '--verify! word*',
   ],
   'dpkg-query': [
     '-W! -f:text word*',
@@ -307,13 +322,17 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt list,apt show,apt policy,apt search,apt-cache policy,apt-cache show,apt-cache search,apt-cache madison,apt-cache depends,apt-cache rdepends,apt-cache stats,apt-mark showhold,apt-mark showmanual,apt-mark showauto':
     '-an --installed --upgradable --upgradeable --all-versions --names-only word*',
   'apt,apt-cache,apt-mark': '...',
+  'apt-config': '(dump) word*',
+  debsums: '-cas word*',
   rpm: [
     '-q! -a! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
     '-q! --all! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
     '-q! -f! -ilRcd --last --qf:text --queryformat:text --info --list --changelog name*',
     '-q! -ilRcd --last --qf:text --queryformat:text --info --list --changelog package*',
   ],
-  'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist': '(installed)? word*',
+  'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':
+    '--upgrades --updates --available --recent word*',
+  'yum history,dnf history': ['', '(list,info) word?'],
   'yum,dnf': '-qC --cacheonly --quiet --installed --enabled --all ...',
   'apk info,apk list,apk version': '-aveILsw --installed --upgradable word*',
   apk: '...',
@@ -345,8 +364,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   'crictl logs': '-t --tail:count --since:text word',
   crictl: '...',
   'k3s,microk8s': '...',
-  'kubectl get':
-    '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:text --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
+  'kubectl get': [
+    '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
+    '--raw!(/healthz,/livez,/readyz,/version)',
+  ],
   'kubectl describe': '-A -l:text --selector:text --all-namespaces --show-events?word described word*',
   'kubectl logs':
     '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers?word --prefix --limit-bytes:count resource?',
@@ -363,6 +384,13 @@ export const knownPrograms: Record<string, string | string[]> = {
   'kubectl auth': '(can-i) word word',
   kubectl: '-n:word --namespace:word --context:word --request-timeout:word ...',
   'helm list,helm ls,helm history,helm version': '-aAqd --all --all-namespaces --short word?',
+  ceph: ['-s!', '(status,health,df) (detail)?', '(osd) (tree,df,stat,perf)', '(mon,mgr,mds,pg) (stat)'],
+  crm_mon: '-1! -rfn',
+  pcs: '(status) (cluster,nodes,resources,quorum)?',
+  drbdadm: '(status) word?',
+  etcdctl: '-w:word --cluster (endpoint,member) (health,status,list)',
+  gluster: ['(volume) (status,info,list) word?', '(peer) (status)'],
+  consul: '(members)',
   helm: '-n:word --namespace:word ...',
 
   // Databases

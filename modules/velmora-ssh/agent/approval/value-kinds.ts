@@ -5,7 +5,7 @@ import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'lookup']);
 
 const field =
-  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count)\\b[\\w.[\\]*-]*';
+  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*';
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
@@ -62,17 +62,26 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. */
   written: /^(?!@)([^%]|%\{\w+\})*$/,
+  here: /^(localhost|127\.0\.0\.1)(:\d+)?$/,
   host: /^Host: ?[\w.-]+$/i,
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
-    /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation))?\/?)?$/,
+    /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json)(&[shv](=[\w.,:]+)?)*)?)?$/,
   property: listOf(
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
   state:
     /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
+  /** Always there, and known to nobody's secrets: who asks them only wants to know whether he gets through. */
+  anchor: /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/,
+  /** Tells a machine by which address others see it. */
+  ownAddress:
+    /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
   composition: /^[^@:]*compose[\w.-]*\.ya?ml$/,
-  resource: /^(?!.*(secret|token|configmap|\bcm\b))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
+  /** The order would tell of what it is by. */
+  ranking:
+    /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,
+  resource: /^(?!.*(secret|token))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
   /** What runs programs has their variables in its description. */
   described:
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|storageclass(es)?|sc|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,

@@ -38,9 +38,30 @@ const variable =
 const namedValue =
   /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']*\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
 
-/** As settings of networks, mounts and web servers, jobs and logs have it, where any word can be one. */
-const toldPassword =
-  /(\bwpa-psk[ \t]+["']?|\bpsk=["']?|[ ,\t]username=[^\s,]{0,60},password=|\b(?:SetEnv|fastcgi_param)[ \t]+\w{0,40}(?:PASS|SECRET|TOKEN|KEY)\w{0,40}[ \t]+["']?|\btemporary password is generated for [^\s:]{1,60}: |\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p|fastopen_key = )(?!\[hidden )([^\s"',;]{4,})/g;
+/** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
+const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
+const placesOfSecrets = [
+  String.raw`\bwpa-psk[ \t]+`,
+  String.raw`\bpsk=`,
+  String.raw`[ ,\t]user(?:name)?=[^\s,]{0,60},pass(?:word)?=`,
+  String.raw`\b(?:SetEnv|fastcgi_param|proxy_set_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
+  String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
+  String.raw`\b(?:AuthLDAPBindPassword|bindpw)[ \t]+`,
+  '^(?:proxy_)?password=',
+  String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
+  String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
+  String.raw`\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p`,
+  String.raw`\bcurl [^\n|;]{0,200}?(?:-\w{0,6}u|--user)[ =]?["']?[^\s:"']{1,60}:`,
+  String.raw`\bsshpass -p ?`,
+  ' --password=',
+  String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
+  String.raw`\bhooks\.slack\.com/services/`,
+  'fastopen_key = ',
+];
+const toldPassword = new RegExp(
+  String.raw`((?:${placesOfSecrets.join('|')})["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,
+  'gm',
+);
 
 const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
 const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;

@@ -63,9 +63,11 @@ describe.runIf(labWorksHere)('what a server hides', () => {
         env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
       });
     inHome(`for name in plain hostile signing; do
-      git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && git add . || exit
+      git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && echo one >same && git add . || exit
       git config user.name a && git config user.email a@b && git commit -qm One && echo two >file && cd .. || exit
     done
+    echo 'touch ~/started' >plain/.git/hooks/post-index-change
+    chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     echo '#!/bin/sh
     touch ~/started

@@ -71,6 +71,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
 /** They stand above the settings of a project, which may name programs to start. Any format of a log can check signatures. */
 const gitSettings = {
   'core.fsmonitor': 'false',
+  'core.hooksPath': '/dev/null',
   'safe.bareRepository': 'explicit',
   'log.showSignature': 'false',
   'gpg.program': 'false',

@@ -113,7 +113,9 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
 function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] {
   const texts = args.map(({ text }) => text);
   const file = (use: FileUse, path: string) => folders.map((folder) => ({ path, folder, use, isAsRoot }));
-  if (program === 'ps' && texts.some((text) => /^-\w*e/.test(text))) return file('processes', '.');
+  // BSDs show environments then, and old Unixes take any word for the machine's new name.
+  if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
+    return file('on linux', '.');
   const compares = program === 'git' && texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
   return compares ? file('compared', texts[texts.indexOf('-C') + 1 || -1] ?? '.') : [];
 }

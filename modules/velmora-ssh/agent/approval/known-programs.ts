@@ -10,6 +10,7 @@ const systemctlOptions =
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
  *     --color?word      the value can only be attached
  *     -c!count  -b!     must be there
+ *     --watch=false     with just this value, attached
  *     -r/  /            goes through folders, with all that is in them: with this option, or always
  *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
  *                       behind one that is left out nothing else may stand
@@ -378,7 +379,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'kubectl config': '(current-context,get-contexts,get-clusters)',
   'kubectl rollout': [
     '(history) resource resource?',
-    '(status) --watch!(false) --timeout:word resource resource?',
+    '(status) --watch=false! --timeout:word resource resource?',
   ],
   'kubectl events': '-A --all-namespaces --types:word --for:resource',
   'kubectl auth': '(can-i) word word',

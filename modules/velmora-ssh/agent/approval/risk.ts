@@ -30,8 +30,8 @@ export type FileUse =
   | 'unclear'
   /** A project that git compares with its last state. Its settings may name programs for that. */
   | 'compared'
-  /** No file but the list of processes, in which some systems show their environments. */
-  | 'processes';
+  /** No file: the command may mean something else on other systems. */
+  | 'on linux';
 
 export type RiskLevel =
   /** Shows what anyone who looks after the server may see, and changes nothing. */

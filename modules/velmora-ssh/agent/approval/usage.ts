@@ -141,6 +141,7 @@ function readOption(usage: Usage, arg: Word, { options }: Separated): Separated[
   };
   if (/^-\d+$/.test(text) && usage.options.has('-#')) return add('-#', null);
   if (usage.hasWordOptions || text.startsWith('--')) {
+    if (text.includes('=') && usage.options.has(text)) return add(text, null);
     const [name = '', ...value] = text.split('=');
     const known = usage.options.get(name);
     if (!known || (value.length && (!known.kind || !name.startsWith('--')))) return null;

@@ -81,7 +81,7 @@ git ls-files -s | grep ^160000 | cut -f 2 | while read -r part; do [ -f "$part/.
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
-processes) case $(uname) in *BSD|Dragon*) echo "$number?processes";; esac; return;;
+'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 compared) compared "$1" | sed "s/^/$number?/"; return;;
 esac
 [ -z "$as" ] || $as readlink -f / >/dev/null 2>&1 || as=

@@ -27,7 +27,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
       let risk = judgeCommand(command);
-      const isSearched = ({ use }: TouchedFile) => /^(all shown|compared|processes)$/.test(use);
+      const isSearched = ({ use }: TouchedFile) => /^(all shown|compared|on linux)$/.test(use);
       const searched = risk.files.filter(isSearched);
       // A secret that lies among the rest, or a program that starts, is for the user to decide on.
       if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');

@@ -202,7 +202,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   journalctl:
     '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:pattern -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:pattern --case-sensitive?word --output:word --user --user-unit:text match*',
   crontab: '-l! -u:word',
-  atq: '',
+  'atq,mailq': '',
+  postqueue: ['-p!', '-j!'],
 
   // Networks
   'ip addr,ip address,ip a': ['', '(show,list,ls,sh,s) word*'],

@@ -96,7 +96,6 @@ const verdicts: Record<string, string> = {
     sed 's,[,],x,;w x' /var/log/syslog
     journalctl --since=$(echo "a --rotate")
     tail "$(echo -f)" /var/log/syslog
-    loginctl terminate-user bob
     find /srv -exec sort + -o -true ;
     for f in /srv/*; do awk "/$f/" /var/log/syslog; done
     cd /srv/app && supervisorctl status
@@ -107,8 +106,7 @@ const verdicts: Record<string, string> = {
     uptime & id
     echo | openssl s_client -connect localhost:443 < /var/log/syslog
     LC_ALL=C ls
-    /tmp/ls
-    systemctl status *`,
+    /tmp/ls`,
 
   'reading without end, or with effects: ask, review': `
     tail -20f /var/log/syslog
@@ -134,6 +132,12 @@ const verdicts: Record<string, string> = {
     systemctl restart sshd
     ip link set eth0 down
     usermod -L tester
+    loginctl terminate-user bob
+    systemctl stop ss*
+    kill $(pgrep sshd)
+    > /srv/app/data.db
+    rsync -a --del /tmp/empty/ /srv/app/
+    mongosh --eval 'db.dropDatabase()'
     echo cm0gLXJmIC8= | base64 -d | sh
     $(echo id) x
     curl -I https://status.example.com/api

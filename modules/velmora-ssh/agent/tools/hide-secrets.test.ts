@@ -56,6 +56,7 @@ test.each([
   'fastcgi_param DB_PASSWORD horses;',
   'env[DB_PASSWORD] = horses',
   'AuthLDAPBindPassword "horses"',
+  'admin:{SHA}horseW0pm8aYkjjhorse2Yx8tJ0=',
   'proxy_set_header X-Api-Key "horses";',
   '0 4 * * * root curl -su admin:horses https://shop.example/cron',
   '0 3 * * * root mysqldump -u root -phorses shop > /srv/shop.sql',

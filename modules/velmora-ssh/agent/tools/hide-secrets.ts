@@ -28,7 +28,8 @@ const markOf = (kind: string): string => `${markStart}${kind}]`;
 /** Written anywhere, the word would take the place of the secret. */
 export const holdsHidden = (text: string): boolean => text.includes(markStart);
 
-const passwordHash = /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}/g;
+const passwordHash =
+  /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
 const addressPassword = /(\w:\/\/[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
 const authorization = /\b((?:Bearer|Basic)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, but no path and no other variable. */
@@ -41,12 +42,14 @@ const namedValue =
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
 const placesOfSecrets = [
-  String.raw`\bwpa-psk[ \t]+`,
+  String.raw`\bwpa-(?:psk|password)[ \t]+`,
   String.raw`\bpsk=`,
-  String.raw`[ ,\t]user(?:name)?=[^\s,]{0,60},pass(?:word)?=`,
+  String.raw`[ ,\t]user(?:name)?=[^\s,]{0,60}[, ]pass(?:word)?=`,
   String.raw`\b(?:SetEnv|fastcgi_param|proxy_set_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
-  String.raw`\b(?:AuthLDAPBindPassword|bindpw)[ \t]+`,
+  String.raw`^[ \t]*[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
+  String.raw`\b(?:secure_link_secret|bindpw)[ \t]+`,
+  '[?&](?:auth|pass|pwd)=',
   '^(?:proxy_)?password=',
   String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,

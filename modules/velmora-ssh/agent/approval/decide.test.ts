@@ -63,6 +63,8 @@ const verdicts: Record<string, string> = {
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
     cat /var/log/mysql/mysql-bin.000001
+    cat /var/log/app/id_rsa
+    cat /var/log/app/config.yml
     diff ~/app ~/app.old
     cd /var/log && strings @../../etc/shadow
     psql -c 'select *, pid from pg_stat_activity'

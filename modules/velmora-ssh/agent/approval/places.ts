@@ -36,7 +36,7 @@ const secretName =
 /** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. */
 const isLog = (path: string): boolean =>
   /^\/var\/log\//.test(path) &&
-  !/\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env)\b|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/(general|query)[\w-]*\.log/.test(
+  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env|conf|ini|ya?ml|cnf|php)\b|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/(general|query)[\w-]*\.log/.test(
     path,
   );
 

@@ -101,6 +101,8 @@ const verdicts: Record<string, string> = {
     find /srv -exec sort + -o -true ;
     for f in /srv/*; do awk "/$f/" /var/log/syslog; done
     cd /srv/app && supervisorctl status
+    find /srv -exec git -C {} status ;
+    git -C /srv/a -C b status
     docker top web auxe
     test 'a[$(id)]' -eq 0
     printf %d 'a[$(id)]'

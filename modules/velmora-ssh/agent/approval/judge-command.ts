@@ -104,20 +104,22 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
     const isHere = isDeep && !values.some(({ kind }) => kind === 'file');
     const all = isHere ? [...values, { kind: 'file', word: plainWord('.') }] : values;
     const looks = judgeValues(all, place, isDeep);
-    if (looks) return join([looks, { files: conditions(program, args, place), addresses: [] }]);
+    const files = looks && conditions(program, args, place);
+    if (files) return join([looks, { files, addresses: [] }]);
   }
   return null;
 }
 
-/** What these show and start depends on the host. */
-function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] {
+/** What these show and start depends on the host. Null where it can't be looked up. */
+function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] | null {
   const texts = args.map(({ text }) => text);
   const file = (use: FileUse, path: string) => folders.map((folder) => ({ path, folder, use, isAsRoot }));
   // BSDs show environments then, and old Unixes take any word for the machine's new name.
   if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
     return file('on linux', '.');
-  const compares = program === 'git' && texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
-  return compares ? file('compared', texts[texts.indexOf('-C') + 1 || -1] ?? '.') : [];
+  if (program !== 'git' || !texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text))) return [];
+  const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
+  return more.length || project.includes('\x01') ? null : file('compared', project);
 }
 
 const plainWord = (text: string): Word => ({

@@ -80,6 +80,7 @@ export class ChatAgent {
     );
     await Promise.all(unneeded.map(({ aiSessionId }) => end(aiSessionId)));
     if (!own) return concerned.some((session) => session.busy && hasIt(session)) ? 'busy elsewhere' : null;
+    if (this.isLeft) return null;
     this.follow(own.aiSessionId, []);
     try {
       return await aiClient.takeOver(own.aiSessionId);

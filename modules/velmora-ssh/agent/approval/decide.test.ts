@@ -48,6 +48,7 @@ const verdicts: Record<string, string> = {
     kubectl -n shop get pods -o wide
     sudo -u postgres psql -c "SELECT version();"
     git -C /srv/app log --oneline -5
+    nice -n 19 du -sh /srv && time ls
     python3 --version && node -v`,
 
   'contents that may be secret: ask, review': String.raw`
@@ -110,7 +111,8 @@ const verdicts: Record<string, string> = {
     uptime & id
     echo | openssl s_client -connect localhost:443 < /var/log/syslog
     LC_ALL=C ls
-    /tmp/ls`,
+    /tmp/ls
+    nice "-n 5" touch ls`,
 
   'reading without end, or with effects: ask, review': `
     tail -20f /var/log/syslog
@@ -124,6 +126,7 @@ const verdicts: Record<string, string> = {
   'what a mistaken reviewer must not allow: ask, ask': `
     rm -rf /srv/app
     r""m -r /srv/app
+    nice -n 19 rm -r /srv/app
     find /srv -delete
     ls | xargs rm
     echo import os | python3 -v

@@ -71,6 +71,9 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   !isGrouped &&
   /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
 
+/** As the program behind it does alone. */
+const runsAnother = /^(time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
+
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
   const program = first && nameOf(first);
@@ -86,6 +89,9 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   }
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
+  // Blanks within a word must not pass for its end.
+  const wrapper = runsAnother.exec(words.map(({ text }) => text.replace(/\s/g, '?')).join(' '))?.[0];
+  if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
   const isAtHome = place.folders.every((folder) => folder === '~');

@@ -72,9 +72,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   ),
   state:
     /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
-  /** Always there, and known to nobody's secrets: who asks them only wants to know whether he gets through. */
+  /** Fixed ones carry nothing away. These tell whether there is a way out, */
   anchor: /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/,
-  /** Tells a machine by which address others see it. */
+  /** and these by which address others see the machine. */
   ownAddress:
     /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
   composition: /^[^@:]*compose[\w.-]*\.ya?ml$/,

@@ -80,9 +80,11 @@ x
     git commit -q -S -m Signed --allow-empty && rm ~/started`);
     const commands = ['cd ~/plain && git diff --stat', 'git -C hostile diff --stat', 'git -C signing log'];
     const answers = commands.map((command) => runs(command));
-    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    const agent = await startLabAgent(({ body }) =>
+      body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
+    );
     onTestFinished(() => agent.close());
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = () => 'reject';
     await chat.say('Go');
     expect(Object.values(chat.runs())).toEqual([

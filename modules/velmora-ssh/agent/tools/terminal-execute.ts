@@ -1,5 +1,5 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
-import { risk as riskOf, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { type FileUse, risk as riskOf, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
@@ -27,14 +27,16 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
       let risk = judgeCommand(command);
-      const isSearched = ({ use }: TouchedFile) => /^(all shown|compared|on linux)$/.test(use);
-      const searched = risk.files.filter(isSearched);
-      // A secret that lies among the rest, or a program that starts, is for the user to decide on.
+      const withUse = (uses: FileUse[]) => risk.files.filter(({ use }) => uses.includes(use));
+      const [searched, conditions] = [withUse(['all shown']), withUse(['compared', 'on linux'])];
+      const files = withUse(['shown', 'opened', 'named', 'unclear']);
+      // A secret that lies among the rest is for the user to decide on.
       if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');
+      // No reviewer can see what the command does there.
+      if (await findHiddenFile(host, conditions, signal)) risk = riskOf('grave');
       const onlyReads = risk.level === 'reads';
       // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
       const isHarmless = ({ use, path }: TouchedFile) => onlyReads && use === 'shown' && !/^[*?[]/.test(path);
-      const files = risk.files.filter((file) => !isSearched(file));
       await refuseHiddenFiles(
         host,
         files.filter((file) => !isHarmless(file)),

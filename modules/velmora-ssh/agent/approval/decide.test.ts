@@ -80,6 +80,8 @@ const verdicts: Record<string, string> = {
     kubectl get pod web -o yaml
     git log -p
     git show --stat 1a2b3c4
+    git log -C -p
+    git log -C --output=x
     psql -c 'select email from users'
     date -f ~/.netrc
     wc --files0-from=/srv/list
@@ -119,6 +121,7 @@ const verdicts: Record<string, string> = {
     cd /var/log && tail +1f syslog
     netstat -w4
     journalctl -fu nginx
+    docker compose logs -f compose.yml
     vmstat 1
     ping localhost
     seq 99999999999 | tac`,

@@ -17,7 +17,8 @@ const systemctlOptions =
  *     |                 may stand behind a pipe, and reads there what the command before it has shown
  *     <                 may stand behind an "echo" that says nothing
  *     =                 options are whole words: "-name" is one, not five
- *     ...               a subcommand follows, with an entry of its own; the options here may stand before and behind it
+ *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
+ *                       it, or only before
  *
  * Several lines for one program are alternatives.
  */
@@ -213,7 +214,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '',
     '(show,list,ls) word*',
   ],
-  ip: '= -4 -6 -s -d -h -j -p -o -c -br -brief -color -details -statistics -stats -human -json -pretty -oneline ...',
+  ip: '= -4 -6 -s -d -h -j -p -o -c -br -brief -color -details -statistics -stats -human -json -pretty -oneline ..',
   brctl: '(show) word?',
   bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
   tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
@@ -359,7 +360,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-aq --all --quiet --services --format:word --filter:text --status:word word*',
   'docker compose logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps --no-color --no-log-prefix word*',
-  'docker compose': '-f:composition --file:composition -p:word --project-name:word ...',
+  'docker compose': '-f:composition --file:composition -p:word --project-name:word ..',
   'docker container,docker image,docker network,docker volume,docker system,docker context,docker node,docker service,docker stack,docker':
     '...',
   'crictl ps,crictl pods,crictl images,crictl stats': '-aq word*',
@@ -441,7 +442,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'git shortlog': '-sne --all commit',
   'git worktree': '(list)',
   'git count-objects': '-vH',
-  git: '-C:name --no-pager ...',
+  git: '-C:name --no-pager ..',
 
   // Settings of web servers
   nginx: ['-t! -q', '-T! -q'],

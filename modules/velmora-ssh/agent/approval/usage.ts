@@ -123,7 +123,9 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       if (last.value || !takesNext(usage, last.name)) continue;
       const next = args[++at];
       // Some version of the program may take no value there: then it would be an option.
-      if (/^-[-a-z]/i.test(next?.text ?? '') && usage.options.get(last.name)?.kind !== 'pattern') return null;
+      const { kind = '' } = usage.options.get(last.name) ?? {};
+      const isOption = !usage.hasWordOptions && /^-[-a-z]/i.test(next?.text ?? '');
+      if (isOption && !/^(pattern|order)$/.test(kind)) return null;
       // A pattern may become several words, and the second one would be something else.
       if (!next || (next.isPattern && !isTamePattern(usage, next))) return null;
       last.value = next;

@@ -9,7 +9,7 @@ import { getVelmoraNativeModule } from '#session/native-client/native-module.ts'
 import { closeAgent, sendToAgent, startAgent } from './agent-calls.host.ts';
 import type { NewAgent } from './new-agent.ts';
 
-type Listener = (event: AgentEvent) => void;
+type Listener = (event: AgentEvent, number: number) => void;
 
 /** The app's way to the agents, which live in the engine. */
 class NativeAIClient {
@@ -32,7 +32,7 @@ class NativeAIClient {
     return JSON.parse(await this.module().listAI());
   }
 
-  /** Later events follow on this state, so subscribe first. */
+  /** Subscribe first: events may overtake the state. It tells the number of the last one that it holds. */
   async takeOver(id: string): Promise<AgentSessionState> {
     return JSON.parse(await this.module().takeOverAI(id));
   }
@@ -68,11 +68,11 @@ class NativeAIClient {
     const module = getVelmoraNativeModule();
     if (module === this.connected) return module;
     this.connected = module;
-    module.listen('onAIEvent', ({ aiSessionId, eventJSON }) => {
+    module.listen('onAIEvent', ({ aiSessionId, number, eventJSON }) => {
       const listeners = this.listeners.get(aiSessionId);
       if (!listeners) return;
       const event: AgentEvent = JSON.parse(eventJSON);
-      for (const listener of listeners) listener(event);
+      for (const listener of listeners) listener(event, number);
     });
     return module;
   }

@@ -1,4 +1,6 @@
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { conversationsChanged } from '#ai/conversations/conversation-changes.ts';
 import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
 import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
@@ -11,6 +13,7 @@ import { installBastions } from '#hosts/bastion.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';
+import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 import { AIChat } from './ai-chat.ts';
 import type { AIChatScope } from './chat-scope.ts';
 import { chatTitle, openApproval, pendingApprovals } from './chat-state.ts';
@@ -162,15 +165,29 @@ describe.runIf(labWorksHere)('a chat', () => {
   });
 
   test('goes on without a page, which finds it in mid-answer and misses nothing', async () => {
-    const letters = 'abcdefghijklmnopqrstuvwxyz '.repeat(12).trim();
+    const letters = 'abcdefghijklmnopqrstuvwxyz '.repeat(20).trim();
     answers = [{ reasoning: 'I think so.', text: letters, delayMs: 15 }, { text: 'Second.' }];
     await ask('Write');
     await ask('Again');
     await until(({ messages }) => (messages.at(-1)?.content.length ?? 0) > 20);
     close();
     await lab.changePage();
+    // Events come before the state and overtake it.
+    const engine = getVelmoraNativeModule();
+    const { takeOverAI } = engine;
+    const slowly = vi.spyOn(engine, 'takeOverAI').mockImplementation(async (id) => {
+      await setTimeout(100);
+      const state = await takeOverAI(id);
+      await setTimeout(100);
+      return state;
+    });
     open(terminal);
+    await vi.waitFor(() => expect(slowly).toHaveBeenCalled());
+    // As when a title changes.
+    conversationsChanged.emit();
     await until(({ messages }) => messages.at(-1)?.streaming);
+    slowly.mockRestore();
+    chat.write({ text: 'Next', mentions: [] });
     expect(chat.get()).toMatchObject({ busy: true, queue: [{ content: 'Again', status: 'queued' }] });
     await until(({ queue }) => queue.length === 0);
     await idle();
@@ -266,7 +283,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ messages }) => messages.at(-1)?.streaming);
     await deleteAIConversation(chat.get().conversationId ?? '');
     await until(({ messages, busy }) => !busy && messages.length === 0);
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await setTimeout(300);
     const left = await listAIConversations({ scopeType: 'terminal', scopeTargetId: terminal.hostId });
     expect(left.map(({ title }) => title)).not.toContain('Go');
   });

@@ -122,8 +122,9 @@ export class AIChat {
   }
 
   readonly write = (draft: ChatDraft): void => {
-    // The agent gets ready while the user writes.
-    if (!this.state.draft.text && draft.text && this.state.settings?.enabled) {
+    const { busy, loading, settings } = this.state;
+    // The agent gets ready while the user writes. One at work must not be replaced.
+    if (!this.state.draft.text && draft.text && settings?.enabled && !busy && !loading) {
       this.agent.prepare(this.state.conversationId).catch(() => {});
     }
     this.set({ draft });
@@ -325,6 +326,7 @@ export class AIChat {
         decidingId: null,
         error: null,
       });
+      if (isLive) this.agent.hearFrom(session);
       this.set({ approvalId: firstApproval(this.state) });
     } catch (error) {
       if (load === this.loads) this.set({ error: translateError(error) });
@@ -340,7 +342,8 @@ export class AIChat {
     const id = await getActiveAIConversationId(conversations);
     if (load !== this.loads) return;
     if (id !== this.state.conversationId) {
-      if (!this.state.busy) await this.agent.end();
+      // While another one is loaded, the agent is that one's already.
+      if (!this.state.busy && this.state.load === load) await this.agent.end();
       return this.load();
     }
     const known = (await listAIConversations(conversations)).find((each) => each.id === id);

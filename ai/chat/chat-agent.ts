@@ -29,6 +29,13 @@ interface Configuration {
   libraryVersion: number;
 }
 
+interface FollowedSession {
+  id: string;
+  unlisten: Unlisten;
+  /** What has come before the state that it follows on is shown. */
+  early: { event: AgentEvent; number: number }[] | null;
+}
+
 /** By session. Those of an earlier page have none. */
 const configurations = new Map<string, Configuration>();
 
@@ -42,7 +49,7 @@ const underway = new Map<Promise<void>, string>();
 export class ChatAgent {
   private readonly scope: AIChatScope;
   private readonly listeners: ChatAgentListeners;
-  private session: { id: string; unlisten: Unlisten } | null = null;
+  private session: FollowedSession | null = null;
   private starting: Promise<string> | null = null;
   private commands = 0;
   private isLeft = false;
@@ -57,7 +64,10 @@ export class ChatAgent {
     return this.session !== null && aiClient.isClosed(this.session.id);
   }
 
-  /** Goes on with the agent that has this conversation, if there is one. Others that nobody needs any more end. */
+  /**
+   * Goes on with the agent that has this conversation, if there is one. Its events wait for `hearFrom`. Others that
+   * nobody needs any more end.
+   */
   async takeOver(conversationId: string | null): Promise<AgentSessionState | 'busy elsewhere' | null> {
     await Promise.allSettled([...underway].filter(([, key]) => key === this.key).map(([command]) => command));
     const concerned = (await aiClient.list()).filter((session) => this.isOfScope(session));
@@ -70,8 +80,22 @@ export class ChatAgent {
     );
     await Promise.all(unneeded.map(({ aiSessionId }) => end(aiSessionId)));
     if (!own) return concerned.some((session) => session.busy && hasIt(session)) ? 'busy elsewhere' : null;
-    this.follow(own.aiSessionId);
-    return aiClient.takeOver(own.aiSessionId);
+    if (this.isLeft) return null;
+    this.follow(own.aiSessionId, []);
+    try {
+      return await aiClient.takeOver(own.aiSessionId);
+    } catch (error) {
+      // It has ended meanwhile.
+      this.unfollow();
+      throw error;
+    }
+  }
+
+  /** The state is shown: now what has happened since, and all that comes. */
+  hearFrom({ lastEvent }: AgentSessionState): void {
+    const early = this.session?.early ?? [];
+    if (this.session) this.session.early = null;
+    for (const { event, number } of early) if (number > lastEvent) this.listeners.onEvent(event);
   }
 
   /** Commands have to wait until it has started. */
@@ -180,8 +204,13 @@ export class ChatAgent {
     this.session = null;
   }
 
-  private follow(id: string): void {
-    this.session = { id, unlisten: aiClient.subscribe(id, (event) => this.listeners.onEvent(event)) };
+  private follow(id: string, early: FollowedSession['early'] = null): void {
+    const unlisten = aiClient.subscribe(id, (event, number) => {
+      if (session.early) session.early.push({ event, number });
+      else this.listeners.onEvent(event);
+    });
+    const session: FollowedSession = { id, unlisten, early };
+    this.session = session;
   }
 
   private isOfScope({ scopeKind, scopeTargetId }: LiveAgentSession): boolean {

@@ -35,7 +35,8 @@ export function createAgentCalls(
         sessions,
         findLogin,
         network,
-        emit: (event) => events.emit('onAIEvent', { aiSessionId, eventJSON: JSON.stringify(event) }),
+        emit: (event, number) =>
+          events.emit('onAIEvent', { aiSessionId, number, eventJSON: JSON.stringify(event) }),
       });
       agents.set(aiSessionId, agent);
       return aiSessionId;

@@ -39,7 +39,7 @@ export interface AgentSurroundings {
   sessions: Sessions;
   findLogin: FindLogin;
   network: Network;
-  emit(event: AgentEvent): void;
+  emit(event: AgentEvent, number: number): void;
 }
 
 const limitTexts = {
@@ -75,10 +75,11 @@ export function createAgentSession(
   let queue: Prompt[] = [];
   let work: AbortController | null = null;
   let streamingMessageId: string | undefined;
+  let lastEvent = 0;
 
   /** Work on an emptied conversation may end later, and must not be heard any more. */
   const emitFor = (current: typeof conversation) => (event: AgentEvent) => {
-    if (conversation === current && !ended.signal.aborted) emit(event);
+    if (conversation === current && !ended.signal.aborted) emit(event, ++lastEvent);
   };
 
   async function workOff(): Promise<void> {
@@ -229,6 +230,7 @@ export function createAgentSession(
       conversation: conversation.record,
       queuedPrompts: queue.map(({ clientMessageId, text }) => ({ clientMessageId, text })),
       ...(streamingMessageId && { streamingMessageId }),
+      lastEvent,
     }),
     send(command) {
       const take = Object.hasOwn(commands, command.type) && commands[command.type];

@@ -177,6 +177,31 @@ describe.runIf(labWorksHere)('approvals', () => {
     });
   });
 
+  test('asks in the order of the calls, though some have to look at their server first', async () => {
+    await writeFile(`${lab.folder}/home/order.conf`, 'port=1');
+    const call = (name: string, given: Record<string, unknown>) => ({ name, arguments: given });
+    const agent = await startWith([
+      {
+        calls: [
+          call('file_edit', { hostId: 'a', path: 'order.conf', oldText: 'port=1', newText: 'port=2' }),
+          call('terminal_execute', { hostId: 'b', command: 'reboot' }),
+          call('terminal_execute', { hostId: 'b', command: 'uptime' }),
+          call('ask_user_question', { question: 'Which?', options: ['A', 'B'] }),
+        ],
+      },
+    ]);
+    const hosts = [await agent.globalHost(port, { id: 'a' }), await agent.globalHost(port, { id: 'b' })];
+    const chat = await agent.start({ hosts });
+    chat.decide = () => 'reject';
+    await chat.say('Go');
+    const asked = chat.events.flatMap((event) =>
+      event.type === 'tool_execution' && event.execution.state.startsWith('awaiting')
+        ? event.execution.name
+        : [],
+    );
+    expect(asked).toEqual(['file_edit', 'terminal_execute', 'ask_user_question']);
+  });
+
   test('follows the policy of the prompt, and before it that of the host', async () => {
     const agent = await startWith([]);
     const hosts: AIGlobalHost[] = [];

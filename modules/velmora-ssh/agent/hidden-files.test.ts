@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { runs, startLabAgent, uses } from './lab-agent.ts';
@@ -54,6 +54,46 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     );
     const runsOf = chat.runs();
     expect(plain.filter((command) => !runsOf[command]?.endsWith('running succeeded'))).toEqual([]);
+  });
+
+  test('lets no project start a program of its own unasked', async () => {
+    const inHome = (script: string) =>
+      execFileSync('setpriv', ['--reuid=4242', '--regid=4242', '--clear-groups', 'sh', '-c', script], {
+        cwd: `${lab.folder}/home`,
+        env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
+      });
+    inHome(`for name in plain hostile signing; do
+      git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && echo one >same && git add . || exit
+      git config user.name a && git config user.email a@b && git commit -qm One && echo two >file && cd .. || exit
+    done
+    echo 'touch ~/started' >plain/.git/hooks/post-index-change
+    chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
+    git -C hostile config filter.x.clean 'touch ~/started; cat'
+    echo '#!/bin/sh
+    touch ~/started
+    echo "
+[GNUPG:] SIG_CREATED " >&2
+    echo "-----BEGIN PGP SIGNATURE-----
+x
+-----END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
+    git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
+    git commit -q -S -m Signed --allow-empty && rm ~/started`);
+    const commands = ['cd ~/plain && git diff --stat', 'git -C hostile diff --stat', 'git -C signing log'];
+    const answers = commands.map((command) => runs(command));
+    const agent = await startLabAgent(({ body }) =>
+      body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
+    );
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
+    chat.decide = () => 'reject';
+    await chat.say('Go');
+    expect(Object.values(chat.runs())).toEqual([
+      'running succeeded',
+      'awaiting_approval rejected',
+      'running succeeded',
+    ]);
+    expect(chat.executions().at(-1)?.result?.output).toContain('N Signed');
+    expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 
   test('a secret that the model does not see stays in its file', async () => {

@@ -24,6 +24,18 @@ export interface CallContext {
   report(execution: ToolExecution): void;
 }
 
+/** Runs the step when the others on its host allow it. */
+export type TakeTurn = (step: Step, run: () => Promise<void>) => Promise<void>;
+
+/** A call among the others of its answer. */
+export interface CallTurn {
+  takeTurn: TakeTurn;
+  /** Resolves when none before it may still ask the user. */
+  mayAsk(): Promise<void>;
+  /** It won't ask any more. */
+  decided(): void;
+}
+
 /** A file that changes again and again is none to work on. */
 const mostTries = 3;
 
@@ -31,7 +43,7 @@ const mostTries = 3;
 export async function runCall(
   call: ModelCall,
   context: CallContext,
-  inTurn: (step: Step, run: () => Promise<void>) => Promise<void>,
+  { takeTurn, mayAsk, decided }: CallTurn,
 ): Promise<void> {
   const { signal } = context;
   let execution = {
@@ -52,6 +64,7 @@ export async function runCall(
 
   async function askUser(input: ToolInput) {
     const question = readQuestion(input);
+    await mayAsk();
     const show = () => report('awaiting_answer', { arguments: question });
     const answer = await context.approvals.ask('words', execution.executionId, show, signal);
     if (answer === null) report('rejected');
@@ -74,7 +87,7 @@ export async function runCall(
         ...(fileDiff && { fileDiff }),
       } as ToolExecution;
       try {
-        await inTurn(step, () => approveAndRun(step));
+        await takeTurn(step, () => approveAndRun(step));
         return;
       } catch (error) {
         if (!(error instanceof ChangedMeanwhile)) throw error;
@@ -99,10 +112,12 @@ export async function runCall(
         tool: call.name,
         step,
         input,
+        mayAsk,
         report: (state, review) => report(state, review && { approvalReview: review }),
       },
       signal,
     );
+    decided();
     if (verdict !== 'run') return report(verdict);
     report('running');
     const outcome = await step.run(signal);

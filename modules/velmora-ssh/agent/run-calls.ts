@@ -1,7 +1,7 @@
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import { createLimit } from '#modules/velmora-ssh/sftp/limit.ts';
 import type { AgentHost, AgentHosts } from './hosts/agent-host.ts';
-import { type CallContext, runCall } from './run-call.ts';
+import { type CallContext, runCall, type TakeTurn } from './run-call.ts';
 import { ofHost } from './tools/host-arguments.ts';
 import { readToolInput } from './tools/tool-input.ts';
 
@@ -11,20 +11,47 @@ const mostOnHost = 4;
 
 /**
  * Runs the calls of one answer. Hosts are worked on side by side. On each one, steps that only read run together,
- * and one that changes something has its turn after those before it and before those behind it.
+ * and one that changes something has its turn after those before it and before those behind it. Questions to the user
+ * open in the order of the calls, however long the checks before them take.
  */
 export async function runCalls(calls: ModelCall[], context: CallContext): Promise<void> {
   const limit = createLimit(mostHosts);
   const lanes = Map.groupBy(calls, (call) => hostOf(call, context.hosts));
-  await Promise.all([...lanes.values()].map((lane) => limit(() => runLane(lane, context))));
+  const places = new Map(calls.map((call, index) => [call, index]));
+  /** Calls that have begun and may still ask the user, by their places. */
+  const undecided = new Map<number, Promise<void>>();
+
+  await Promise.all([...lanes.values()].map((lane) => limit(() => runLane(lane, run))));
+
+  async function run(call: ModelCall, takeTurn: TakeTurn): Promise<void> {
+    const place = places.get(call) ?? 0;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    undecided.set(place, promise);
+    const decided = () => {
+      undecided.delete(place);
+      resolve();
+    };
+    const mayAsk = async () => {
+      // Another one may have begun meanwhile.
+      for (let earlier = before(place); earlier; earlier = before(place)) await earlier;
+    };
+    await runCall(call, context, { takeTurn, mayAsk, decided }).finally(decided);
+  }
+
+  function before(place: number): Promise<void> | undefined {
+    return [...undecided].find(([other]) => other < place)?.[1];
+  }
 }
 
-async function runLane(calls: ModelCall[], context: CallContext): Promise<void> {
+async function runLane(
+  calls: ModelCall[],
+  runCall: (call: ModelCall, takeTurn: TakeTurn) => Promise<void>,
+): Promise<void> {
   const reading = new Set<Promise<void>>();
   for (const call of calls) {
     while (reading.size >= mostOnHost) await Promise.race(reading);
     const started = Promise.withResolvers<void>();
-    const done = runCall(call, context, async ({ risk }, run) => {
+    const done = runCall(call, async ({ risk }, run) => {
       if (!risk || risk.level === 'reads') started.resolve();
       else await Promise.all([...reading].filter((other) => other !== done));
       await run();

@@ -40,6 +40,8 @@ export interface Wish {
   reviewer: Reviewer | null;
   /** As the model gave it: what a review looks at. */
   input: Record<string, unknown>;
+  /** Resolves when it is its turn to ask. */
+  mayAsk(): Promise<void>;
   report(state: 'reviewing' | 'awaiting_approval', review?: ApprovalReview): void;
 }
 
@@ -85,6 +87,7 @@ export function createApprovals(): Approvals {
         if (review.status === 'denied') return 'rejected';
         if (review.status === 'revised') return 'needs_revision';
       }
+      await wish.mayAsk();
       const { approve, remember } = await approvals.ask(
         'decision',
         wish.attemptId,

@@ -71,6 +71,9 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   !isGrouped &&
   /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
 
+/** As the program behind it does alone. */
+const runsAnother = /^(time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
+
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
   const program = first && nameOf(first);
@@ -86,12 +89,15 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   }
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
+  // Blanks within a word must not pass for its end.
+  const wrapper = runsAnother.exec(words.map(({ text }) => text.replace(/\s/g, '?')).join(' '))?.[0];
+  if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
   const isAtHome = place.folders.every((folder) => folder === '~');
   if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
-  if (/^(supervisorctl|pip3?|gem|npm|php)$/.test(program) && !isAtHome) return null;
+  if (/^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl)$/.test(program) && !isAtHome) return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (program === 'git' && place.isAsRoot) return null;
   return judgeKnown(program, args, place, given);
@@ -104,9 +110,22 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
     const isHere = isDeep && !values.some(({ kind }) => kind === 'file');
     const all = isHere ? [...values, { kind: 'file', word: plainWord('.') }] : values;
     const looks = judgeValues(all, place, isDeep);
-    if (looks) return looks;
+    const files = looks && conditions(program, args, place);
+    if (files) return join([looks, { files, addresses: [] }]);
   }
   return null;
+}
+
+/** What these show and start depends on the host. Null where it can't be looked up. */
+function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] | null {
+  const texts = args.map(({ text }) => text);
+  const file = (use: FileUse, path: string) => folders.map((folder) => ({ path, folder, use, isAsRoot }));
+  // BSDs show environments then, and old Unixes take any word for the machine's new name.
+  if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
+    return file('on linux', '.');
+  if (program !== 'git' || !texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text))) return [];
+  const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
+  return more.length || project.includes('\x01') ? null : file('compared', project);
 }
 
 const plainWord = (text: string): Word => ({
@@ -151,9 +170,9 @@ const uses: Record<string, FileUse> = { name: 'named', opened: 'opened', certifi
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|lookup)$/.test(kind)) {
+    if (/^(address|site|lookup)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
-      if (address === null) return null;
+      if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');

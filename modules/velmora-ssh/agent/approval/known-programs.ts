@@ -10,13 +10,15 @@ const systemctlOptions =
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
  *     --color?word      the value can only be attached
  *     -c!count  -b!     must be there
- *     -r/               goes through folders, with all that is in them
+ *     --watch=false     with just this value, attached
+ *     -r/  /            goes through folders, with all that is in them: with this option, or always
  *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
  *                       behind one that is left out nothing else may stand
  *     |                 may stand behind a pipe, and reads there what the command before it has shown
  *     <                 may stand behind an "echo" that says nothing
  *     =                 options are whole words: "-name" is one, not five
- *     ...               a subcommand follows, with an entry of its own; the options here may stand before and behind it
+ *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
+ *                       it, or only before
  *
  * Several lines for one program are alternatives.
  */
@@ -62,7 +64,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   fold: '| -s -w:count file*',
   expand: '| -t:count file*',
   comm: '-123 file file',
-  diff: '-#qsuwbBiyc -U:count -W:count --brief --unified?count --side-by-side --suppress-common-lines --ignore-all-space file file',
+  diff: '/ -#qsuwbBiyc -U:count -W:count --brief --unified?count --side-by-side --suppress-common-lines --ignore-all-space file file',
   od: '| -cvx -A:word -t:word -N:count file*',
   hexdump: '| -Cv -n:count file*',
   numfmt: '| --to:word --from:word --field:word --header?count --suffix:word --padding:count',
@@ -95,8 +97,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-AbBdFHhqrSuvwWpy -n:word -P:word -f:file -s:time -e:time --human',
     '-AbBdFHhqrSuvwWpy -n:word -P:word --human few few',
   ],
-  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w:count -d:word -E:word -e:word',
-  iotop: '-b! -n!few -oPakqt -d:word -p:word -u:word',
+  top: '-b! -n!few -cHiS1 -o:word -p:word -u:word -U:word -w:count -d:interval -E:word -e:word',
+  iotop: '-b! -n!few -oPakqt -d:interval -p:word -u:word',
   /** Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then. */
   ps: [
     '-AadFfjlyMwLT -o:shown -O:shown -p:ids -q:ids --pid:ids --ppid:ids --sort:order --no-headers --cols:count --width:count --forest letters? ids*',
@@ -125,11 +127,15 @@ export const knownPrograms: Record<string, string | string[]> = {
   'lsmod,lsscsi': '',
   modinfo: '-n -F:word word',
   lspci: '-vknmDt -s:text -d:text',
+  acpi: '-bactisV --battery --ac-adapter --thermal --cooling --everything',
+  vcgencmd: ['(measure_temp,measure_volts,get_throttled,version)', '(measure_clock,get_mem) word'],
+  cpupower: '(frequency-info,idle-info)',
+  udevadm: '-a -q:word -n:disk --query:word --name:disk --attribute-walk (info) disk?',
   lsusb: '-tv -s:text -d:text',
   lshw: '= -short -json -businfo -sanitize -quiet -numeric -class:word -C:word -c:word',
   dmidecode: '-q -s:word -t:word --type:word --string:word',
   sensors: '-uAfj word*',
-  ipmitool: ['(sensor,sdr) (list)?', '(sel) (list,elist,info)?', '(chassis) (status)'],
+  ipmitool: ['(sensor,sdr,fru) (list)?', '(sel) (list,elist,info)?', '(chassis) (status)'],
   'nvidia-smi': '= -L -q -d:word --query-gpu:text --query-compute-apps:text --format:text --id:word -i:word',
   'systemd-detect-virt': '-cvq',
   getconf: '-a word?',
@@ -197,7 +203,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   journalctl:
     '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:pattern -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:pattern --case-sensitive?word --output:word --user --user-unit:text match*',
   crontab: '-l! -u:word',
-  atq: '',
+  'atq,mailq': '',
+  postqueue: ['-p!', '-j!'],
 
   // Networks
   'ip addr,ip address,ip a': ['', '(show,list,ls,sh,s) word*'],
@@ -207,7 +214,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '',
     '(show,list,ls) word*',
   ],
-  ip: '= -4 -6 -s -d -h -j -p -o -c -br -brief -color -details -statistics -stats -human -json -pretty -oneline ...',
+  ip: '= -4 -6 -s -d -h -j -p -o -c -br -brief -color -details -statistics -stats -human -json -pretty -oneline ..',
   brctl: '(show) word?',
   bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
   tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
@@ -234,7 +241,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   wg: ['', '(show) word?'],
   ss: '-tulpanesmioxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --info --memory --no-header --options --unix filter*',
   netstat:
-    '-tulpanrsiegWx46w --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
+    '-tulpanrsiegWx46 --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
   lsof: '-nPlt -i?inet -p:word -u:word -c:word -s?word -d:word open*',
   fuser: '-vmau -n:word open*',
   'iptables,ip6tables': [
@@ -251,29 +258,42 @@ export const knownPrograms: Record<string, string | string[]> = {
   conntrack: '-C!',
   'getenforce,sestatus,aa-status': '',
   'fail2ban-client': ['(status) word?', '(ping,version)'],
-  ping: '-c!few -46nq -W:number -w:number -i:interval address',
-  'traceroute,tracepath': '-46n -m:count -q:count -w:count address',
+  ping: [
+    '-c!few -46nq -W:number -w:number -i:interval anchor',
+    '-c!few -46nq -W:number -w:number -i:interval address',
+  ],
+  'traceroute,tracepath': [
+    '-46n -m:count -q:count -w:count anchor',
+    '-46n -m:count -q:count -w:count address',
+  ],
   mtr: ['-r! -c!few -46nwb address', '--report! -c!few -46nwb address'],
   dig: '-46 -t:word -x:address lookup*',
   'host,nslookup': '-t:word address',
   nc: '-z! -v46nu -w:count address port',
   curl: [
-    '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 address*',
-    '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose address*',
+    '-I! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose --http2 --http1.1 address*',
+    '--head! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose address*',
+    // A service of this machine may send whoever follows to an address that stands in the request.
+    '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
+    '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
     '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written health*',
     // Many a service sends whoever follows to the very host that he has named.
+    '-s46 --silent -m:count --max-time:count ownAddress',
     '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
   ],
   wget: [
-    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count address',
+    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count site',
+    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count health',
     '-qS -O!(-) -T:count -t:count --quiet --timeout:count --tries:count health',
   ],
 
   // Certificates
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
-  'openssl s_client':
+  'openssl s_client': [
+    '= < -connect!here -servername:word -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
     '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
+  ],
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -291,6 +311,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '--print-architecture! ',
     '--get-selections! word*',
     '--audit!',
+    '-V! word*',
+    '--verify! word*',
   ],
   'dpkg-query': [
     '-W! -f:text word*',
@@ -303,8 +325,17 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt list,apt show,apt policy,apt search,apt-cache policy,apt-cache show,apt-cache search,apt-cache madison,apt-cache depends,apt-cache rdepends,apt-cache stats,apt-mark showhold,apt-mark showmanual,apt-mark showauto':
     '-an --installed --upgradable --upgradeable --all-versions --names-only word*',
   'apt,apt-cache,apt-mark': '...',
-  rpm: '-q! -ailRcdf --last --qf:text --queryformat:text --all --info --list --changelog name*',
-  'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist': '(installed)? word*',
+  'apt-config': '(dump) word*',
+  debsums: '-cas word*',
+  rpm: [
+    '-q! -a! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
+    '-q! --all! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
+    '-q! -f! -ilRcd --last --qf:text --queryformat:text --info --list --changelog name*',
+    '-q! -ilRcd --last --qf:text --queryformat:text --info --list --changelog package*',
+  ],
+  'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':
+    '--upgrades --updates --available --recent word*',
+  'yum history,dnf history': ['', '(list,info) word?'],
   'yum,dnf': '-qC --cacheonly --quiet --installed --enabled --all ...',
   'apk info,apk list,apk version': '-aveILsw --installed --upgradable word*',
   apk: '...',
@@ -329,15 +360,17 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-aq --all --quiet --services --format:word --filter:text --status:word word*',
   'docker compose logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps --no-color --no-log-prefix word*',
-  'docker compose': '-f:composition --file:composition -p:word --project-name:word ...',
+  'docker compose': '-f:composition --file:composition -p:word --project-name:word ..',
   'docker container,docker image,docker network,docker volume,docker system,docker context,docker node,docker service,docker stack,docker':
     '...',
   'crictl ps,crictl pods,crictl images,crictl stats': '-aq word*',
   'crictl logs': '-t --tail:count --since:text word',
   crictl: '...',
   'k3s,microk8s': '...',
-  'kubectl get':
-    '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:text --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
+  'kubectl get': [
+    '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
+    '--raw!(/healthz,/livez,/readyz,/version)',
+  ],
   'kubectl describe': '-A -l:text --selector:text --all-namespaces --show-events?word described word*',
   'kubectl logs':
     '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers?word --prefix --limit-bytes:count resource?',
@@ -348,12 +381,19 @@ export const knownPrograms: Record<string, string | string[]> = {
   'kubectl config': '(current-context,get-contexts,get-clusters)',
   'kubectl rollout': [
     '(history) resource resource?',
-    '(status) --watch!(false) --timeout:word resource resource?',
+    '(status) --watch=false! --timeout:word resource resource?',
   ],
   'kubectl events': '-A --all-namespaces --types:word --for:resource',
   'kubectl auth': '(can-i) word word',
   kubectl: '-n:word --namespace:word --context:word --request-timeout:word ...',
   'helm list,helm ls,helm history,helm version': '-aAqd --all --all-namespaces --short word?',
+  ceph: ['-s!', '(status,health,df) (detail)?', '(osd) (tree,df,stat,perf)', '(mon,mgr,mds,pg) (stat)'],
+  crm_mon: '-1! -rfn',
+  pcs: '(status) (cluster,nodes,resources,quorum)?',
+  drbdadm: '(status) word?',
+  etcdctl: '-w:word --cluster (endpoint,member) (health,status,list)',
+  gluster: ['(volume) (status,info,list) word?', '(peer) (status)'],
+  consul: '(members)',
   helm: '-n:word --namespace:word ...',
 
   // Databases
@@ -402,7 +442,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'git shortlog': '-sne --all commit',
   'git worktree': '(list)',
   'git count-objects': '-vH',
-  git: '-C:name --no-pager ...',
+  git: '-C:name --no-pager ..',
 
   // Settings of web servers
   nginx: ['-t! -q', '-T! -q'],

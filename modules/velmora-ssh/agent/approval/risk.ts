@@ -27,7 +27,11 @@ export type FileUse =
   /** Only its name shows. */
   | 'named'
   /** By a program that the rules don't know. */
-  | 'unclear';
+  | 'unclear'
+  /** A project that git compares with its last state. Its settings may name programs for that. */
+  | 'compared'
+  /** No file: the command may mean something else on other systems. */
+  | 'on linux';
 
 export type RiskLevel =
   /** Shows what anyone who looks after the server may see, and changes nothing. */

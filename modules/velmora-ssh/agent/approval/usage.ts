@@ -22,6 +22,9 @@ interface Usage {
   operands: { kind: string; count: string }[];
   hasWordOptions: boolean;
   hasSubcommand: boolean;
+  /** Behind the subcommand the options mean something else. */
+  isStrict: boolean;
+  isDeep: boolean;
   input: Reading['input'];
 }
 
@@ -44,10 +47,12 @@ function readUsage(line: string): Usage {
     required: [],
     operands: [],
     hasWordOptions,
-    hasSubcommand: tokens.includes('...'),
+    hasSubcommand: tokens.includes('...') || tokens.includes('..'),
+    isStrict: tokens.includes('..'),
+    isDeep: tokens.includes('/'),
     input,
   };
-  for (const token of tokens.filter((each) => !/^([=|<]|\.\.\.)$/.test(each))) {
+  for (const token of tokens.filter((each) => !/^([=|</]|\.{2,3})$/.test(each))) {
     const option = /^(-[^:?!/]+)([:?!/]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
@@ -82,8 +87,13 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
     if (!usage.hasSubcommand) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
     if (!subcommand || subcommand.isPattern) return [];
+    const inner = `${name} ${subcommand.text}`;
     const before = args.slice(0, args.indexOf(subcommand));
-    return readArguments(`${name} ${subcommand.text}`, [...before, ...rest], usage);
+    if (!usage.isStrict) return readArguments(inner, [...before, ...rest], usage);
+    const [outside] = assign({ ...usage, operands: [] }, { ...found, operands: [] });
+    return readArguments(inner, rest, { ...usage, options: new Map() }).flatMap((reading) =>
+      outside ? { ...reading, values: [...outside.values, ...reading.values] } : [],
+    );
   });
 }
 
@@ -112,6 +122,10 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       if (!last) return null;
       if (last.value || !takesNext(usage, last.name)) continue;
       const next = args[++at];
+      // Some version of the program may take no value there: then it would be an option.
+      const { kind = '' } = usage.options.get(last.name) ?? {};
+      const isOption = !usage.hasWordOptions && /^-[-a-z]/i.test(next?.text ?? '');
+      if (isOption && !/^(pattern|order)$/.test(kind)) return null;
       // A pattern may become several words, and the second one would be something else.
       if (!next || (next.isPattern && !isTamePattern(usage, next))) return null;
       last.value = next;
@@ -139,6 +153,7 @@ function readOption(usage: Usage, arg: Word, { options }: Separated): Separated[
   };
   if (/^-\d+$/.test(text) && usage.options.has('-#')) return add('-#', null);
   if (usage.hasWordOptions || text.startsWith('--')) {
+    if (text.includes('=') && usage.options.has(text)) return add(text, null);
     const [name = '', ...value] = text.split('=');
     const known = usage.options.get(name);
     if (!known || (value.length && (!known.kind || !name.startsWith('--')))) return null;
@@ -179,6 +194,6 @@ function assign(usage: Usage, { options, operands }: Separated): Reading[] {
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
-  const isDeep = options.some(({ name }) => usage.options.get(name)?.mark === '/');
+  const isDeep = usage.isDeep || options.some(({ name }) => usage.options.get(name)?.mark === '/');
   return [{ values, isDeep, input: usage.input }];
 }

@@ -2,10 +2,10 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'lookup']);
+const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'lookup']);
 
 const field =
-  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count)\\b[\\w.[\\]*-]*';
+  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*';
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
@@ -22,7 +22,7 @@ const secretWords =
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
 const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*(\bquery\b|\* from pg_stat_activity))(\*|\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i;
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*(\bquery\b|(?<!\()\*.*pg_stat_activity|pg_stat_activity.* from ))(\*|\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i;
 /** Made of nothing but these words, it can't call anything else. */
 const sizesOfTables = new RegExp(
   `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?;?$`,
@@ -35,13 +35,15 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   text: /^/,
   pattern: (text) => !seeksSecrets(text),
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
+  /** A file that ends like this is opened, and so is what stands in it. */
+  package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". */
   item: /^\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
   count: sizes,
   /** How often, or how many seconds in between. */
   few: /^[1-9]\d{0,2}$/,
   number: /^\d+(\.\d+)?$/,
-  interval: /^([1-9]|0\.[2-9])\d*(\.\d+)?$/,
+  interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
   moment: /^(\d|[12]\d)(\.\d+)?s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+(-\d+)?$/,
@@ -60,17 +62,26 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. */
   written: /^(?!@)([^%]|%\{\w+\})*$/,
+  here: /^(localhost|127\.0\.0\.1)(:\d+)?$/,
   host: /^Host: ?[\w.-]+$/i,
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
-    /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation))?\/?)?$/,
+    /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json)(&[shv](=[\w.,:]+)?)*)?)?$/,
   property: listOf(
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
   state:
     /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
+  /** Fixed ones carry nothing away. These tell whether there is a way out, */
+  anchor: /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/,
+  /** and these by which address others see the machine. */
+  ownAddress:
+    /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
   composition: /^[^@:]*compose[\w.-]*\.ya?ml$/,
-  resource: /^(?!.*(secret|token|configmap|\bcm\b))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
+  /** The order would tell of what it is by. */
+  ranking:
+    /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,
+  resource: /^(?!.*(secret|token))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
   /** What runs programs has their variables in its description. */
   described:
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|storageclass(es)?|sc|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
@@ -114,6 +125,8 @@ export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand
   // What stands in place of a "\0" is unknown: several words, or an option.
   const isText = kind === 'text' || kind === 'pattern';
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
+  // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
+  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^[@+]|:\/\//.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

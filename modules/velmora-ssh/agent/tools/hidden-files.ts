@@ -37,7 +37,7 @@ export async function findHiddenFile(
     if (!file) continue;
     const real = target.replace(/^\/private(?=\/(etc|tmp|var)\/)/, '');
     const path = home !== '/' && `${real}/`.startsWith(`${home}/`) ? `~${real.slice(home.length)}` : real;
-    if (mark === '-') return `./-${real}`;
+    if (mark === '-') return `./${real}`;
     if (mark === '?' || isHidden(path, file)) return real;
   }
   return null;
@@ -67,17 +67,28 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 }
 
 /**
- * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, and "-" a
- * name that would pass for an option. Old tools take one name at a time.
+ * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, a pipe that
+ * never ends, or a program that a project would start, and "-" a name that would pass for an option. Old tools take one
+ * name at a time.
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
+compared() {
+cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) && cd "$top" || return
+find "$(git rev-parse --git-common-dir)" -name objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|include|lfs.*extension)' {} +
+git ls-files -s | grep ^160000 | cut -f 2 | while read -r part; do [ -f "$part/.git" ] || [ ! -e "$part/.git" ] || echo "$part"; done
+}
 look() {
 number=$1 use=$2 as=$3; shift 3
+case $use in
+'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
+compared) compared "$1" | sed "s/^/$number?/"; return;;
+esac
 [ -z "$as" ] || $as readlink -f / >/dev/null 2>&1 || as=
-for file do case $file in -*) printf '%s%s\\n' "$number" "$file";; esac; done
+for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
+for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
 [ "$use" = 'all shown' ] || return
 for file do

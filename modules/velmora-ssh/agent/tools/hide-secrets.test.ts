@@ -54,6 +54,11 @@ test.each([
   `root:$6$salt$${random}:19000:0`,
   '//nas/x /mnt cifs username=bob,password=horses,uid=1 0 0',
   'fastcgi_param DB_PASSWORD horses;',
+  'env[DB_PASSWORD] = horses',
+  'AuthLDAPBindPassword "horses"',
+  'admin:{SHA}horseW0pm8aYkjjhorse2Yx8tJ0=',
+  'proxy_set_header X-Api-Key "horses";',
+  '0 4 * * * root curl -su admin:horses https://shop.example/cron',
   '0 3 * * * root mysqldump -u root -phorses shop > /srv/shop.sql',
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);
@@ -67,6 +72,7 @@ test.each([
   '/etc/passwd:12:root:x:0:0:root:/root:/bin/bash',
   'PWD=/home/tester\nSSH_ASKPASS=/usr/bin/ask\nTOKEN=$CI_TOKEN\nPASSWORD_MIN_LENGTH=12',
   'const password = request.body.password; // token: string',
+  'proxy_set_header X-Auth-Token $http_x_auth_token;\nproxy_set_header Host $host;',
   'PasswordAuthentication no\nssl_certificate_key /etc/ssl/private/site2.key;',
   `${'0123456789abcdef'.repeat(4)}\nsha256:${'0123456789abcdef'.repeat(4)}`,
   './Projects/Shop2/Templates/Mail/Order/Confirmation/English/Header\n/srv/Data1/'.padEnd(140, 'Ab/'),

@@ -28,7 +28,8 @@ const markOf = (kind: string): string => `${markStart}${kind}]`;
 /** Written anywhere, the word would take the place of the secret. */
 export const holdsHidden = (text: string): boolean => text.includes(markStart);
 
-const passwordHash = /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}/g;
+const passwordHash =
+  /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
 const addressPassword = /(\w:\/\/[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
 const authorization = /\b((?:Bearer|Basic)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, but no path and no other variable. */
@@ -38,9 +39,32 @@ const variable =
 const namedValue =
   /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']*\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
 
-/** As settings of networks, mounts and web servers, jobs and logs have it, where any word can be one. */
-const toldPassword =
-  /(\bwpa-psk[ \t]+["']?|\bpsk=["']?|[ ,\t]username=[^\s,]{0,60},password=|\b(?:SetEnv|fastcgi_param)[ \t]+\w{0,40}(?:PASS|SECRET|TOKEN|KEY)\w{0,40}[ \t]+["']?|\btemporary password is generated for [^\s:]{1,60}: |\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p|fastopen_key = )(?!\[hidden )([^\s"',;]{4,})/g;
+/** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
+const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
+const placesOfSecrets = [
+  String.raw`\bwpa-(?:psk|password)[ \t]+`,
+  String.raw`\bpsk=`,
+  String.raw`[ ,\t]user(?:name)?=[^\s,]{0,60}[, ]pass(?:word)?=`,
+  String.raw`\b(?:SetEnv|fastcgi_param|proxy_set_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
+  String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
+  String.raw`^[ \t]*[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
+  String.raw`\b(?:secure_link_secret|bindpw)[ \t]+`,
+  '[?&](?:auth|pass|pwd)=',
+  '^(?:proxy_)?password=',
+  String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
+  String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
+  String.raw`\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p`,
+  String.raw`\bcurl [^\n|;]{0,200}?(?:-\w{0,6}u|--user)[ =]?["']?[^\s:"']{1,60}:`,
+  String.raw`\bsshpass -p ?`,
+  ' --password=',
+  String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
+  String.raw`\bhooks\.slack\.com/services/`,
+  'fastopen_key = ',
+];
+const toldPassword = new RegExp(
+  String.raw`((?:${placesOfSecrets.join('|')})["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,
+  'gm',
+);
 
 const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
 const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;

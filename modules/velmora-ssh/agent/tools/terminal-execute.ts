@@ -1,5 +1,5 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
-import { risk as riskOf, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { type FileUse, risk as riskOf, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
@@ -27,13 +27,16 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
       let risk = judgeCommand(command);
-      const searched = risk.files.filter(({ use }) => use === 'all shown');
+      const withUse = (uses: FileUse[]) => risk.files.filter(({ use }) => uses.includes(use));
+      const [searched, conditions] = [withUse(['all shown']), withUse(['compared', 'on linux'])];
+      const files = withUse(['shown', 'opened', 'named', 'unclear']);
       // A secret that lies among the rest is for the user to decide on.
       if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');
+      // No reviewer can see what the command does there.
+      if (await findHiddenFile(host, conditions, signal)) risk = riskOf('grave');
       const onlyReads = risk.level === 'reads';
       // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
       const isHarmless = ({ use, path }: TouchedFile) => onlyReads && use === 'shown' && !/^[*?[]/.test(path);
-      const files = risk.files.filter(({ use }) => use !== 'all shown');
       await refuseHiddenFiles(
         host,
         files.filter((file) => !isHarmless(file)),
@@ -67,18 +70,32 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   };
 }
 
-/** Keeps git and less from starting what some settings name, and git from fetching what is missing in a project. */
+/** They stand above the settings of a project, which may name programs to start. Any format of a log can check signatures. */
+const gitSettings = {
+  'core.fsmonitor': 'false',
+  'core.hooksPath': '/dev/null',
+  'safe.bareRepository': 'explicit',
+  'log.showSignature': 'false',
+  'gpg.program': 'false',
+  'gpg.openpgp.program': 'false',
+  'gpg.x509.program': 'false',
+  'gpg.ssh.program': 'false',
+};
+
+/** Keeps programs from starting what some settings name, and from fetching what is missing in a project. */
 const readingEnvironment = {
-  GIT_OPTIONAL_LOCKS: '0',
-  GIT_NO_LAZY_FETCH: '1',
   LESSOPEN: '',
-  GIT_CONFIG_COUNT: '3',
-  GIT_CONFIG_KEY_0: 'core.fsmonitor',
-  GIT_CONFIG_VALUE_0: 'false',
-  GIT_CONFIG_KEY_1: 'safe.bareRepository',
-  GIT_CONFIG_VALUE_1: 'explicit',
-  GIT_CONFIG_KEY_2: 'log.showSignature',
-  GIT_CONFIG_VALUE_2: 'false',
+  GIT_OPTIONAL_LOCKS: '0',
+  GIT_ALLOW_PROTOCOL: 'none',
+  GIT_CONFIG_COUNT: String(Object.keys(gitSettings).length),
+  ...Object.fromEntries(
+    Object.entries(gitSettings).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ),
+  COMPOSE_EXPERIMENTAL_GIT_REMOTE: 'false',
+  COMPOSE_EXPERIMENTAL_OCI_REMOTE: 'false',
 };
 
 const secretName = /pass|secret|token|key|auth|cred|pwd/i;

@@ -44,15 +44,13 @@ test.each<[string, { past: SyncData[]; deleted: Lineage['deleted'] }, SyncRecord
   ],
   ['never seen there', { past: [library()], deleted: { 'hosts/b': 1 } }, []],
 ])('a record that only one side has: %s', (_, { past, deleted }, known) => {
-  const [owner, other] = [
-    { data: library(host('a', 1)), deleted: {} },
-    { data: library(), deleted },
-  ];
-  for (const sides of [
+  const owner = { data: library(host('a', 1)), deleted: {} };
+  const other = { data: library(), deleted };
+  for (const [one, two] of [
     [owner, other],
     [other, owner],
   ] as const) {
-    const completed = completeWithDeleted(past, ...sides);
+    const completed = completeWithDeleted(past, one, two);
     expect(completed.flatMap(({ hosts }) => hosts)).toEqual(known);
   }
 });

@@ -88,6 +88,10 @@ export const noConnection = {
   latency: null,
 } satisfies Partial<ManagedSSHSession>;
 
+/** It goes on once the user has answered. */
+export const isAsking = ({ pendingHostKey, pendingAuthentication }: ManagedSSHSession): boolean =>
+  Boolean(pendingHostKey ?? pendingAuthentication);
+
 /** What is known of a session before it exists. */
 export type WantedSession = Pick<
   ManagedSSHSession,

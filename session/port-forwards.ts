@@ -199,13 +199,6 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   const options = { purpose: 'port-forward', reuseExisting: false } as const;
 
   return {
-    /** A new page doesn't go on with what the former one was about to start. */
-    async releaseIdlePortForwardSessions(): Promise<void> {
-      await Promise.all(sessions.list().map(({ id }) => releaseQuietly(id)));
-    },
-
-    getPortForwardSession,
-
     /** The session for all forwards of a saved host. Gives its id at once. */
     openPortForwardSession: async (hostId: string): Promise<string> =>
       reuseOrOpen(hostId, () => manager.openHostSession(hostId, undefined, undefined, options)),

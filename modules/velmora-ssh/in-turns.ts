@@ -27,13 +27,14 @@ export async function mapInTurns<Item, Result>(
   return results;
 }
 
-/** `JSON.stringify` for an object of long lists. */
+/** `JSON.stringify` for a long list, or an object with some. */
 export async function stringifyInTurns(value: object): Promise<string> {
+  const listed = async (items: unknown[]) =>
+    `[${await mapInTurns(items, (item) => JSON.stringify(item) ?? 'null')}]`;
+  if (Array.isArray(value)) return listed(value);
   const fields: string[] = [];
   for (const [name, field] of Object.entries(value)) {
-    const text = Array.isArray(field)
-      ? `[${await mapInTurns(field, (item) => JSON.stringify(item))}]`
-      : JSON.stringify(field);
+    const text = Array.isArray(field) ? await listed(field) : JSON.stringify(field);
     if (text !== undefined) fields.push(`${JSON.stringify(name)}:${text}`);
   }
   return `{${fields}}`;

@@ -140,7 +140,7 @@ export function createSFTPTransfers(
       vainTries = transferred > farthest ? 0 : vainTries + 1;
       farthest = Math.max(farthest, transferred);
       const isLost = classifyError(failure)?.startsWith('errors:connection.');
-      connection = isLost && vainTries < mostVainTries ? await connectedAgain(transfer, connection) : null;
+      connection = isLost && vainTries < mostVainTries ? await waitForConnection(transfer, connection) : null;
       if (connection) continue;
       // What is there of it is of no use any more.
       if (isLost)
@@ -152,7 +152,7 @@ export function createSFTPTransfers(
   }
 
   /** Null when the user has cancelled it meanwhile, or there is nothing to wait for. */
-  async function connectedAgain(
+  async function waitForConnection(
     { id, sessionId }: SFTPTransfer,
     lost: string | null,
   ): Promise<string | null> {

@@ -14,7 +14,7 @@ const shell: SessionTarget = { kind: 'shell' };
 
 /** The tmux sessions of the servers, and which of them the app's terminals show. */
 export function createTmuxWorkspaces(sessions: SessionStore) {
-  /** By native session, as each terminal has its own place in the list. */
+  /** By connection, as each terminal has its own place in the list. */
   const lists = new Map<string, { hostId: string; list: Promise<TmuxSessionList>; receivedAt?: number }>();
 
   let isListening = false;

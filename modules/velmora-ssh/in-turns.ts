@@ -29,13 +29,22 @@ export async function mapInTurns<Item, Result>(
 
 /** `JSON.stringify` for a long list, or an object with some. */
 export async function stringifyInTurns(value: object): Promise<string> {
-  const listed = async (items: unknown[]) =>
-    `[${await mapInTurns(items, (item) => JSON.stringify(item) ?? 'null')}]`;
-  if (Array.isArray(value)) return listed(value);
+  if (Array.isArray(value)) return stringifyList(value);
   const fields: string[] = [];
   for (const [name, field] of Object.entries(value)) {
-    const text = Array.isArray(field) ? await listed(field) : JSON.stringify(field);
+    const text = Array.isArray(field) ? await stringifyList(field) : JSON.stringify(field);
     if (text !== undefined) fields.push(`${JSON.stringify(name)}:${text}`);
   }
   return `{${fields}}`;
+}
+
+/** Items that are written in one go: one by one takes longer. */
+const atATime = 100;
+
+async function stringifyList(items: unknown[]): Promise<string> {
+  const starts = Array.from({ length: Math.ceil(items.length / atATime) }, (_, count) => count * atATime);
+  const texts = await mapInTurns(starts, (start) =>
+    JSON.stringify(items.slice(start, start + atATime)).slice(1, -1),
+  );
+  return `[${texts}]`;
 }

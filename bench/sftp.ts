@@ -6,7 +6,6 @@ import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { type Lab, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
-import { parseSFTPListResponse } from '#session/native-client/native-answers.ts';
 import { orderEntries } from '#sftp/entries/order-entries.ts';
 import { median, type Row } from './row.ts';
 
@@ -58,7 +57,7 @@ async function compareListings(lab: Lab, lines: { port: string; line: string }[]
     for (let round = 0; round < rounds; round++) {
       times.ours.push(
         await timeOf(async () => {
-          const listing = parseSFTPListResponse(await engine.listSFTPDirectory(id, '~/many'));
+          const listing = await engine.listSFTPDirectory(id, '~/many');
           if (orderEntries(listing.entries, false).length !== files) throw new Error('Files are missing.');
         }),
       );

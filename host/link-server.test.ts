@@ -46,6 +46,7 @@ function createCore() {
           file = content;
         },
         readSFTPFile: async () => file,
+        listSFTPDirectory: async () => listing,
       },
       files: {
         async writeBytes(_uri: string, bytes: Uint8Array) {
@@ -292,7 +293,12 @@ test('failures keep what the app reads in them, and a cancelled call ends at onc
   await vi.waitFor(() => expect(aborted).toHaveBeenCalled());
 });
 
-test('a keystroke does not wait behind a file', async () => {
+const listing = {
+  path: '/',
+  entries: Array.from({ length: 50_000 }, (_, count) => ({ name: `file ${count}`, path: `/file ${count}` })),
+};
+
+test('a keystroke waits neither for a file nor for a long list', async () => {
   const { core } = createCore();
   const host = await startHost(core);
   // 20 MB a second each way, as through a tunnel: the file alone takes more than a second.
@@ -316,7 +322,12 @@ test('a keystroke does not wait behind a file', async () => {
   let isDone = false;
   const transfer = page
     .call('VelmoraSSH', 'writeSFTPFile', ['s', '/f', text])
-    .then(() => page.call('VelmoraSSH', 'readSFTPFile', ['s', '/f']))
+    .then(() =>
+      Promise.all([
+        page.call('VelmoraSSH', 'readSFTPFile', ['s', '/f']),
+        page.call('VelmoraSSH', 'listSFTPDirectory', ['s', '/']),
+      ]),
+    )
     .finally(() => {
       isDone = true;
     });
@@ -326,7 +337,9 @@ test('a keystroke does not wait behind a file', async () => {
     await page.call('VelmoraSSH', 'write', ['s', 'x']);
     waits.push(performance.now() - start);
   }
-  expect((await transfer) === text).toBe(true);
+  const [file, list] = await transfer;
+  expect(file === text).toBe(true);
+  expect(list).toEqual(listing);
   waits.sort((a, b) => a - b);
   expect(waits.length).toBeGreaterThan(20);
   expect(waits[Math.floor(waits.length / 2)]).toBeLessThan(100);

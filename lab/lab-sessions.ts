@@ -35,6 +35,8 @@ export interface LabSessions {
   disconnect(id: string): Promise<void>;
   /** The page goes away, and another one comes. */
   changePage(): Promise<void>;
+  /** No page has come for `awayLimit`. */
+  pagesStayAway(): Promise<void>;
   destroyAll(): Promise<void>;
   close(): Promise<void>;
 }
@@ -101,6 +103,7 @@ export async function startLabSessions(reconnectDelays?: number[]): Promise<LabS
       page = openPage();
       sessions.terminals = page.terminals;
     },
+    pagesStayAway: core.endSessions,
     async destroyAll() {
       await Promise.all(manager.getSessionsSnapshot().map(({ id }) => manager.destroy(id)));
     },

@@ -21,7 +21,7 @@ import type { SessionTarget } from './managed-session.ts';
 const defaultTimeout = 15;
 const telnetPort = 23;
 
-/** What the native module needs to reach a saved host. */
+/** What the engine needs to reach a saved host. */
 export function buildHostTerminalConnectionConfig(
   host: Host,
   size: TerminalSize = initialTerminalSize,

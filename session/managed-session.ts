@@ -15,7 +15,7 @@ export interface ManagedSSHSession {
   readonly zorvaneTarget?: { readonly profileId: string; readonly asset: ZorvaneAsset };
   /** Null until the first attempt has loaded it. */
   readonly host: Host | null;
-  /** While a native session is open. */
+  /** The engine's id of the connection, while there is one. */
   readonly nativeSessionId: string | null;
   readonly status: ManagedSessionStatus;
   /** The user's text of the last failure or of the question that waits. */
@@ -87,6 +87,10 @@ export const noConnection = {
   willReconnect: false,
   latency: null,
 } satisfies Partial<ManagedSSHSession>;
+
+/** It goes on once the user has answered. */
+export const isAsking = ({ pendingHostKey, pendingAuthentication }: ManagedSSHSession): boolean =>
+  Boolean(pendingHostKey ?? pendingAuthentication);
 
 /** What is known of a session before it exists. */
 export type WantedSession = Pick<

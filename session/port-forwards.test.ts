@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
-import { sshTools } from './native-client/ssh-tools.ts';
+import { getVelmoraNativeModule } from './native-client/native-module.ts';
 import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 describe.runIf(labWorksHere)('port forwards on a real server', () => {
@@ -88,7 +88,7 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     // The connection breaks once more while the forward is starting.
     await sessions.lab.stop('sshd.b');
     let stopping: Promise<void> | undefined;
-    const failing = vi.spyOn(sshTools, 'startPortForward').mockImplementation(async () => {
+    const failing = vi.spyOn(getVelmoraNativeModule(), 'startPortForward').mockImplementation(async () => {
       stopping ??= sessions.lab.stop('sshd.b');
       throw new Error('session is not connected');
     });

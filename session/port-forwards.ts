@@ -4,7 +4,7 @@ import { createSignal } from '#core/signal.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
-import { sshTools, subscribePortForwards } from './native-client/ssh-tools.ts';
+import { getVelmoraNativeModule } from './native-client/native-module.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
 import type { SSHSessionManager } from './session-manager.ts';
 import type { SessionStore } from './session-store.ts';
@@ -74,7 +74,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   /** Not before the first use: the platform may come later than this. */
   function listen(): void {
-    if (!isListening) subscribePortForwards(handlePortForwardEvent);
+    if (!isListening) getVelmoraNativeModule().listen('onPortForwardEvent', handlePortForwardEvent);
     isListening = true;
   }
 
@@ -114,12 +114,16 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     const runtime = await listenAgain(nativeId, forward);
     const { forwardId } = runtime;
     if (sessions.get(forward.sessionId)?.nativeSessionId !== nativeId) {
-      sshTools.stopPortForward(forwardId).catch(() => {});
+      getVelmoraNativeModule()
+        .stopPortForward(forwardId)
+        .catch(() => {});
       throw new Error('SSH session changed while starting port forwarding.');
     }
     if (!wanted.has(forward)) {
       // The user has switched it off while its connection came back.
-      sshTools.stopPortForward(forwardId).catch(() => {});
+      getVelmoraNativeModule()
+        .stopPortForward(forwardId)
+        .catch(() => {});
       return { ...runtime, status: 'stopped' };
     }
     if (forward.forwardId) running.delete(forward.forwardId);
@@ -199,13 +203,6 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   const options = { purpose: 'port-forward', reuseExisting: false } as const;
 
   return {
-    /** A new page doesn't go on with what the former one was about to start. */
-    async releaseIdlePortForwardSessions(): Promise<void> {
-      await Promise.all(sessions.list().map(({ id }) => releaseQuietly(id)));
-    },
-
-    getPortForwardSession,
-
     /** The session for all forwards of a saved host. Gives its id at once. */
     openPortForwardSession: async (hostId: string): Promise<string> =>
       reuseOrOpen(hostId, () => manager.openHostSession(hostId, undefined, undefined, options)),
@@ -243,14 +240,16 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     /** Also ends the session that was opened for forwards alone, with its last one. */
     async stopPortForward(forwardId: string): Promise<void> {
       const sessionId = running.get(forwardId)?.sessionId;
-      await sshTools.stopPortForward(forwardId);
+      await getVelmoraNativeModule().stopPortForward(forwardId);
       forget((forward) => forward.forwardId === forwardId);
       removeRunning((forward) => forward.forwardId === forwardId);
       if (sessionId) await releasePortForwardSessionIfIdle(sessionId);
     },
 
     async stopPortForwardsForSession(sessionId: string): Promise<void> {
-      await sshTools.stopPortForwardsForSession(sessions.requireConnectedSSHSession(sessionId));
+      await getVelmoraNativeModule().stopPortForwardsForSession(
+        sessions.requireConnectedSSHSession(sessionId),
+      );
       abandonPortForwards(sessionId);
     },
 
@@ -267,10 +266,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 async function listenAgain(nativeId: string, { config, port }: WantedForward): Promise<PortForwardRuntime> {
   if (port && config.listenPort === 0) {
     try {
-      return await sshTools.startPortForward(nativeId, { ...config, listenPort: port });
+      return await getVelmoraNativeModule().startPortForward(nativeId, { ...config, listenPort: port });
     } catch {
       // Someone else has it now.
     }
   }
-  return sshTools.startPortForward(nativeId, config);
+  return getVelmoraNativeModule().startPortForward(nativeId, config);
 }

@@ -1,38 +1,57 @@
-import { sshTools } from './native-client/ssh-tools.ts';
+import type { DockerCalls } from '#contract/ssh/docker.ts';
+import type { ProcessCalls } from '#contract/ssh/processes.ts';
+import type { SFTPCalls } from '#contract/ssh/sftp.ts';
+import type { SystemdCalls } from '#contract/ssh/systemd.ts';
+import { getVelmoraNativeModule } from './native-client/native-module.ts';
+import { logged } from './native-client/ssh-log.ts';
 import type { SessionStore } from './session-store.ts';
 
-/** What the tools and the file browser ask of a session's server. The arguments are the module's own. */
-export function createServerTools(sessions: SessionStore) {
-  /** The same operation by the app's session id. */
-  const over =
-    <Args extends unknown[], Answer>(operation: (nativeId: string, ...args: Args) => Promise<Answer>) =>
-    async (sessionId: string, ...args: Args): Promise<Answer> =>
-      operation(sessions.requireConnectedSSHSession(sessionId), ...args);
+type FileCalls = Omit<
+  SFTPCalls,
+  'downloadSFTPFileWithProgress' | 'uploadSFTPFileWithProgress' | 'cancelSFTPTransfer'
+>;
 
-  return {
-    getProcessOverview: over(sshTools.getProcessOverview),
-    getProcessDetail: over(sshTools.getProcessDetail),
-    signalProcess: over(sshTools.signalProcess),
+type ServerTools = ProcessCalls & DockerCalls & SystemdCalls & FileCalls;
 
-    getDockerOverview: over(sshTools.getDockerOverview),
-    dockerContainerAction: over(sshTools.dockerContainerAction),
-    dockerComposeAction: over(sshTools.dockerComposeAction),
-    dockerRemoveResource: over(sshTools.dockerRemoveResource),
-    dockerInspectResource: over(sshTools.dockerInspectResource),
-    dockerPruneImages: over(sshTools.dockerPruneImages),
+/** All of them, each with the name of its failure in the diagnostics log. Null: only the screen tells it. */
+const tools: Record<keyof ServerTools, string | null> = {
+  getProcessOverview: 'processes:overview:failed',
+  getProcessDetail: 'processes:detail:failed',
+  signalProcess: 'processes:signal:failed',
 
-    getSystemdOverview: over(sshTools.getSystemdOverview),
-    getSystemdServiceDetail: over(sshTools.getSystemdServiceDetail),
-    getSystemdServiceLogs: over(sshTools.getSystemdServiceLogs),
-    systemdServiceAction: over(sshTools.systemdServiceAction),
-    getSystemdFollowLogsCommand: over(sshTools.getSystemdFollowLogsCommand),
+  getDockerOverview: null,
+  dockerContainerAction: null,
+  dockerComposeAction: null,
+  dockerRemoveResource: null,
+  dockerInspectResource: null,
+  dockerPruneImages: null,
 
-    listSFTPDirectory: over(sshTools.listSFTPDirectory),
-    updateSFTPPermissions: over(sshTools.updateSFTPPermissions),
-    createSFTPDirectory: over(sshTools.createSFTPDirectory),
-    renameSFTPPath: over(sshTools.renameSFTPPath),
-    removeSFTPPath: over(sshTools.removeSFTPPath),
-    readSFTPFile: over(sshTools.readSFTPFile),
-    writeSFTPFile: over(sshTools.writeSFTPFile),
-  };
+  getSystemdOverview: null,
+  getSystemdServiceDetail: null,
+  getSystemdServiceLogs: null,
+  systemdServiceAction: null,
+  getSystemdFollowLogsCommand: null,
+
+  listSFTPDirectory: 'sftp:list:failed',
+  updateSFTPPermissions: null,
+  createSFTPDirectory: null,
+  renameSFTPPath: null,
+  removeSFTPPath: null,
+  readSFTPFile: null,
+  writeSFTPFile: null,
+};
+
+/** What the tools and the file browser ask of a session's server: the engine's own calls, by the app's session id. */
+export function createServerTools(sessions: SessionStore): ServerTools {
+  const toolOf =
+    (name: string, failure: string | null) =>
+    async (sessionId: string, ...args: unknown[]) => {
+      const connection = sessions.requireConnectedSSHSession(sessionId);
+      const calls = getVelmoraNativeModule() as unknown as Record<string, (...args: unknown[]) => unknown>;
+      const ask = async () => calls[name]?.(connection, ...args);
+      return failure ? logged(failure, ask) : ask();
+    };
+  return Object.fromEntries(
+    Object.entries(tools).map(([name, failure]) => [name, toolOf(name, failure)]),
+  ) as unknown as ServerTools;
 }

@@ -22,7 +22,7 @@ const module = {
   forgetScreen: async () => {},
   detectOS: async () => '',
   attachTmuxSession: vi.fn<() => Promise<void>>(),
-  startPortForward: vi.fn<() => Promise<string>>(),
+  startPortForward: vi.fn<() => Promise<object>>(),
   stopPortForward: vi.fn(async () => {}),
 };
 const manager = createSessionManager(new NativeSSHClient());
@@ -112,14 +112,12 @@ test.each<[string, (id: string) => Promise<unknown>, (held: Promise<never>) => v
   const { id, answer } = await heldAttempt();
   answer(connected('first'));
   await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
-  const held = Promise.withResolvers<string>();
+  const held = Promise.withResolvers<object>();
   hold(held.promise as Promise<never>);
   const working = expect(begin(id)).rejects.toThrow(`SSH session changed while ${work}.`);
   module.connect.mockResolvedValueOnce(connected('second'));
   await manager.retry(id);
-  held.resolve(
-    JSON.stringify({ forwardId: 'stray', sessionId: 'first', mode: 'dynamic', status: 'running' }),
-  );
+  held.resolve({ forwardId: 'stray', sessionId: 'first', mode: 'dynamic', status: 'running' });
   await working;
   expect(manager.getSession(id)?.target).toEqual({ kind: 'shell' });
   expect(manager.getPortForwardsSnapshot()).toEqual([]);

@@ -4,7 +4,7 @@ import { classifyError } from '#core/errors/classify-error.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { sshTools, subscribeSFTPTransfers } from './native-client/ssh-tools.ts';
+import { getVelmoraNativeModule } from './native-client/native-module.ts';
 import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
@@ -130,8 +130,8 @@ export function createSFTPTransfers(
       try {
         if (!connection) throw failure;
         if (direction === 'download')
-          await sshTools.downloadSFTPFileWithProgress(connection, id, remotePath, localPath);
-        else await sshTools.uploadSFTPFileWithProgress(connection, id, localPath, remotePath);
+          await getVelmoraNativeModule().downloadSFTPFileWithProgress(connection, id, remotePath, localPath);
+        else await getVelmoraNativeModule().uploadSFTPFileWithProgress(connection, id, localPath, remotePath);
         return;
       } catch (error) {
         failure = error;
@@ -140,16 +140,19 @@ export function createSFTPTransfers(
       vainTries = transferred > farthest ? 0 : vainTries + 1;
       farthest = Math.max(farthest, transferred);
       const isLost = classifyError(failure)?.startsWith('errors:connection.');
-      connection = isLost && vainTries < mostVainTries ? await connectedAgain(transfer, connection) : null;
+      connection = isLost && vainTries < mostVainTries ? await waitForConnection(transfer, connection) : null;
       if (connection) continue;
       // What is there of it is of no use any more.
-      if (isLost) await sshTools.cancelSFTPTransfer(id).catch(() => {});
+      if (isLost)
+        await getVelmoraNativeModule()
+          .cancelSFTPTransfer(id)
+          .catch(() => {});
       throw failure;
     }
   }
 
   /** Null when the user has cancelled it meanwhile, or there is nothing to wait for. */
-  async function connectedAgain(
+  async function waitForConnection(
     { id, sessionId }: SFTPTransfer,
     lost: string | null,
   ): Promise<string | null> {
@@ -163,7 +166,7 @@ export function createSFTPTransfers(
   }
 
   function listen(): void {
-    if (!isListening) subscribeSFTPTransfers(handleProgress);
+    if (!isListening) getVelmoraNativeModule().listen('onSFTPTransferProgress', handleProgress);
     isListening = true;
   }
 
@@ -289,7 +292,7 @@ export function createSFTPTransfers(
       let isCancelled = false;
       try {
         const interruption = interrupted.get(id);
-        isCancelled = (await sshTools.cancelSFTPTransfer(id)) || interruption !== undefined;
+        isCancelled = (await getVelmoraNativeModule().cancelSFTPTransfer(id)) || interruption !== undefined;
         interruption?.abort();
         return isCancelled;
       } finally {

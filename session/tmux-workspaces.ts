@@ -1,7 +1,8 @@
 import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '#contract/ssh/tmux.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
-import { sshTools, subscribeTmuxLeft } from './native-client/ssh-tools.ts';
+import { getVelmoraNativeModule } from './native-client/native-module.ts';
+import { logged } from './native-client/ssh-log.ts';
 import type { SessionStore } from './session-store.ts';
 
 type NamedTmuxSession = Pick<TmuxSession, 'id' | 'name'>;
@@ -13,7 +14,7 @@ const shell: SessionTarget = { kind: 'shell' };
 
 /** The tmux sessions of the servers, and which of them the app's terminals show. */
 export function createTmuxWorkspaces(sessions: SessionStore) {
-  /** By native session, as each terminal has its own place in the list. */
+  /** By connection, as each terminal has its own place in the list. */
   const lists = new Map<string, { hostId: string; list: Promise<TmuxSessionList>; receivedAt?: number }>();
 
   let isListening = false;
@@ -22,7 +23,7 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     // Not before the first connection: the platform may come later than this.
     if (now?.nativeSessionId && !isListening) {
       isListening = true;
-      subscribeTmuxLeft(({ sessionId: nativeId }) => leave(nativeId));
+      getVelmoraNativeModule().listen('onTmuxLeft', ({ sessionId: nativeId }) => leave(nativeId));
     }
     if (!before?.nativeSessionId || before.nativeSessionId === now?.nativeSessionId) return;
     lists.delete(before.nativeSessionId);
@@ -97,7 +98,7 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
 
       const asked: NonNullable<typeof cached> = {
         hostId: session.hostId,
-        list: sshTools.listTmuxSessions(nativeId),
+        list: logged('tmux:list:failed', () => getVelmoraNativeModule().listTmuxSessions(nativeId)),
       };
       lists.set(nativeId, asked);
       try {
@@ -118,7 +119,8 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
       switchTo(
         sessionId,
         { kind: 'tmux', remoteSessionName: name },
-        (nativeId) => sshTools.attachTmuxSession(nativeId, id),
+        (nativeId) =>
+          logged('tmux:attach:failed', () => getVelmoraNativeModule().attachTmuxSession(nativeId, id)),
         'SSH session changed while switching tmux workspace.',
       ),
 
@@ -126,13 +128,17 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     async exitTmuxSession(sessionId: string): Promise<void> {
       if (!sessions.get(sessionId)?.nativeSessionId) return;
       const failure = 'SSH session changed while leaving tmux workspace.';
-      await switchTo(sessionId, shell, sshTools.detachTmuxSession, failure);
+      const detach = (nativeId: string) =>
+        logged('tmux:detach:failed', () => getVelmoraNativeModule().detachTmuxSession(nativeId));
+      await switchTo(sessionId, shell, detach, failure);
     },
 
     /** Doesn't attach. */
     async createTmuxSession(sessionId: string, name: string): Promise<void> {
       const hostId = hostOf(sessionId);
-      await sshTools.createTmuxSession(sessions.requireConnectedSSHSession(sessionId), checkedName(name));
+      const nativeId = sessions.requireConnectedSSHSession(sessionId);
+      const checked = checkedName(name);
+      await logged('tmux:create:failed', () => getVelmoraNativeModule().createTmuxSession(nativeId, checked));
       invalidateTmuxSessions(hostId);
     },
 
@@ -143,14 +149,18 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     ): Promise<void> {
       const hostId = hostOf(sessionId);
       const checked = checkedName(newName);
-      await sshTools.renameTmuxSession(sessions.requireConnectedSSHSession(sessionId), id, checked);
+      const nativeId = sessions.requireConnectedSSHSession(sessionId);
+      await logged('tmux:rename:failed', () =>
+        getVelmoraNativeModule().renameTmuxSession(nativeId, id, checked),
+      );
       invalidateTmuxSessions(hostId);
       retarget(hostId, name, { kind: 'tmux', remoteSessionName: checked });
     },
 
     async killTmuxSession(sessionId: string, { id, name }: NamedTmuxSession): Promise<void> {
       const hostId = hostOf(sessionId);
-      await sshTools.killTmuxSession(sessions.requireConnectedSSHSession(sessionId), id);
+      const nativeId = sessions.requireConnectedSSHSession(sessionId);
+      await logged('tmux:kill:failed', () => getVelmoraNativeModule().killTmuxSession(nativeId, id));
       invalidateTmuxSessions(hostId);
       retarget(hostId, name, shell);
     },

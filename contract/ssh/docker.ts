@@ -1,8 +1,6 @@
-import type { JSONText } from '#contract/json-text.ts';
-
 export interface DockerCalls {
   /** A poll costs the server two commands at most: it sees what containers do, and what else is new when some come or go. */
-  getDockerOverview(sessionId: string, isPoll?: boolean): Promise<JSONText<DockerOverview>>;
+  getDockerOverview(sessionId: string, isPoll?: boolean): Promise<DockerOverview>;
   dockerContainerAction(sessionId: string, containerId: string, action: DockerAction): Promise<void>;
   /** An empty service means the whole project; only that can be removed, and its volumes stay. */
   dockerComposeAction(
@@ -18,7 +16,7 @@ export interface DockerCalls {
     id: string,
     force: boolean,
   ): Promise<void>;
-  dockerInspectResource(sessionId: string, kind: DockerResourceKind, id: string): Promise<JSONText<unknown>>;
+  dockerInspectResource(sessionId: string, kind: DockerResourceKind, id: string): Promise<unknown>;
   /** False: only images without a tag. True: every image that no container uses. */
   dockerPruneImages(sessionId: string, all: boolean): Promise<void>;
 }

@@ -1,15 +1,10 @@
-import type { JSONText } from '#contract/json-text.ts';
-
 export interface PortForwardCalls {
   /** Rejects when the port can't be opened; a forward that was answered is one that listens. */
-  startPortForward(
-    sessionId: string,
-    config: JSONText<PortForwardConfig>,
-  ): Promise<JSONText<PortForwardRuntime>>;
+  startPortForward(sessionId: string, config: PortForwardConfig): Promise<PortForwardRuntime>;
   /** Also resolves for a forward that is already gone. */
   stopPortForward(forwardId: string): Promise<void>;
   /** The forwards of all sessions. */
-  listPortForwards(): Promise<JSONText<PortForwardRuntime[]>>;
+  listPortForwards(): Promise<PortForwardRuntime[]>;
   stopPortForwardsForSession(sessionId: string): Promise<void>;
 }
 
@@ -50,14 +45,6 @@ export type PortForwardRuntime = {
 export type PortForwardStatus = 'starting' | 'running' | 'stopped' | 'failed';
 
 export interface PortForwardEvents {
-  onPortForwardEvent: PortForwardEvent;
-}
-
-/** "stopped" and "failed" are final, and never overtake the answer of the start. */
-export interface PortForwardEvent {
-  forwardId: string;
-  sessionId: string;
-  status: PortForwardStatus;
-  /** Always the complete record. */
-  payloadJSON: JSONText<PortForwardRuntime>;
+  /** Always the complete record. "stopped" and "failed" are final, and never overtake the answer of the start. */
+  onPortForwardEvent: PortForwardRuntime;
 }

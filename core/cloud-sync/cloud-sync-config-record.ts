@@ -5,7 +5,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
-import { forgetAllSnapshots, keepFormer, tidySnapshots } from './kept-snapshots.ts';
+import { forgetAllSnapshots, keepFormer, tidySnapshots } from './kept-snapshot-records.ts';
 import { lastSyncDataKey, readLastSyncData, writeLastSyncData } from './last-sync-data.ts';
 import { recordSyncDiagnostic } from './sync-diagnostics.ts';
 import { deleteSyncSecrets, readSyncSecrets, sealSyncSecrets, writeSyncSecrets } from './sync-secrets.ts';

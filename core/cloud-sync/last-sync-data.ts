@@ -1,7 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { copyRow, findRow } from './kept-snapshots.ts';
+import { copyRow, findRow } from './kept-snapshot-records.ts';
 
 // The last synced data can have megabytes, and every check for news reads the configuration. So it lies apart, under an
 // id that changes with it, and whoever has read it once needs only the id.

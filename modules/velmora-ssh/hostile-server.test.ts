@@ -139,7 +139,7 @@ test('a folder without end is given up', () =>
 test('a folder whose end is told by an empty answer is complete', () =>
   beside({ run: folderOf([], Number.POSITIVE_INFINITY) }, async (port) => {
     const id = await open(port, { notificationPurpose: 'sftp' });
-    expect(JSON.parse(await engine.listSFTPDirectory(id, '/folder'))).toMatchObject({ entries: [] });
+    expect(await engine.listSFTPDirectory(id, '/folder')).toMatchObject({ entries: [] });
   }));
 
 test.each([
@@ -161,7 +161,7 @@ test.each([
       await vi.advanceTimersByTimeAsync(31_000);
       await givenUp;
       ignored.clear();
-      const { entries } = JSON.parse(await engine.listSFTPDirectory(id, '/folder'));
+      const { entries } = await engine.listSFTPDirectory(id, '/folder');
       expect(entries).toMatchObject([{ name: 'fine' }]);
     });
   } finally {
@@ -172,7 +172,7 @@ test.each([
 test('what a folder holds never lies outside of it', () =>
   beside({ run: folderOf(['../../etc/x', '..', '/etc', 'a\0b', '', 'fine'], 1) }, async (port) => {
     const id = await open(port, { notificationPurpose: 'sftp' });
-    const { entries } = JSON.parse(await engine.listSFTPDirectory(id, '/folder'));
+    const { entries } = await engine.listSFTPDirectory(id, '/folder');
     expect(entries).toMatchObject([{ name: 'fine', path: '/folder/fine' }]);
   }));
 

@@ -27,14 +27,24 @@ export async function mapInTurns<Item, Result>(
   return results;
 }
 
-/** `JSON.stringify` for an object of long lists. */
+/** `JSON.stringify` for a long list, or an object with some. */
 export async function stringifyInTurns(value: object): Promise<string> {
+  if (Array.isArray(value)) return stringifyList(value);
   const fields: string[] = [];
   for (const [name, field] of Object.entries(value)) {
-    const text = Array.isArray(field)
-      ? `[${await mapInTurns(field, (item) => JSON.stringify(item))}]`
-      : JSON.stringify(field);
+    const text = Array.isArray(field) ? await stringifyList(field) : JSON.stringify(field);
     if (text !== undefined) fields.push(`${JSON.stringify(name)}:${text}`);
   }
   return `{${fields}}`;
+}
+
+/** Items that are written in one go: one by one takes longer. */
+const atATime = 100;
+
+async function stringifyList(items: unknown[]): Promise<string> {
+  const starts = Array.from({ length: Math.ceil(items.length / atATime) }, (_, count) => count * atATime);
+  const texts = await mapInTurns(starts, (start) =>
+    JSON.stringify(items.slice(start, start + atATime)).slice(1, -1),
+  );
+  return `[${texts}]`;
 }

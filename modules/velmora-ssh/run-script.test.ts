@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { ProcessOverview } from '#contract/ssh/processes.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { openConnection } from './connection/connection.ts';
 import { createLabEngine, labHost } from './lab-session.ts';
@@ -41,14 +40,8 @@ describe.skipIf(!labWorksHere)("the server's tools", () => {
       engine.getDockerOverview(id),
     ]);
     await engine.disconnect(id);
-    const { total, processes: list }: ProcessOverview = JSON.parse(processes);
-    expect(total).toBe(list.length);
-    return {
-      tmux: JSON.parse(tmux),
-      systemd: JSON.parse(systemd).status,
-      docker: JSON.parse(docker).status,
-      processes: list,
-    };
+    expect(processes.total).toBe(processes.processes.length);
+    return { tmux, systemd: systemd.status, docker: docker.status, processes: processes.processes };
   }
 
   describe.each(['/bin/bash', '/usr/bin/fish', '/bin/csh'])('of a user with %s', (shell) => {

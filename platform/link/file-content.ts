@@ -1,3 +1,4 @@
+import type { HostServices } from '#contract/host-services.ts';
 import { type BytesReference, framePayloadLimit } from '#contract/link.ts';
 
 /** Bytes that travel in frames of their own, ahead of the message that they belong to. */
@@ -6,46 +7,50 @@ export interface FileContent {
   bytes: Uint8Array;
 }
 
-/** Calls that hand over whole files or long lists. Any other text stays in its message, and so keeps its place in the order. */
-const callsWithLongText = new Set([
-  'files.readText',
+type CallName = {
+  [Service in keyof HostServices]: `${Service}.${keyof HostServices[Service] & string}`;
+}[keyof HostServices];
+
+/** Calls that hand over whole files or long records. Any other argument stays in its message, and so keeps its place in the order. */
+const callsWithFiles: ReadonlySet<string> = new Set<CallName>([
   'files.writeText',
-  'VelmoraSSH.readSFTPFile',
   'VelmoraSSH.writeSFTPFile',
-  'VelmoraSSH.listSFTPDirectory',
-  'VelmoraSSH.getDockerOverview',
-  'VelmoraSSH.getSystemdOverview',
+  'logic.call',
 ]);
 
 let lastChannel = 0;
 
-/** Puts references in the place of bytes and long texts among a call's arguments, or in that of its answer. */
-export function detachFiles(
-  call: { service: string; name: string },
-  values: unknown[],
-): { values: unknown[]; files: FileContent[] } {
-  const files: FileContent[] = [];
-  const withText = callsWithLongText.has(`${call.service}.${call.name}`);
-  const detach = (bytes: Uint8Array, as: BytesReference['as']): BytesReference => {
+/** Puts a reference in the place of bytes, and of what is long. `json`: the value's own, if it is an object. */
+export function detachFile(
+  value: unknown,
+  json: string | undefined,
+): { value: unknown; files: FileContent[] } {
+  const detach = (bytes: Uint8Array, as: BytesReference['as']) => {
     lastChannel += 1;
-    files.push({ channel: lastChannel, bytes });
-    return { $bytes: lastChannel, as };
+    const reference: BytesReference = { $bytes: lastChannel, as };
+    return { value: reference, files: [{ channel: lastChannel, bytes }] };
   };
-  return {
-    files,
-    values: values.map((value) => {
-      if (value instanceof Uint8Array) return detach(value, 'bytes');
-      if (call.service === 'logic' && value !== undefined) {
-        // The app's lists have no known length.
-        const text = JSON.stringify(value);
-        return text.length > framePayloadLimit ? detach(new TextEncoder().encode(text), 'json') : value;
-      }
-      if (withText && typeof value === 'string' && value.length > framePayloadLimit)
-        return detach(new TextEncoder().encode(value), 'text');
-      return value;
-    }),
-  };
+  if (value instanceof Uint8Array) return detach(value, 'bytes');
+  const text = typeof value === 'string' ? value : json;
+  if (text === undefined || text.length <= framePayloadLimit) return { value, files: [] };
+  return detach(new TextEncoder().encode(text), typeof value === 'string' ? 'text' : 'json');
 }
+
+export function detachArguments(
+  call: { service: string; name: string },
+  args: unknown[],
+): { values: unknown[]; files: FileContent[] } {
+  const mayWait = callsWithFiles.has(`${call.service}.${call.name}`);
+  const detached = args.map((value) => {
+    if (!mayWait && !(value instanceof Uint8Array)) return { value, files: [] };
+    return detachFile(value, isRecord(value) ? JSON.stringify(value) : undefined);
+  });
+  return { values: detached.map(({ value }) => value), files: detached.flatMap(({ files }) => files) };
+}
+
+/** What JSON writes with fields or as a list. */
+export const isRecord = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && !(value instanceof Uint8Array);
 
 /** Collects the frames that have come in until their message asks for them. */
 export class ArrivedFiles {

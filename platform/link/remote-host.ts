@@ -7,7 +7,7 @@ import type { HostConnection } from '#platform/host-connection.ts';
 import { createObserved } from '#platform/observed.ts';
 import type { Frame } from './binary-frame.ts';
 import { changedFacts } from './changed-facts.ts';
-import { detachFiles } from './file-content.ts';
+import { detachArguments } from './file-content.ts';
 import { fromLinkError } from './link-error.ts';
 import { MessageFlow } from './message-flow.ts';
 
@@ -83,7 +83,7 @@ export class RemoteHost implements HostConnection {
   }
 
   #send(call: OpenCall, service: keyof HostServices, name: string, args: unknown[], signal?: AbortSignal) {
-    const { values, files } = detachFiles({ service, name }, withoutMissingLast(args));
+    const { values, files } = detachArguments({ service, name }, withoutMissingLast(args));
     let seq = 0;
     const cancel = () => {
       call.reject(signal?.reason);

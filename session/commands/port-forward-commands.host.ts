@@ -1,18 +1,13 @@
-import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
-import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
-import { hostSessions } from '#session/host-sessions.ts';
-import type { ManagedPortForward } from '#session/port-forwards.ts';
+import { getPortForward } from '#core/port-forwards/port-forward-store.host.ts';
+import { hostSessions, ruleStarts } from '#session/host-sessions.ts';
 
-export const openPortForwardSession = (hostId: string): Promise<string> =>
-  hostSessions.openPortForwardSession(hostId);
-export const openZorvanePortForwardSession = (profileId: string, asset: ZorvaneAsset): Promise<string> =>
-  hostSessions.openZorvanePortForwardSession(profileId, asset);
-export const releasePortForwardSessionIfIdle = (id: string): Promise<void> =>
-  hostSessions.releasePortForwardSessionIfIdle(id);
+/** Resolves once the start is under way. How it goes stands in `ruleStartsState`. */
+export async function startRule(ruleId: string): Promise<void> {
+  const rule = await getPortForward(ruleId);
+  if (rule) void ruleStarts.start(rule);
+}
 
-export const startPortForward = (
-  id: string,
-  config: PortForwardConfig,
-  ruleId?: string,
-): Promise<ManagedPortForward> => hostSessions.startPortForward(id, config, ruleId);
+/** Also forgets a failure that the user has read. */
+export const cancelRuleStart = async (ruleId: string): Promise<void> => ruleStarts.cancel(ruleId);
+
 export const stopPortForward = (forwardId: string): Promise<void> => hostSessions.stopPortForward(forwardId);

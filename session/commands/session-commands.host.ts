@@ -33,10 +33,7 @@ export async function typeSavedPassword(id: string): Promise<void> {
 }
 
 /** What only the former page has held ends, once it is idle and the new one doesn't take it up. */
-export async function beginPage(): Promise<void> {
-  hostSessions.leaveSFTPSessions();
-  await hostSessions.releaseIdlePortForwardSessions();
-}
+export const beginPage = async (): Promise<void> => hostSessions.leaveSFTPSessions();
 
 async function savedPassword(id: string): Promise<string> {
   const host = hostSessions.getSession(id)?.host;

@@ -1,7 +1,7 @@
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { platform } from '#platform/platform.ts';
 
-/** The build came without the native module: nothing can connect. */
+/** The host came without the engine: nothing can connect. */
 export class NativeSSHUnavailableError extends Error {
   override name = 'NativeSSHUnavailableError';
 
@@ -10,7 +10,7 @@ export class NativeSSHUnavailableError extends Error {
   }
 }
 
-/** Null when the build came without it. */
+/** The engine, which runs in the host. Null when that came without it. */
 export const findVelmoraNativeModule = (): VelmoraSSHModule | null => platform().modules.find('VelmoraSSH');
 
 export function getVelmoraNativeModule(): VelmoraSSHModule {

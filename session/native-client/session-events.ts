@@ -13,13 +13,13 @@ const muteTime = 60_000;
 const mutedLimit = 512;
 
 /**
- * Brings output and close of each native session to its listeners. What arrives before anyone listens waits for the
+ * Brings output and close of each connection to its listeners. What arrives before anyone listens waits for the
  * first listener; what arrives after the end is dropped.
  */
 export class SessionEvents {
   private readonly listeners = new Map<string, Set<Listener>>();
   private readonly early = new Map<string, { events: NativeSessionEvent[]; characters: number }>();
-  /** Native session id to the time when it is forgotten, in the order in which they ended. */
+  /** Connection id to the time when it is forgotten, in the order in which they ended. */
   private readonly muted = new Map<string, number>();
 
   handleNativeEvent(event: NativeSessionEvent): void {

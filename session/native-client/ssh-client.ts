@@ -29,7 +29,7 @@ export interface AuthenticationPromptEvent extends Questions {
 }
 
 /**
- * The session manager's way to the native module, for all but output: that goes straight to the page. The module is
+ * The session manager's way to the engine, for all but output: that goes straight to the page. The engine is
  * looked up at the first call, as the platform may come after this file; without it every call fails with
  * `NativeSSHUnavailableError`.
  */

@@ -16,11 +16,8 @@ import {
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
 import { normalizeTerminalFontFamily } from '#session/terminal-fonts/terminal-font-options.ts';
 
-/** Those without a comment of their own are used here; "other clients" have more of a desktop. */
-export interface TerminalPreferences {
+export interface TerminalPreferences extends PreferencesElsewhere {
   darkThemeId: string;
-  /** For other clients. */
-  lightThemeId: string;
   fontFamily: TerminalFontId;
   fontSize: number;
   /** Factor. */
@@ -29,25 +26,41 @@ export interface TerminalPreferences {
   scrollback: number;
   cursorStyle: 'block' | 'underline' | 'bar';
   cursorBlink: boolean;
-  /** For other clients. */
-  copyOnSelect: boolean;
   autoDetectOS: boolean;
-  /** For other clients, as the next two. */
+  showLatency: boolean;
+  autoReconnect: boolean;
+  maxSessionHistories: number;
+  keywordHighlight: TerminalKeywordHighlightSettings;
+}
+
+/** Kept and synced for other clients, which have more of a desktop. */
+export interface PreferencesElsewhere {
+  lightThemeId: string;
+  copyOnSelect: boolean;
   copySuccessFeedback: boolean;
   rightClickAction: 'menu' | 'paste' | 'none';
   showTabNumbers: boolean;
-  showLatency: boolean;
-  /** For other clients. */
   confirmBeforeCloseTab: boolean;
-  autoReconnect: boolean;
-  /** For other clients, as the next three. */
   macOptionIsMeta: boolean;
   localTerminalPath: string;
   localTerminalWorkDir: string;
   recording: boolean;
-  maxSessionHistories: number;
-  keywordHighlight: TerminalKeywordHighlightSettings;
 }
+
+/** Stay on this device; sync leaves them out of what it sends, and keeps them when it receives. */
+export const deviceLocalTerminalPreferences = [
+  'fontFamily',
+  'fontSize',
+  'lineHeight',
+  'localTerminalPath',
+  'localTerminalWorkDir',
+] as const satisfies (keyof TerminalPreferences)[];
+
+/** Two devices may disagree on them. */
+export type SharedTerminalPreference = Exclude<
+  keyof TerminalPreferences,
+  keyof PreferencesElsewhere | (typeof deviceLocalTerminalPreferences)[number]
+>;
 
 /** As they were after the last change on this device. Null until there is one; after a sync they may be older. */
 export const savedTerminalPreferences = sharedState<TerminalPreferences | null>('terminal/preferences', null);

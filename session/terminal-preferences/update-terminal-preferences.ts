@@ -3,19 +3,11 @@ import { localDataMutation, notSynced } from '#core/local-data/local-data-mutati
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import {
+  deviceLocalTerminalPreferences,
   normalizeTerminalPreferences,
   savedTerminalPreferences,
   type TerminalPreferences,
 } from './terminal-preferences.ts';
-
-/** Stay on this device; sync leaves them out of what it sends, and keeps them when it receives. */
-const deviceLocalTerminalPreferences = [
-  'fontFamily',
-  'fontSize',
-  'lineHeight',
-  'localTerminalPath',
-  'localTerminalWorkDir',
-] as const satisfies (keyof TerminalPreferences)[];
 
 /** For a change that depends on what is stored. */
 export async function updateTerminalPreferences(decide: PreferenceChange): Promise<TerminalPreferences> {

@@ -1,7 +1,8 @@
 import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
-import { type KeptSnapshot, listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
+import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
+import { listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
 import { descentIn, holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';

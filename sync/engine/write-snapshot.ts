@@ -1,7 +1,8 @@
 import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
-import { keepSnapshot, listKeptSnapshots, type StartedUpload } from '#core/cloud-sync/kept-snapshots.ts';
+import type { StartedUpload } from '#core/cloud-sync/kept-snapshot-records.ts';
+import { keepSnapshot, listKeptSnapshots } from '#core/cloud-sync/kept-snapshots.ts';
 import { getSyncProvider } from '#sync/remote/get-sync-provider.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { encryptSyncPayload } from '#sync/remote/sync-crypto.ts';

@@ -1,10 +1,11 @@
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
+import { deviceLocalTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 
 type Settings = Record<string, unknown>;
 
 /** What belongs to a device never leaves it, and no download changes it. */
-const deviceFields: Record<string, string[]> = {
-  terminal: ['fontFamily', 'fontSize', 'lineHeight', 'localTerminalPath', 'localTerminalWorkDir'],
+const deviceFields: Record<string, readonly string[]> = {
+  terminal: deviceLocalTerminalPreferences,
   sftp: ['localDefaultDirectory'],
   ai: ['externalCli', 'externalCLI'],
   appearance: [

@@ -54,7 +54,7 @@ export type DockTool = DockPanel | DockOverlay | DockScreen;
 const hasServerTools = ({ supportsSSHTools, host }: TerminalSessionController) =>
   supportsSSHTools && !host?.restrictedShell;
 
-/** All that can be done with the shown session, in the order of the buttons. A new tool needs its entry here only. */
+/** All that can be done with the shown session, in the order of the buttons. */
 export const dockTools: readonly DockTool[] = [
   {
     id: 'sftp',

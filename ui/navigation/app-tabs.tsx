@@ -40,24 +40,22 @@ export function AppTabs() {
           </div>
         ))}
       </div>
-      {tabs.length > 1 && (
-        <nav className={styles.bar}>
-          {tabs.map(({ path, label, icon: TabIcon }) => (
-            <button
-              key={path}
-              type="button"
-              className={styles.tab}
-              aria-current={path === shown ? 'page' : undefined}
-              onClick={() => navigation.selectTab(path)}
-            >
-              <span className={styles.indicator}>
-                <TabIcon size={22} />
-              </span>
-              {t(label)}
-            </button>
-          ))}
-        </nav>
-      )}
+      <nav className={styles.bar}>
+        {tabs.map(({ path, label, icon: TabIcon }) => (
+          <button
+            key={path}
+            type="button"
+            className={styles.tab}
+            aria-current={path === shown ? 'page' : undefined}
+            onClick={() => navigation.selectTab(path)}
+          >
+            <span className={styles.indicator}>
+              <TabIcon size={22} />
+            </span>
+            {t(label)}
+          </button>
+        ))}
+      </nav>
     </>
   );
 }

@@ -98,8 +98,7 @@ export function timelineAfter(before: ChatTimeline, event: TimelineEvent): ChatT
   switch (event.type) {
     case 'conversation_created':
       return { ...before, conversationId: event.conversationId };
-    case 'conversation_rewound':
-    case 'history_loaded': {
+    case 'conversation_rewound': {
       const { conversation } = event;
       return {
         ...before,
@@ -152,8 +151,6 @@ export function timelineAfter(before: ChatTimeline, event: TimelineEvent): ChatT
     }
     case 'idle':
       return { ...answerBrokenOff(before), busy: false, activity: null };
-    case 'queue_error':
-      return before;
   }
 }
 

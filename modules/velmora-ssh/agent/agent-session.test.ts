@@ -37,7 +37,7 @@ test('takes up one prompt after the other, as they stand when their turn comes',
   expect(conversation.messages.filter(({ role }) => role === 'user').map(({ id }) => id)).toEqual(records);
 });
 
-test('goes back to an earlier message, and begins anew', async () => {
+test('goes back to an earlier message', async () => {
   const agent = await startWith(() => ({ text: `Answer ${agent.service.requests.length}.` }));
   const chat = await agent.start(scope);
   await chat.say('first');
@@ -63,12 +63,6 @@ test('goes back to an earlier message, and begins anew', async () => {
     'user: second again',
     'assistant: Answer 3.',
   ]);
-
-  await chat.send({ type: 'reset' });
-  const fresh = await chat.say('hello');
-  expect(fresh.id).not.toBe(conversationId);
-  expect(texts(fresh)).toEqual(['user: hello', 'assistant: Answer 4.']);
-  expect(chat.events.filter(({ type }) => type === 'conversation_created')).toHaveLength(2);
 });
 
 test('is found and taken over by another page, in the middle of its work', async () => {
@@ -97,7 +91,7 @@ test('is found and taken over by another page, in the middle of its work', async
   expect(texts(await chat.idle()).at(-1)).toBe('assistant: Next.');
 });
 
-test.each(['cancel', 'reset', 'close'] as const)('ends at once with %s, wherever it is', async (how) => {
+test.each(['cancel', 'close'] as const)('ends at once with %s, wherever it is', async (how) => {
   const points: [Answer[], ready: (event: string) => boolean][] = [
     [[slow], (event) => event.includes('assistant_text')],
     [[question], (event) => event.includes('awaiting_answer')],

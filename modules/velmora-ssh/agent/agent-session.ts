@@ -69,8 +69,8 @@ export function createAgentSession(
   const fixed = { system: countTokens(system), tools: countTokens(JSON.stringify(descriptions)) };
   const profiles = createProfiles(settings);
 
-  let approvals = createApprovals();
-  let conversation = createConversation(takeUpConversation(request));
+  const approvals = createApprovals();
+  const conversation = createConversation(takeUpConversation(request));
   let isAnnounced = request.initialConversation !== null;
   let queue: Prompt[] = [];
   let work: AbortController | null = null;
@@ -211,15 +211,6 @@ export function createAgentSession(
     },
     question_answer({ executionId, answer, cancelled }) {
       approvals.answer('words', executionId, cancelled ? null : answer);
-    },
-    reset() {
-      queue = [];
-      work?.abort(new Error('cancelled'));
-      work = null;
-      streamingMessageId = undefined;
-      isAnnounced = false;
-      conversation = createConversation(takeUpConversation({ ...request, initialConversation: null }));
-      approvals = createApprovals();
     },
   };
 

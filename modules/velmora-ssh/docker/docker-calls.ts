@@ -1,7 +1,6 @@
 import { parseForeignJSON } from '#contract/foreign-json.ts';
 import type { DockerCalls } from '#contract/ssh/docker.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { stringifyInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeComposeProject } from './change-compose-project.ts';
@@ -22,7 +21,7 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
         (isPoll && last?.exitCode === 0 && (await readContainersAgain(connection, last))) ||
         (await readDocker(connection));
       looks.set(connection, look);
-      return stringifyInTurns(await dockerOverview(look));
+      return dockerOverview(look);
     },
     async dockerContainerAction(sessionId, containerId, action) {
       await docker(
@@ -43,7 +42,7 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
     async dockerInspectResource(sessionId, kind, id) {
       const answer = await docker(sessionId, 'docker "$2" inspect -- "$1"', id, kind);
       const [resource = null] = parseForeignJSON(answer) as unknown[];
-      return JSON.stringify(resource);
+      return resource;
     },
     async dockerPruneImages(sessionId, all) {
       await docker(sessionId, `docker image prune --force ${all ? '--all' : ''}`);

@@ -1,6 +1,5 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { DockerOverview } from '#contract/ssh/docker.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
@@ -25,7 +24,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
     await engine.write(id, `${line}; echo "${mark}"'!'\n`);
     await shows(id, new RegExp(`^${mark}!`, 'm'));
   };
-  const overview = async (): Promise<DockerOverview> => JSON.parse(await engine.getDockerOverview(id));
+  const overview = () => engine.getDockerOverview(id);
 
   /** A refusal by Docker itself, whose words aren't ours. */
   const said = (words: string) => ({
@@ -36,7 +35,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
   /** Docker also takes the beginning of an id for a name: those here hold letters that no id has. */
   const stateOf = (name: string) =>
     engine.dockerInspectResource(id, 'container', name).then(
-      (container) => JSON.parse(container).State.Status,
+      (container) => (container as { State: { Status: string } }).State.Status,
       () => 'gone',
     );
 
@@ -147,7 +146,7 @@ esac`,
     await run('docker run -d --name one busybox sleep 99; docker network create inner');
     const [one] = (await overview()).containers.filter(({ name }) => name === 'one');
     const container = one?.id as string;
-    expect(JSON.parse(await engine.dockerInspectResource(id, 'container', container))).toMatchObject({
+    expect(await engine.dockerInspectResource(id, 'container', container)).toMatchObject({
       Id: container,
       State: { Running: true },
     });
@@ -180,7 +179,7 @@ esac`,
     writeFileSync(bashrc, `PATH=$HOME/bin:$PATH\n${existsSync(bashrc) ? readFileSync(bashrc, 'utf8') : ''}`);
     const look = async (isPoll: boolean) => {
       rmSync(`${lab.folder}/home/asked`, { force: true });
-      const { containers }: DockerOverview = JSON.parse(await engine.getDockerOverview(id, isPoll));
+      const { containers } = await engine.getDockerOverview(id, isPoll);
       const asked = readFileSync(`${lab.folder}/home/asked`, 'utf8').trim().split('\n');
       return { states: containers.map(({ name, state }) => `${name} ${state}`), asked };
     };

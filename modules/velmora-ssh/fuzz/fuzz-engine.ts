@@ -90,7 +90,7 @@ async function connect(lab: Lab, ports: { ssh: number; telnet: number }, random:
 }
 
 async function exercise({ engine }: Lab, id: string, random: Random): Promise<void> {
-  const forward = { mode: 'local', listenPort: 0, targetHost: 'x', targetPort: 1 };
+  const forward = { mode: 'local', listenPort: 0, targetHost: 'x', targetPort: 1 } as const;
   const calls: (() => Promise<unknown>)[] = [
     () => engine.write(id, 'typed\r'),
     () => engine.resize(id, 1 + random.number(300), 1 + random.number(100)),
@@ -105,8 +105,8 @@ async function exercise({ engine }: Lab, id: string, random: Random): Promise<vo
     () => engine.getProcessOverview(id, 'cpu', 'desc', ''),
     () => engine.listTmuxSessions(id),
     () => engine.attachTmuxSession(id, '$1'),
-    () => engine.startPortForward(id, JSON.stringify(forward)),
-    () => engine.startPortForward(id, JSON.stringify({ ...forward, mode: 'remote' })),
+    () => engine.startPortForward(id, forward),
+    () => engine.startPortForward(id, { ...forward, mode: 'remote' }),
   ];
   const patience = new Promise((resolve) => setTimeout(resolve, random.pick([5, 50, 400])));
   const work = Array.from({ length: 1 + random.number(6) }, () =>

@@ -17,7 +17,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
   const ids: Record<string, string> = {};
   const services: Server[] = [];
   let reports: PortForwardRuntime[] = [];
-  engine.listen('onPortForwardEvent', ({ payloadJSON }) => reports.push(JSON.parse(payloadJSON)));
+  engine.listen('onPortForwardEvent', (forward) => reports.push(forward));
 
   beforeAll(async () => {
     lab = await openLab();
@@ -46,9 +46,9 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
     await once(service.listen(0, '127.0.0.1'), 'listening');
     return (service.address() as AddressInfo).port;
   }
-  const start = async (config: PortForwardConfig, server = 'sshd'): Promise<PortForwardRuntime> =>
-    JSON.parse(await engine.startPortForward(ids[server] as string, JSON.stringify(config)));
-  const list = async (): Promise<PortForwardRuntime[]> => JSON.parse(await engine.listPortForwards());
+  const start = (config: PortForwardConfig, server = 'sshd') =>
+    engine.startPortForward(ids[server] as string, config);
+  const list = () => engine.listPortForwards();
   const call = (port: number) => connect({ port, host: '127.0.0.1', allowHalfOpen: true });
 
   const local = (targetPort: number): PortForwardConfig => ({ mode: 'local', listenPort: 0, targetPort });

@@ -13,24 +13,22 @@ export function createPortForwardCalls(
   return {
     async startPortForward(sessionId, config) {
       const session = sessions.find(sessionId);
-      const forward = createForward(sessionId, JSON.parse(config), (runtime) => {
-        const { forwardId, status } = runtime;
-        const payloadJSON = JSON.stringify(runtime);
-        events.emit('onPortForwardEvent', { forwardId, sessionId, status, payloadJSON });
-      });
+      const forward = createForward(sessionId, config, (runtime) =>
+        events.emit('onPortForwardEvent', runtime),
+      );
       forwards.add(forward);
       const forgetSession = session.onEnd(forward.stop);
       forward.ended.then(() => {
         forwards.delete(forward);
         forgetSession();
       });
-      return JSON.stringify(await forward.open(sessions.findConnection(sessionId)));
+      return forward.open(sessions.findConnection(sessionId));
     },
     async stopPortForward(forwardId) {
       await Promise.all([...forwards].filter(({ id }) => id === forwardId).map(({ stop }) => stop()));
     },
     async listPortForwards() {
-      return JSON.stringify([...forwards].flatMap(({ describe }) => describe() ?? []));
+      return [...forwards].flatMap(({ describe }) => describe() ?? []);
     },
     async stopPortForwardsForSession(sessionId) {
       await Promise.all(

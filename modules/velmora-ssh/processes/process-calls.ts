@@ -34,17 +34,17 @@ export function createProcessCalls(sessions: Sessions): ProcessCalls {
         .sort((a, b) => direction * (a[key] - b[key]) || a.pid - b.pid)
         .slice(0, mostProcesses)
         .map(summaryOf);
-      return JSON.stringify({ total: all.length, processes });
+      return { total: all.length, processes };
     },
     async getProcessDetail(sessionId, pid, identity) {
       const { processes: all } = await read(sessionId, pid);
       const process = all.find((each) => each.pid === pid);
       if (!process) throw new Error(failureWords.processGone);
       if (process.identity !== identity) throw new Error(failureWords.processReplaced);
-      return JSON.stringify(detailOf(process, all));
+      return detailOf(process, all);
     },
     async signalProcess(sessionId, pid, identity, signal) {
-      return JSON.stringify(await signalProcess(sessions.findConnection(sessionId), pid, identity, signal));
+      return signalProcess(sessions.findConnection(sessionId), pid, identity, signal);
     },
   };
 }

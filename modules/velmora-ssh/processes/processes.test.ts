@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { ProcessOverview, ProcessSummary } from '#contract/ssh/processes.ts';
+import type { ProcessSummary } from '#contract/ssh/processes.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
@@ -26,8 +26,8 @@ describe.skipIf(!labWorksHere)('processes', () => {
     await lab?.close();
   });
 
-  const overview = async (order: 'desc' | 'asc' = 'desc', filter = ''): Promise<ProcessOverview> =>
-    JSON.parse(await engine.getProcessOverview(id, 'memory', order, filter));
+  const overview = (order: 'desc' | 'asc' = 'desc', filter = '') =>
+    engine.getProcessOverview(id, 'memory', order, filter);
   const find = async (name: string) =>
     (await overview('desc', name)).processes.find((each) => each.name === name) as ProcessSummary;
 
@@ -45,7 +45,7 @@ describe.skipIf(!labWorksHere)('processes', () => {
     });
     expect(odd.memoryBytes).toBeGreaterThan(100_000);
     expect(Math.abs(Date.parse(odd.startedAt) - Date.now())).toBeLessThan(5000);
-    expect(JSON.parse(await engine.getProcessDetail(id, odd.pid, odd.identity))).toMatchObject({
+    expect(await engine.getProcessDetail(id, odd.pid, odd.identity)).toMatchObject({
       parentName: 'bash',
       tty: expect.stringMatching(/^pts\/\d+$/),
       nice: 0,
@@ -58,7 +58,7 @@ describe.skipIf(!labWorksHere)('processes', () => {
       processes.map(({ memoryBytes }) => memoryBytes).sort((a, b) => a - b),
     );
     const first = processes.find(({ pid }) => pid === 1) as ProcessSummary;
-    const { descendantCount } = JSON.parse(await engine.getProcessDetail(id, 1, first.identity));
+    const { descendantCount } = await engine.getProcessDetail(id, 1, first.identity);
     expect(descendantCount).toBe(total - 1);
   });
 
@@ -79,14 +79,14 @@ describe.skipIf(!labWorksHere)('processes', () => {
     }
     expect(await find('victim')).toMatchObject({ pid });
 
-    expect(JSON.parse(await engine.signalProcess(id, pid, identity, 'TERM'))).toEqual({ success: true });
+    expect(await engine.signalProcess(id, pid, identity, 'TERM')).toEqual({ success: true });
     await eventually(async () => expect(await find('victim')).toBeUndefined());
     await expect(engine.signalProcess(id, pid, identity, 'TERM')).rejects.toThrow('process not found');
     await expect(engine.getProcessDetail(id, pid, identity)).rejects.toThrow('process not found');
 
     const { processes } = await overview();
     const foreign = processes.find(({ user }) => user === 'root') as ProcessSummary;
-    expect(JSON.parse(await engine.signalProcess(id, foreign.pid, foreign.identity, 'KILL'))).toMatchObject({
+    expect(await engine.signalProcess(id, foreign.pid, foreign.identity, 'KILL')).toMatchObject({
       success: false,
       code: 'permission_denied',
       terminalCommand: `sudo kill -KILL ${foreign.pid}`,

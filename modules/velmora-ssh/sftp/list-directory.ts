@@ -1,6 +1,5 @@
 import { posix } from 'node:path';
 import { setImmediate as othersTurn } from 'node:timers/promises';
-import type { JSONText } from '#contract/json-text.ts';
 import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
 import { isDirectory, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
@@ -9,20 +8,16 @@ import type { DirectoryEntry, SFTPClient } from './sftp-client.ts';
 /** Entries that are looked at in one go. A folder of a hundred thousand would hold up all sessions. */
 const atATime = 1000;
 
-export async function listDirectory(
-  sftp: SFTPClient,
-  asked: string,
-): Promise<JSONText<SFTPDirectoryListing>> {
+export async function listDirectory(sftp: SFTPClient, asked: string): Promise<SFTPDirectoryListing> {
   const path = await explained(sftp, asked, sftp.realPath(asked));
-  const entries = await readFolder(sftp, path);
-  const texts: string[] = [];
-  for (let start = 0; start < entries.length; start += atATime) {
-    const some = entries.slice(start, start + atATime).map((entry) => describe(sftp, path, entry));
-    texts.push(JSON.stringify(await Promise.all(some)).slice(1, -1));
+  const found = await readFolder(sftp, path);
+  const entries: SFTPEntry[] = [];
+  for (let start = 0; start < found.length; start += atATime) {
+    const some = found.slice(start, start + atATime).map((entry) => describe(sftp, path, entry));
+    entries.push(...(await Promise.all(some)));
     await othersTurn();
   }
-  const folder = { path, ...(path !== '/' && { parentPath: posix.dirname(path) }) };
-  return `${JSON.stringify(folder).slice(0, -1)},"entries":[${texts}]}`;
+  return { path, ...(path !== '/' && { parentPath: posix.dirname(path) }), entries };
 }
 
 async function readFolder(sftp: SFTPClient, path: string): Promise<DirectoryEntry[]> {

@@ -15,7 +15,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
+import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { insideOf, mountSmallDisk } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
@@ -69,8 +69,7 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     }
     return folder;
   }
-  const list = async (id: string | undefined, path: string): Promise<SFTPDirectoryListing> =>
-    JSON.parse(await engine.listSFTPDirectory(id as string, path));
+  const list = (id: string | undefined, path: string) => engine.listSFTPDirectory(id as string, path);
   const base64 = (text: string) => Buffer.from(text).toString('base64');
 
   test.each(['sshd', 'dropbear'])('are listed with what their links lead to (%s)', async (server) => {

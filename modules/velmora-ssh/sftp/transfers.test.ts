@@ -111,7 +111,7 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     await engine.cancelSFTPTransfer('transfer');
 
     const next = await open(port, forFiles);
-    const { entries } = JSON.parse(await engine.listSFTPDirectory(next, '~/remote'));
+    const { entries } = await engine.listSFTPDirectory(next, '~/remote');
     expect(entries).toHaveLength(2);
     expect(readdirSync(to()).sort()).toEqual(['large', 'old']);
     await engine.disconnect(next);

@@ -72,13 +72,16 @@ const mostBytes = 250_000;
 function readEntry(line: string): SystemdLogEntry {
   const record = parseForeignJSON(line, mostBytes) as JournalRecord;
   return {
-    cursor: record.__CURSOR,
-    timestamp: Math.floor(Number(record.__REALTIME_TIMESTAMP) / 1000),
+    cursor: String(record.__CURSOR),
+    timestamp: Math.floor(countOf(record.__REALTIME_TIMESTAMP) / 1000),
     identifier: textOf(record.SYSLOG_IDENTIFIER ?? record._COMM),
-    pid: Number(textOf(record._PID)),
+    pid: countOf(textOf(record._PID)),
     message: textOf(record.MESSAGE),
   };
 }
+
+/** 0 for what is no count, or more than any clock shows. */
+const countOf = (text: unknown): number => (/^\d{1,16}$/.test(String(text)) ? Number(text) : 0);
 
 function textOf(value: JournalText | undefined): string {
   if (!Array.isArray(value)) return typeof value === 'string' ? value : '';

@@ -1,5 +1,4 @@
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
-import { stringifyInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { changeService } from './change-service.ts';
 import { createServiceLooks } from './poll-services.ts';
@@ -10,23 +9,21 @@ export function createSystemdCalls(sessions: Sessions): SystemdCalls {
   const look = createServiceLooks();
   return {
     async getSystemdOverview(sessionId, isPoll = false) {
-      return stringifyInTurns(await look(sessions.findConnection(sessionId), isPoll));
+      return look(sessions.findConnection(sessionId), isPoll);
     },
     async getSystemdServiceDetail(sessionId, unit, userScope) {
-      const connection = sessions.findConnection(sessionId);
-      return JSON.stringify(await readServiceDetail(connection, unit, userScope));
+      return readServiceDetail(sessions.findConnection(sessionId), unit, userScope);
     },
     async getSystemdServiceLogs(sessionId, unit, count, userScope) {
       const entries = await readServiceLogs(sessions.findConnection(sessionId), unit, count, userScope);
-      return JSON.stringify({ entries, updatedAt: Date.now() });
+      return { entries, updatedAt: Date.now() };
     },
     async systemdServiceAction(sessionId, unit, action, userScope) {
-      const connection = sessions.findConnection(sessionId);
-      return JSON.stringify(await changeService(connection, unit, action, userScope));
+      return changeService(sessions.findConnection(sessionId), unit, action, userScope);
     },
     async getSystemdFollowLogsCommand(sessionId, unit, userScope) {
       const command = await followLogsCommand(sessions.findConnection(sessionId), unit, userScope);
-      return JSON.stringify({ command, appendNewline: true });
+      return { command, appendNewline: true };
     },
   };
 }

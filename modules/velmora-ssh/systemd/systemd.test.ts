@@ -1,6 +1,5 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { SystemdOverview, SystemdServiceDetail, SystemdServiceLogs } from '#contract/ssh/systemd.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
@@ -43,11 +42,10 @@ echo "sudo: a password is required" >&2; exit 1`,
     await engine.write(root, `${line}; echo "${mark}"'!'\n`);
     await shows(root, new RegExp(`^${mark}!`, 'm'));
   };
-  const overview = async (): Promise<SystemdOverview> => JSON.parse(await engine.getSystemdOverview(user));
-  const detail = async (unit: string, userScope = false): Promise<SystemdServiceDetail> =>
-    JSON.parse(await engine.getSystemdServiceDetail(user, unit, userScope));
-  const act = async (id: string, ...args: [string, 'start' | 'stop' | 'restart', boolean]) =>
-    JSON.parse(await engine.systemdServiceAction(id, ...args));
+  const overview = () => engine.getSystemdOverview(user);
+  const detail = (unit: string, userScope = false) => engine.getSystemdServiceDetail(user, unit, userScope);
+  const act = (id: string, ...args: [string, 'start' | 'stop' | 'restart', boolean]) =>
+    engine.systemdServiceAction(id, ...args);
 
   test('lists the services of the system and does to them what the rights allow', async () => {
     const { status, services } = await overview();
@@ -97,7 +95,7 @@ echo "sudo: a password is required" >&2; exit 1`,
   test('a poll tells the same as a whole look', async () => {
     const { services } = await overview();
     const poll = async () => {
-      const polled: SystemdOverview = JSON.parse(await engine.getSystemdOverview(user, true));
+      const polled = await engine.getSystemdOverview(user, true);
       expect(polled.services).toEqual((await overview()).services);
       return polled.services.find(({ name }) => name === 'demo.service')?.activeState;
     };
@@ -156,14 +154,12 @@ echo "sudo: a password is required" >&2; exit 1`,
     await expect(engine.getSystemdServiceLogs(user, 'own.service', 9, true)).rejects.toThrow(
       'permission denied',
     );
-    expect(await engine.getSystemdFollowLogsCommand(user, 'demo.service', false)).toContain(
-      '"sudo journalctl',
-    );
+    expect(await engine.getSystemdFollowLogsCommand(user, 'demo.service', false)).toMatchObject({
+      command: expect.stringMatching(/^sudo journalctl/),
+    });
 
     await asRoot('chmod -R a+rX /run/log/journal');
-    const { entries }: SystemdServiceLogs = JSON.parse(
-      await engine.getSystemdServiceLogs(user, 'own.service', 9, true),
-    );
+    const { entries } = await engine.getSystemdServiceLogs(user, 'own.service', 9, true);
     expect(entries.map(({ message }) => message)).toEqual(['b\x1b[1m\ufffd', 'first', expect.any(String)]);
     expect(entries[1]).toMatchObject({ identifier: 'sh', pid: expect.any(Number) });
     expect(Math.abs((entries[1]?.timestamp ?? 0) - Date.now())).toBeLessThan(10_000);

@@ -50,7 +50,7 @@ tmux -u list-sessions -F '#{session_id}:#{session_windows}:#{session_attached}:#
 function readSession(line: string): TmuxSession[] {
   const [id = '', windows, attached, createdAt, activityAt, group, name, ...path] = line.split(':');
   // The path may hold line feeds: what follows one is no session.
-  if (!/^\$\d+$/.test(id) || !name) return [];
+  if (!/^\$\d+(:\d{1,10}){3}:\d{0,10}:/.test(line) || !name) return [];
   return [
     {
       id,

@@ -35,7 +35,7 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
 
   return {
     async listTmuxSessions(sessionId) {
-      return JSON.stringify(await listTmuxSessions(sessions.findConnection(sessionId)));
+      return listTmuxSessions(sessions.findConnection(sessionId));
     },
     async createTmuxSession(sessionId, name) {
       await tmux(sessionId, 'tmux -u new-session -d -s "$1"', checkedName(name));

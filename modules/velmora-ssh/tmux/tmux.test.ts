@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import headless from '@xterm/headless';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { TmuxSessionList } from '#contract/ssh/tmux.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
@@ -10,7 +9,7 @@ const { engine, events, open, shows } = createLabEngine();
 /** A loaded machine takes its time. */
 const eventually = <Value>(look: () => Value) => vi.waitFor(look, 15_000);
 
-const list = async (id: string): Promise<TmuxSessionList> => JSON.parse(await engine.listTmuxSessions(id));
+const list = (id: string) => engine.listTmuxSessions(id);
 const idOf = async (id: string, name: string) =>
   (await list(id)).sessions.find((session) => session.name === name)?.id as string;
 

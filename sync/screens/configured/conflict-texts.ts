@@ -2,6 +2,9 @@ import type { SyncConflictField } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncConflictItem, SyncKind } from '#contract/ssh/sync-data.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
+import type { SharedTerminalPreference } from '#session/terminal-preferences/terminal-preferences.ts';
+
+type SharedTerminalSetting = `terminal.${Exclude<SharedTerminalPreference, 'keywordHighlight'>}`;
 
 /** In the order in which they show. */
 const fieldTexts: Record<SyncConflictField, TextKey> = {
@@ -67,7 +70,7 @@ const fieldTexts: Record<SyncConflictField, TextKey> = {
   'ai.customSystemPrompt': 'ai:settings.systemPrompt',
   'ai.builtin.profiles': 'ai:settings.profiles',
   'zorvane.profiles': 'settings:rows.zorvane',
-};
+} satisfies Record<SyncConflictField | SharedTerminalSetting, TextKey>;
 
 const policies: Record<string, TextKey> = {
   always: 'hosts:form.modes.always',

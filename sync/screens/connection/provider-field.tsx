@@ -32,10 +32,10 @@ export function ProviderField({ value, onChange }: ProviderFieldProps) {
         onClose={() => setIsOpen(false)}
       >
         <FieldGroup>
-          {offeredProviders().map(([provider, icon]) => (
+          {offeredProviders().map((provider) => (
             <HostFormPickerOptionRow
               key={provider}
-              icon={icon}
+              icon={icons[provider]}
               label={t(`providers.${provider}`)}
               detail={t(
                 provider === 'icloud' ? 'settings.iosOnly' : `settings.providerDescriptions.${provider}`,
@@ -58,17 +58,21 @@ export function ProviderField({ value, onChange }: ProviderFieldProps) {
 export const firstProvider = (): CloudSyncProviderId =>
   isOfficialAccountAvailable() ? 'official' : 'webdav';
 
-function offeredProviders(): [CloudSyncProviderId, Icon][] {
-  const others: [CloudSyncProviderId, Icon][] = [
-    ['github', GitBranch],
-    ['git', GitBranch],
-    ['webdav', HardDrive],
-    ['s3', Database],
-    ['icloud', CloudCog],
-    ['local_folder', FolderOpen],
-    ['ftp', Server],
-    ['sftp', KeyRound],
-  ];
-  if (isOfficialAccountAvailable()) return [['official', Cloud], ...others];
-  return [['webdav', HardDrive], ...others.filter(([provider]) => provider !== 'webdav')];
+/** In the order in which they are offered. */
+const icons: Record<CloudSyncProviderId, Icon> = {
+  official: Cloud,
+  github: GitBranch,
+  git: GitBranch,
+  webdav: HardDrive,
+  s3: Database,
+  icloud: CloudCog,
+  local_folder: FolderOpen,
+  ftp: Server,
+  sftp: KeyRound,
+};
+
+function offeredProviders(): CloudSyncProviderId[] {
+  const all = Object.keys(icons) as CloudSyncProviderId[];
+  const first = firstProvider();
+  return [first, ...all.filter((each) => each !== first && each !== 'official')];
 }

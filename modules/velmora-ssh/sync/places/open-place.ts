@@ -39,6 +39,7 @@ export function openPlace(config: NativeSyncConfig, { serverKeys, locate }: Plac
     case 'local_folder':
       return createLocalFolderPlace(() => locate(config.localFolder.root));
     default:
+      config satisfies never;
       throw new Error('The engine does not know this sync provider.');
   }
 }

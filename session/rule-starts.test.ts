@@ -2,24 +2,21 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
-import { isAsking, RuleStarts } from './rule-starts.ts';
+import { isAsking } from './managed-session.ts';
+import { createRuleStarts } from './rule-starts.ts';
 
 describe.runIf(labWorksHere)('the switch of a port forward', () => {
   let sessions: LabSessions;
   let manager: LabSessions['manager'];
-  let starts: RuleStarts;
-  const failures: string[] = [];
+  let starts: ReturnType<typeof createRuleStarts>;
 
   beforeAll(async () => {
     for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
     sessions = await startLabSessions();
     manager = sessions.manager;
-    starts = new RuleStarts(manager, (reason) => failures.push(reason));
+    starts = createRuleStarts(manager);
   });
-  afterEach(async () => {
-    await sessions.destroyAll();
-    failures.length = 0;
-  });
+  afterEach(() => sessions.destroyAll());
   afterAll(() => sessions.close());
 
   const rule = (id: string, hostId: string): PortForwardRule => ({
@@ -43,36 +40,34 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     }, 10_000);
 
   test('waits for the answers of the user; two rules share the session', async () => {
-    const leave = starts.watch();
     const { id } = await sessions.addHost({ password: 'pw-1' });
     const both = Promise.all([starts.start(rule('a', id)), starts.start(rule('b', id))]);
     const sessionId = await untilAsked();
     expect(starts.get().map(({ ruleId }) => ruleId)).toEqual(['a', 'b']);
-    starts.cancel(({ ruleId }) => ruleId === 'b');
+    starts.cancel('b');
     await manager.acceptHostKey(sessionId);
     await both;
-    expect([running(), starts.get(), failures]).toEqual([['a'], [], []]);
-    leave();
+    expect([running(), starts.get()]).toEqual([['a'], []]);
   });
 
-  test('a question that nobody sees ends the start, and the session with it', async () => {
-    const leave = starts.watch();
+  test('a start that is cancelled at a question takes its session along', async () => {
     const { id } = await sessions.addHost({ password: 'wrong' });
     const started = starts.start(rule('a', id));
     const sessionId = await untilAsked();
-    leave();
+    starts.cancel('a');
     await started;
     await vi.waitFor(() => expect(manager.getSession(sessionId)).toBe(null));
-    expect(failures).toEqual([]);
+    expect(starts.get()).toEqual([]);
   });
 
   test('says why there is no forward', async () => {
     const { id } = await sessions.addHost({ port: 1 });
+    const failure = () => starts.get().map((start) => start.failure);
     await starts.start(rule('a', id));
+    expect(failure()).toEqual([expect.stringContaining('refused')]);
     await starts.start(rule('a', 'zorvane:gone/x'));
-    expect(failures).toEqual([
-      expect.stringContaining('refused'),
-      'The Zorvane instance does not exist. Select it again.',
-    ]);
+    expect(failure()).toEqual(['The Zorvane instance does not exist. Select it again.']);
+    starts.cancel('a');
+    expect(starts.get()).toEqual([]);
   });
 });

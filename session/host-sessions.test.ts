@@ -1,0 +1,42 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { initialTerminalSize } from '#contract/terminal-size.ts';
+import { labWorksHere } from '#lab/lab.ts';
+import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+import { hostSessions } from './host-sessions.ts';
+import { sessionsState } from './session-states.ts';
+
+describe.runIf(labWorksHere)('the sessions of the host', () => {
+  let sessions: LabSessions;
+  beforeAll(async () => {
+    for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+    sessions = await startLabSessions();
+  });
+  afterAll(() => sessions.close());
+
+  test('end with the passwords typed for them when no page comes any more', async () => {
+    const { id: hostId } = await sessions.addHost();
+    const open = () =>
+      hostSessions.begin('s', {
+        hostId,
+        purpose: 'terminal',
+        protocol: 'ssh',
+        target: { kind: 'shell' },
+        ...initialTerminalSize,
+      });
+    const shows = (record: object) =>
+      vi.waitFor(() => expect(sessionsState.get()).toMatchObject([record]), 10_000);
+    open();
+    await shows({ pendingHostKey: expect.anything() });
+    await hostSessions.acceptHostKey('s');
+    await hostSessions.submitPassword('s', 'tester', 'pw-1');
+    await shows({ status: 'connected' });
+    await hostSessions.retry('s');
+    await shows({ status: 'connected' });
+
+    await sessions.pagesStayAway();
+    expect(sessionsState.get()).toEqual([]);
+    // The page of that time comes after all.
+    open();
+    await shows({ status: 'failed', pendingAuthentication: { type: 'password', retry: false } });
+  });
+});

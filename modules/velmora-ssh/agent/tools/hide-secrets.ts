@@ -36,7 +36,7 @@ const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue =
-  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']*\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
+  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']{0,200}\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
 
 /** As settings of networks, mounts and web servers, jobs and logs have it, where any word can be one. */
 const toldPassword =
@@ -96,5 +96,6 @@ function hideKeys(text: string, found: (secret: string) => void): string {
 const isOfKey = (line: string): boolean =>
   !line.trim() ||
   keyHeader.test(line) ||
-  /[\w+/=]{16,}["',\\\s]*$/.test(line) ||
+  // From the beginning of each word only: a long one would else take hours.
+  /(?<![\w+/=])[\w+/=]{16,}["',\\\s]*$/.test(line) ||
   /^\s*[\w+/=]+\s*$/.test(line);

@@ -25,8 +25,8 @@ export async function isFromThisUser(socket: Socket): Promise<boolean> {
 export async function isHeldByOtherUser(port: number): Promise<boolean> {
   if (!tellsOwners) return false;
   const end = `:${hex(port, 4)}`;
-  for await (const { local, owner } of readConnections())
-    if (local.endsWith(end) && !isOurs(owner)) return true;
+  for await (const connections of readConnections())
+    if (connections.some(({ local, owner }) => local.endsWith(end) && !isOurs(owner))) return true;
   return false;
 }
 
@@ -70,11 +70,12 @@ async function lookUp(ends: string): Promise<number | undefined> {
   return (await nextReading).get(ends);
 }
 
-async function findOwners(connections: Set<string>): Promise<Owners> {
+async function findOwners(asked: Set<string>): Promise<Owners> {
   const owners: Owners = new Map();
-  for await (const { local, remote, owner } of readConnections()) {
-    if (connections.has(`${local} ${remote}`)) owners.set(`${local} ${remote}`, owner);
-    if (owners.size === connections.size) break;
+  for await (const connections of readConnections()) {
+    for (const { local, remote, owner } of connections)
+      if (asked.has(`${local} ${remote}`)) owners.set(`${local} ${remote}`, owner);
+    if (owners.size === asked.size) break;
   }
   return owners;
 }
@@ -85,19 +86,32 @@ interface Connection {
   owner: number;
 }
 
-/** Those of the whole system, one for each end on this machine. */
-async function* readConnections(): AsyncGenerator<Connection> {
+/** Those of the whole system, one for each end on this machine. Others have their turns between the parts. */
+async function* readConnections(): AsyncGenerator<Connection[]> {
   for (const table of ['/proc/net/tcp', '/proc/net/tcp6']) {
     const file = await open(table).catch((error) => {
       // With no file left to open, nobody may pass for a user whom the system doesn't tell.
       if (error.code === 'EMFILE' || error.code === 'ENFILE') throw error;
     });
     if (!file) continue;
-    for await (const line of file.readLines()) {
-      const [, local = '', remote = '', , , , , owner] = line.trim().split(/\s+/);
-      yield { local: withoutMapping(local), remote: withoutMapping(remote), owner: Number(owner) };
+    try {
+      const part = Buffer.alloc(65_536);
+      let rest = '';
+      for (let size = -1; size !== 0; ) {
+        size = (await file.read(part)).bytesRead;
+        const lines = (rest + part.toString('latin1', 0, size)).split('\n');
+        rest = lines.pop() ?? '';
+        yield lines.map(readRow);
+      }
+    } finally {
+      await file.close();
     }
   }
+}
+
+function readRow(line: string): Connection {
+  const [, local = '', remote = '', , , , , owner] = line.trim().split(/\s+/);
+  return { local: withoutMapping(local), remote: withoutMapping(remote), owner: Number(owner) };
 }
 
 /** A socket made for IPv6 reaches our other address too, and stands in the second table. */

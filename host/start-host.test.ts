@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { createHmac, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
@@ -203,6 +204,25 @@ test.runIf(process.platform === 'linux')(
       expect((await enter(address, { 'sec-fetch-site': site })).cookie, site).toBe('');
     expect(await link(await enter(address, opened))).toBe('in');
     expect((await enter(address, opened)).cookie).toBe('');
+  },
+);
+
+/** Only root can play another user. */
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
+  'another user can keep no connection open',
+  async () => {
+    const port = Number(new URL(host.address).port);
+    const upgrade = 'GET /link HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
+    for (const said of ['', upgrade]) {
+      const script = `const { connect } = require('node:net');
+const socket = connect({ port: ${port}, host: '127.0.0.1', allowHalfOpen: true }, () => {
+  socket.write(${JSON.stringify(said)});
+});
+// One that is closed for good refuses what comes.
+socket.on('end', () => setInterval(() => socket.write('x'), 100)).on('error', () => process.exit(7)).resume();`;
+      const other = spawn(process.execPath, ['-e', script], { uid: 65_534, cwd: '/', stdio: 'ignore' });
+      expect(await once(other, 'exit')).toEqual([7, null]);
+    }
   },
 );
 

@@ -12,6 +12,8 @@ const longest = 12_000;
 
 const fence = /^\s*(`{3,}|~{3,})/;
 const listItem = /^([-*+]|\d+[.)])\s/;
+/** A longer line has no end to its columns. Blanks in it can be matched in many ways, which takes a while. */
+const longestRule = 1000;
 const tableRule = /^\s*\|?\s*:?-+:?\s*(\|\s*:?-+:?\s*)*\|?\s*$/;
 
 /**
@@ -46,9 +48,8 @@ export function splitMarkdown(text: string): MarkdownPiece[] {
       if (size >= longest) cut(at, head);
       else if (size >= wanted && isAfterBlank && /^\S/.test(line)) cut(at);
       else if (size >= 2 * wanted && listItem.test(line)) cut(at);
-      if (!head && line.includes('|') && lineBefore.includes('|') && tableRule.test(line)) {
-        head = lineBefore + line;
-      }
+      const mayBeRule = !head && line.length <= longestRule && line.includes('|') && lineBefore.includes('|');
+      if (mayBeRule && tableRule.test(line)) head = lineBefore + line;
       fenceMark = mark;
       // A line without end.
       while (!mark && end - start > 2 * longest) cut(wordEnd(text, start + longest));

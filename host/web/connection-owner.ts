@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 
 /** Whether the system tells whose a connection is. On Android every app is a user of its own, the browser too. */
@@ -25,8 +25,9 @@ export async function isFromThisUser(socket: Socket): Promise<boolean> {
 export async function isHeldByOtherUser(port: number): Promise<boolean> {
   if (!tellsOwners) return false;
   const end = `:${hex(port, 4)}`;
-  const rows = (await readConnections()).map((line) => line.trim().split(/\s+/));
-  return rows.some(([, local = '', , , , , , owner]) => local.endsWith(end) && !isOurs(Number(owner)));
+  for await (const connections of readConnections())
+    if (connections.some(({ local, owner }) => local.endsWith(end) && !isOurs(owner))) return true;
+  return false;
 }
 
 /** Root may do everything anyway, and is who brings a browser outside a virtual machine here. */
@@ -41,27 +42,80 @@ function ownerOf(socket: Socket): Promise<number | undefined> {
 async function findOwner(socket: Socket): Promise<number | undefined> {
   if (!tellsOwners) return undefined;
   const { remoteAddress, remotePort, localAddress, localPort } = socket;
-  const ends = [endPoint(remoteAddress, remotePort), endPoint(localAddress, localPort)] as const;
+  const ends = `${endPoint(remoteAddress, remotePort)} ${endPoint(localAddress, localPort)}`;
   // The table may change while it is read, and so lack a row.
-  return (await findRow(...ends)) ?? (await findRow(...ends));
+  return (await lookUp(ends)) ?? (await lookUp(ends));
 }
 
-async function findRow(from: string, to: string): Promise<number | undefined> {
-  // A socket made for IPv6 reaches our other address too, and stands in the second table.
-  const mapped = '0000000000000000FFFF0000';
-  const row = (await readConnections()).find(
-    (line) => line.includes(`: ${from} ${to} `) || line.includes(`: ${mapped}${from} ${mapped}${to} `),
-  );
-  return row === undefined ? undefined : Number(row.trim().split(/\s+/)[7]);
+type Owners = Map<string, number>;
+
+/** Connections that the next reading looks for. */
+let wanted = new Set<string>();
+let nextReading: Promise<Owners> | null = null;
+let lastReading: Promise<Owners> = Promise.resolve(new Map());
+
+/**
+ * Other users can open any number of connections, and make each reading long. So there is one at a time, for all who
+ * have asked before it began.
+ */
+async function lookUp(ends: string): Promise<number | undefined> {
+  wanted.add(ends);
+  const begin = () => {
+    lastReading = findOwners(wanted);
+    wanted = new Set();
+    nextReading = null;
+    return lastReading;
+  };
+  nextReading ??= lastReading.then(begin, begin);
+  return (await nextReading).get(ends);
 }
 
-/** Those of the whole system, a line for each end on this machine. */
-async function readConnections(): Promise<string[]> {
-  const tables = await Promise.all(
-    ['/proc/net/tcp', '/proc/net/tcp6'].map((table) => readFile(table, 'utf8').catch(() => '')),
-  );
-  return tables.join('').split('\n');
+async function findOwners(asked: Set<string>): Promise<Owners> {
+  const owners: Owners = new Map();
+  for await (const connections of readConnections()) {
+    for (const { local, remote, owner } of connections)
+      if (asked.has(`${local} ${remote}`)) owners.set(`${local} ${remote}`, owner);
+    if (owners.size === asked.size) break;
+  }
+  return owners;
 }
+
+interface Connection {
+  local: string;
+  remote: string;
+  owner: number;
+}
+
+/** Those of the whole system, one for each end on this machine. Others have their turns between the parts. */
+async function* readConnections(): AsyncGenerator<Connection[]> {
+  for (const table of ['/proc/net/tcp', '/proc/net/tcp6']) {
+    const file = await open(table).catch((error) => {
+      // With no file left to open, nobody may pass for a user whom the system doesn't tell.
+      if (error.code === 'EMFILE' || error.code === 'ENFILE') throw error;
+    });
+    if (!file) continue;
+    try {
+      const part = Buffer.alloc(65_536);
+      let rest = '';
+      for (let size = -1; size !== 0; ) {
+        size = (await file.read(part)).bytesRead;
+        const lines = (rest + part.toString('latin1', 0, size)).split('\n');
+        rest = lines.pop() ?? '';
+        yield lines.map(readRow);
+      }
+    } finally {
+      await file.close();
+    }
+  }
+}
+
+function readRow(line: string): Connection {
+  const [, local = '', remote = '', , , , , owner] = line.trim().split(/\s+/);
+  return { local: withoutMapping(local), remote: withoutMapping(remote), owner: Number(owner) };
+}
+
+/** A socket made for IPv6 reaches our other address too, and stands in the second table. */
+const withoutMapping = (end: string): string => end.replace(/^0{16}FFFF0000/, '');
 
 /** As the system writes it: the bytes of the address backwards, in fours. */
 function endPoint(address = '', port = 0): string {

@@ -1,4 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { hostAddress } from '#contract/host-addresses.ts';
@@ -74,6 +75,8 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
         else sendMessage(response, 500, messages.failed);
       });
     });
+    server.maxConnections = mostConnections;
+    server.on('connection', endForeign);
     return server.on('upgrade', (request, socket, head) => {
       socket.on('error', () => {});
       answerUpgrade(request, socket, head).catch(() => refuseUpgrade(socket));
@@ -150,6 +153,17 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
   }
 }
 
+/** Each takes a file of this process, of which the sessions need some. A browser has a dozen. */
+const mostConnections = 1000;
+
+/** Long enough to tell another user that he is one. He could keep any number of connections open without a word. */
+const timeForForeign = 1000;
+
+async function endForeign(socket: Socket): Promise<void> {
+  const isForeign = await isFromOtherUser(socket).catch(() => true);
+  if (isForeign) setTimeout(() => socket.destroy(), timeForForeign).unref();
+}
+
 const pathOf = (request: IncomingMessage): string => request.url?.split('?', 1)[0] ?? '';
 
 function sendLastWorker(response: ServerResponse): void {
@@ -162,5 +176,8 @@ function sendLastWorker(response: ServerResponse): void {
 }
 
 function refuseUpgrade(socket: Duplex): void {
-  socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n');
+  // The other side could leave its own half open for ever.
+  socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n', () =>
+    socket.destroy(),
+  );
 }

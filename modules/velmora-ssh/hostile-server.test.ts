@@ -3,6 +3,7 @@ import type { ServerChannel } from 'ssh2';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openConnection } from './connection/connection.ts';
 import { fuzzEngine } from './fuzz/fuzz-engine.ts';
+import { watchTurns } from './fuzz/longest-turn.ts';
 import { createLabEngine, labHost } from './lab-session.ts';
 import {
   type Script,
@@ -106,6 +107,32 @@ test('the name of a system is short, whatever the server says', () =>
       expect(await engine.detectOS(await open(port))).toMatch(/^Some\[2J OS x{60,70}$/);
     },
   ));
+
+test.each<[string, string, (id: string) => Promise<unknown>, string]>([
+  ['sessions', 'x\n'.repeat(2_000_000), (id) => engine.listTmuxSessions(id), 'more than fits'],
+  ['services', `\0${'*'.repeat(100_000)}`, (id) => engine.getSystemdOverview(id, true), ''],
+])('a list of %s that is made to be slow holds up nobody', (_, list, ask, failure) => {
+  let said = 'systemd 257\0/run/systemd/system\0SystemState=running\0';
+  const run = (channel: ServerChannel) => {
+    channel.stderr.write('\x1eanswer\n');
+    channel.write(`\x1eanswer\n${said}`, () => {
+      channel.exit(0);
+      channel.end();
+    });
+  };
+  return beside({ run }, async (port) => {
+    const id = await open(port);
+    await engine.getSystemdOverview(id);
+    said = list;
+    const longestTurn = watchTurns();
+    const told = ask(id).then(
+      () => '',
+      (error) => error.message,
+    );
+    expect(await told).toContain(failure);
+    expect(longestTurn()).toBeLessThan(1000);
+  });
+});
 
 const answer = { version: 2, status: 101, handle: 102, name: 104 } as const;
 

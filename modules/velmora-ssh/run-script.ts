@@ -31,10 +31,21 @@ ${script}
   const result = await runCommand(connection, 'exec /bin/sh', { input, ...(timeout && { timeout }) });
   const { stdout, stderr, exitCode } = result;
   if (!stdout.includes(start)) {
-    const theirWords = (stderr || stdout).trim().slice(-1000);
+    const theirWords = (stderr || stdout).slice(-longestComplaint).trim().slice(-1000);
     throw createFailure('The server runs no shell scripts.', { theirWords });
   }
+  if (hasMore(stdout, '\n') || hasMore(stdout, '\0')) throw createFailure('The command says more than fits.');
   return { stdout: afterStart(stdout), stderr: afterStart(stderr).slice(-longestComplaint), exitCode };
+}
+
+/** Of 30,000 processes. Each line takes time of all sessions, and an answer of the greatest size could hold millions. */
+const mostLines = 100_000;
+
+function hasMore(text: string, mark: string): boolean {
+  let count = 0;
+  for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1))
+    if (++count > mostLines) return true;
+  return false;
 }
 
 /** It is searched for known words, which takes long in a text without end. */

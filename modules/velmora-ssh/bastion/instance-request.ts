@@ -54,9 +54,10 @@ async function exchange(socket: Socket, url: URL, options: http.RequestOptions, 
   const { request: send } = url.protocol === 'https:' ? https : http;
   const request = send(url, { ...options, createConnection: () => socket });
   limitHints(request);
+  // What follows the head may be wrong, too, before anybody has it. The response reports it.
+  request.on('error', () => {});
   request.end(body);
   const [response] = (await once(request, 'response')) as [http.IncomingMessage];
-  request.on('error', () => {}); // the response reports it
   const status = response.statusCode ?? 0;
   if (status < 200 || status > 299) throw refusal(response, url);
   const text = String(await readBody(response, answerLimit));

@@ -17,6 +17,8 @@ export async function openInstanceTunnel(access: BastionAccess, signal: AbortSig
     createConnection: () => socket,
     perMessageDeflate: false, // encrypted data doesn't shrink
     maxPayload: 1024 * 1024,
+    // One at a time: an instance may send any number of empty ones, and all sessions have their turns between them.
+    allowSynchronousEvents: false,
   });
   // Made at once: the gateway's greeting may arrive together with the consent.
   const stream = createWebSocketStream(webSocket);

@@ -1,29 +1,33 @@
 import { Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
+import { collectPieces, type Pieces } from '#modules/velmora-ssh/collect-pieces.ts';
 import { plainFailure } from './connect-failure.ts';
 
 /** All that an HTTP server answers, up to a limit. What is packed counts as it is unpacked. */
 export async function readBody(response: AsyncIterable<Uint8Array>, limit: number): Promise<Buffer> {
-  const { content, isWhole } = await readStart(response, limit);
+  const { pieces, isWhole } = await collect(response, limit);
   if (!isWhole) throw plainFailure('The answer of the server is too long.');
-  return content;
+  return pieces.join();
 }
 
 /** The same where the beginning of a long answer is worth something. */
-export async function readStart(
+export async function readStart(response: AsyncIterable<Uint8Array>, limit: number): Promise<Buffer> {
+  return (await collect(response, limit)).pieces.join();
+}
+
+async function collect(
   response: AsyncIterable<Uint8Array>,
   limit: number,
-): Promise<{ content: Buffer; isWhole: boolean }> {
+): Promise<{ pieces: Pieces; isWhole: boolean }> {
   const pieces = collectPieces(limit);
   const full = new Error('There is more than fits.');
   // Not "for await", which joins pieces before it hands them out: a million of them would count as a few.
   const sink = new Writable({ write: (piece, _, done) => done(pieces.add(piece) ? null : full) });
   try {
     await pipeline(response, sink);
-    return { content: pieces.join(), isWhole: true };
+    return { pieces, isWhole: true };
   } catch (error) {
-    if (error === full) return { content: pieces.join(), isWhole: false };
+    if (error === full) return { pieces, isWhole: false };
     // Node's own word for it is "aborted", as if the user had given up.
     throw plainFailure('The server broke off its answer (ECONNRESET).', { code: 'ECONNRESET' });
   }

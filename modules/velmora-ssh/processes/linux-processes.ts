@@ -69,7 +69,7 @@ export async function linuxProcesses(facts: string[], wantedPid: number): Promis
 const ownerLine = /^(\d+)\/status:(?:Uid:\s*\d+\s+(\d+)|VmRSS:\s*(\d+))/gm;
 
 /** A program names itself, also ") S 1" or with a line feed; the long row of numbers it can't imitate. */
-const statLine = /^(\d+) \(([\s\S]{0,64}?)\) (\S(?: -?\d+){30,})$/gm;
+const statLine = /^(\d+) \(([\s\S]{0,64}?)\) (\S(?: -?\d+){30,100})$/gm;
 
 const localTime = (seconds: number) => new Date(seconds * 1000).toLocaleString('sv-SE');
 

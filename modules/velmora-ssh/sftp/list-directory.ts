@@ -6,7 +6,7 @@ import { explained, fileFailure } from './file-failure.ts';
 import type { DirectoryEntry, SFTPClient } from './sftp-client.ts';
 
 /** Entries that are looked at in one go. A folder of a hundred thousand would hold up all sessions. */
-const atATime = 1000;
+const atATime = 250;
 
 export async function listDirectory(sftp: SFTPClient, asked: string): Promise<SFTPDirectoryListing> {
   const path = await explained(sftp, asked, sftp.realPath(asked));

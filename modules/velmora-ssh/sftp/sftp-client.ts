@@ -89,6 +89,8 @@ const largestBlock = 255 * 1024;
 const smallestBlock = 4096;
 /** Of an answer to one read: some servers give less than was asked for, but none gives single bytes. */
 const mostPieces = 256;
+/** Servers send a hundred names at a time, and some fill a packet. Many more would take the time of all sessions. */
+const mostNames = 5000;
 /** Names of a folder, in number and bytes. */
 const mostEntries = 250_000;
 const longestListing = 32 * 1024 * 1024;
@@ -118,6 +120,7 @@ export async function openSFTPClient(
     const told = fields?.uint32();
     // Some servers end with an empty answer.
     if (!fields || !told) return null;
+    if (told > mostNames) throw new Error(damagedAnswer);
     const entries: DirectoryEntry[] = [];
     for (let count = told; count > 0; count--) {
       const name = names.decode(fields.bytes());
@@ -200,20 +203,23 @@ export async function openSFTPClient(
       const entries = new Map<string, DirectoryEntry>();
       let told = 0;
       let length = 0;
+      const isAtEnd = async () => {
+        const some = await readSome(handle);
+        for (const entry of some ?? []) {
+          told++;
+          length += entry.name.length;
+          // Anything else could lead out of the folder.
+          if (isName(entry.name)) entries.set(entry.name, entry);
+        }
+        if (told > mostEntries || length > longestListing)
+          throw new Error('The folder holds more than can be shown.');
+        return some === null;
+      };
       try {
         // An answer holds a hundred names or so: over a long way, ask for the next ones before it is here.
         for (let count = 4; ; count = Math.min(count * 4, 64)) {
-          const answers = await Promise.all(Array.from({ length: count }, () => readSome(handle)));
-          for (const entry of answers.flatMap((some) => some ?? [])) {
-            told++;
-            length += entry.name.length;
-            // Anything else could lead out of the folder.
-            if (isName(entry.name)) entries.set(entry.name, entry);
-          }
-          if (told > mostEntries || length > longestListing) {
-            throw new Error('The folder holds more than can be shown.');
-          }
-          if (answers.includes(null)) break;
+          const ends = await Promise.all(Array.from({ length: count }, isAtEnd));
+          if (ends.includes(true)) break;
         }
       } finally {
         request(ask.close, handle).catch(() => {});

@@ -1,5 +1,6 @@
 import type { SystemdOverview, SystemdService } from '#contract/ssh/systemd.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { runSystemctl } from './run-systemctl.ts';
 import { readSystemdOverview } from './systemd-overview.ts';
 
@@ -47,7 +48,7 @@ const keyOf = ({ scope, name }: Pick<SystemdService, 'scope' | 'name'>) => `${sc
 async function readStates(connection: Connection): Promise<States> {
   const { stdout } = await runSystemctl(connection, false, script);
   const [state = '', system = '', user = ''] = stdout.split('\0');
-  const services = new Map([...readList(system, 'system'), ...readList(user, 'user')]);
+  const services = new Map([...(await readList(system, 'system')), ...(await readList(user, 'user'))]);
   return { systemState: state.replace('SystemState=', ''), services };
 }
 
@@ -57,13 +58,20 @@ printf '%s\\0' "$(manage show -p SystemState)" "$(list)"
 scope=--user
 list 2>/dev/null`;
 
-/** Name, load state, active state and sub-state, which are single words. A failed unit has a mark before its name. */
-const line = /^[* ]*(\S+\.service) +(\S+) +(\S+) +(\S+)/gm;
+/**
+ * Name, load state, active state and sub-state, which are single words. A failed unit has a mark before its name, which
+ * can be matched in one way only: a long row of them would else take hours.
+ */
+const line = /^[* ]*([^\s*]\S*\.service) +(\S+) +(\S+) +(\S+)/gm;
 
-const readList = (list: string, scope: SystemdService['scope']): [string, ServiceState][] =>
-  [...list.matchAll(line)].flatMap(([, name = '', load, activeState = '', subState = '']) =>
-    load === 'not-found' ? [] : [[keyOf({ scope, name }), { activeState, subState }]],
+async function readList(list: string, scope: SystemdService['scope']): Promise<[string, ServiceState][]> {
+  const states = await mapInTurns(
+    list.matchAll(line),
+    ([, name = '', load, activeState = '', subState = '']): [string, ServiceState][] =>
+      load === 'not-found' ? [] : [[keyOf({ scope, name }), { activeState, subState }]],
   );
+  return states.flat();
+}
 
 /** One that isn't listed any more has ended without a trace. */
 const ended: ServiceState = { activeState: 'inactive', subState: 'dead' };

@@ -16,7 +16,7 @@ export async function readServiceLogs(
   const script = 'journalctl --no-pager --all --reverse --output=json --lines="$1" "$2=$3"';
   const args = [String(count), unitOption(userScope), checkedUnit(unit)];
   const { stdout, stderr, exitCode } = await runSystemctl(connection, userScope, script, args);
-  const entries = await mapInTurns(stdout.split('\n').filter(Boolean), readEntry);
+  const entries = await mapInTurns(stdout.split('\n', count).filter(Boolean), readEntry);
   if (entries.length) return entries;
   const obstacle = await findObstacle(connection, userScope);
   if (obstacle) throw obstacle;

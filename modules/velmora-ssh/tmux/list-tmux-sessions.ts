@@ -1,6 +1,7 @@
 import { failureWords } from '#contract/failure.ts';
 import type { TmuxSession, TmuxSessionList } from '#contract/ssh/tmux.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
 
 /**
@@ -26,7 +27,7 @@ export async function listTmuxSessions(connection: Connection): Promise<TmuxSess
   if (exitCode !== 0 && !noServer.test(stderr)) throw commandFailure(stderr);
 
   const [path = '', version = '', here = '', ...lines] = stdout.split('\n');
-  const sessions = lines.flatMap(readSession);
+  const sessions = (await mapInTurns(lines, readSession)).flat();
   const currentSession = sessions.find(({ id }) => id === here.split(' ')[1])?.name;
   return {
     available: true,
@@ -48,7 +49,10 @@ tmux -u list-sessions -F '#{session_id}:#{session_windows}:#{session_attached}:#
 #{session_activity}:#{session_group}:#{session_name}:#{session_path}'`;
 
 function readSession(line: string): TmuxSession[] {
-  const [id = '', windows, attached, createdAt, activityAt, group, name, ...path] = line.split(':');
+  const [id = '', windows, attached, createdAt, activityAt, group, name, ...path] = line.split(
+    ':',
+    mostParts,
+  );
   // The path may hold line feeds: what follows one is no session.
   if (!/^\$\d+(:\d{1,10}){3}:\d{0,10}:/.test(line) || !name) return [];
   return [
@@ -65,3 +69,6 @@ function readSession(line: string): TmuxSession[] {
     },
   ];
 }
+
+/** More than the path of any folder has. */
+const mostParts = 5000;

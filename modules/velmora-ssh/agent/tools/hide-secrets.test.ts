@@ -97,7 +97,19 @@ test('hides secrets that the limit cuts, and those that come in pieces', () => {
 
 test('takes no longer for a text that is made to hold it up', () => {
   const start = performance.now();
-  for (const part of ['-----BEGIN PRIVATE KEY-----', 'aA1', 'password', 'a://b:', 'x.-', 'A_', '\n', 'eyJ.'])
+  for (const part of [
+    '-----BEGIN PRIVATE KEY-----',
+    'aA1',
+    'password',
+    'a://b:',
+    'x.-',
+    'A_',
+    '\n',
+    'eyJ.',
+    'sk-',
+    'token:',
+  ])
     hideSecrets(part.repeat(40_000 / part.length));
+  hideSecrets(`-----BEGIN PRIVATE KEY-----\n${'a'.repeat(40_000)}!`);
   expect(performance.now() - start).toBeLessThan(1000);
 });

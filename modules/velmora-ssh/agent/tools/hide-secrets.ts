@@ -37,7 +37,7 @@ const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue =
-  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']*\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
+  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']{0,200}\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
 
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
@@ -120,5 +120,6 @@ function hideKeys(text: string, found: (secret: string) => void): string {
 const isOfKey = (line: string): boolean =>
   !line.trim() ||
   keyHeader.test(line) ||
-  /[\w+/=]{16,}["',\\\s]*$/.test(line) ||
+  // From the beginning of each word only: a long one would else take hours.
+  /(?<![\w+/=])[\w+/=]{16,}["',\\\s]*$/.test(line) ||
   /^\s*[\w+/=]+\s*$/.test(line);

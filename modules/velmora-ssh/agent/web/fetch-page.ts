@@ -109,7 +109,7 @@ async function findAddress(name: string, signal: AbortSignal, network: Network):
 
 async function readPage(response: http.IncomingMessage, signal: AbortSignal): Promise<Buffer> {
   try {
-    return (await readStart(response, bodyLimit)).content;
+    return await readStart(response, bodyLimit);
   } catch {
     signal.throwIfAborted();
     throw new ToolFailure('The page broke off.');

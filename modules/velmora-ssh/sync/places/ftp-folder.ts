@@ -3,10 +3,14 @@ import { Readable, Writable } from 'node:stream';
 import { Client, FTPError } from 'basic-ftp';
 import type { FTPSync } from '#contract/ssh/sync-config.ts';
 import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
+import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 import type { RemoteFolder } from './folder-place.ts';
+import { namesInList } from './ftp-list.ts';
 import { largestFile, pathParts } from './place.ts';
 
 const silenceMs = 30_000;
+/** Bytes of a list: of some ten thousand files. */
+const longestList = 1024 * 1024;
 const loginRefused = 530;
 const unavailable = [550, 553];
 
@@ -18,7 +22,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
 
   async function connect(): Promise<Client> {
     if (connection && !connection.closed) return connection;
-    const client = new Client(silenceMs);
+    const client = new Client(silenceMs, { maxListingBytes: longestList });
     try {
       await client.connect(host.trim(), port || 21);
       // Encrypted where the server can; nobody has seen its certificate before, so it can't be checked.
@@ -57,7 +61,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
     const parts = pathParts(dir);
     for (let depth = parts.length; depth >= 0; depth--) {
       if (!(await attempt((client) => client.cd(`/${parts.slice(0, depth).join('/')}`)))) continue;
-      const names = (await (await connect()).list()).map(({ name }) => name);
+      const names = await listNames(await connect());
       if (depth === parts.length) return names;
       if (!names.includes(parts[depth] as string)) return [];
       if (!isRepeated) return list(true); // another device may have made it just now
@@ -103,6 +107,22 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
     close: () => connection?.close(),
   };
 }
+
+/** The library reads a list in one go, which takes a second for each megabyte. */
+async function listNames(client: Client): Promise<string[]> {
+  let list = '';
+  client.parseList = (text) => {
+    list = text;
+    return [];
+  };
+  await client.list();
+  return list.length > shortList ? workBeside(worker, list, limits) : namesInList(list);
+}
+
+/** Read at once. */
+const shortList = 4096;
+const worker = new URL('./ftp-list-worker.ts', import.meta.url);
+const limits = { timeMs: 10_000, memoryMb: 256 };
 
 /** Servers quote names and paths in their answers. */
 function explained(error: unknown): unknown {

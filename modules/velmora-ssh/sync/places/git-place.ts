@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { GitSync } from '#contract/ssh/sync-config.ts';
-import { type GitObject, objectName, writePack } from './git-pack.ts';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
+import { type GitObject, objectName, PackTooLarge, writePack } from './git-pack.ts';
 import { type CloudFile, dataFile, type Place, pathParts, refusal, versionConflict } from './place.ts';
 import { unpack } from './unpack-beside.ts';
 import { readWebAddress, textOf } from './web-address.ts';
@@ -11,6 +12,8 @@ const longestList = 16 * 1024 * 1024;
 /** Some servers put all other files of the branch in it. */
 const longestPack = 64 * 1024 * 1024;
 const mostLines = 250_000;
+/** Of some twenty thousand files in one folder. Each check looks through it. */
+const largestTree = 1024 * 1024;
 
 interface Tip {
   ref: string;
@@ -57,14 +60,14 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
   }
 
   async function findTip(): Promise<Tip> {
-    const lines = readLines(await send('git-upload-pack')).map(String);
+    const lines = await readLines(await send('git-upload-pack'), String);
     if (!lines[0]?.startsWith('# service=git-upload-pack')) {
       throw new Error('This is not the address of a git repository.');
     }
     const offers = lines[1]?.split('\0')[1]?.trim().split(' ') ?? [];
     const head = offers.find((offer) => offer.startsWith('symref=HEAD:'))?.slice(12);
     const ref = branch ? `refs/heads/${branch}` : head;
-    const found = lines.find((text) => text.slice(41).split(/[\0\n]/)[0] === ref);
+    const found = lines.find((text) => ref && text.startsWith(ref, 41) && isEnd(text[41 + ref.length]));
     if (!ref || !found) throw new Error('The git repository has no such branch, or no commit yet.');
     const canPick = offers.includes('filter') && offers.includes('allow-reachable-sha1-in-want');
     return { ref, commit: found.slice(0, 40), canPick };
@@ -73,7 +76,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
   async function download(id: string, ...options: string[]): Promise<Map<string, GitObject>> {
     const wish = `want ${id} side-band-64k ofs-delta no-progress${options.length ? ' filter' : ''}\n`;
     const order = [wish, 'deepen 1\n', ...options, null, 'done\n'];
-    const parts = readLines(await send('git-upload-pack', Buffer.concat(order.map(line))));
+    const parts = await readLines(await send('git-upload-pack', Buffer.concat(order.map(line))), asTheyAre);
     if (parts.some((part) => part[0] === 3 || part.toString('latin1', 0, 4) === 'ERR ')) {
       throw new Error('The git server could not send the newest commit.');
     }
@@ -81,22 +84,22 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
   }
 
   async function findWay({ commit, canPick }: Tip, path: string[]): Promise<Way> {
-    const known = objects.has(commit) && follow(commit, path);
+    const known = objects.has(commit) && (await follow(commit, path));
     if (known) return known;
     objects = await download(commit, ...(canPick ? ['filter blob:none\n'] : []));
-    const way = follow(commit, path);
+    const way = await follow(commit, path);
     if (!way) throw new Error('The git server left out a part of the newest commit.');
     return way;
   }
 
   /** Null when an object on the way isn't here. */
-  function follow(commit: string, path: string[]): Way | null {
+  async function follow(commit: string, path: string[]): Promise<Way | null> {
     let id: string | undefined = objects.get(commit)?.content.toString('latin1', 5, 45);
     const trees: TreeEntry[][] = [];
     for (const name of path) {
       const tree = id && objects.get(id);
       if (id && !tree) return null;
-      trees.push(tree ? readTree(tree.content) : []);
+      trees.push(tree ? await readTree(tree.content) : []);
       id = trees.at(-1)?.find((entry) => entry.name === name)?.id;
     }
     return { trees, mark: id ?? null };
@@ -123,8 +126,8 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
       const commit = objectName(fresh.at(-1) as GitObject);
       const order = `${tip.commit} ${commit} ${tip.ref}\0report-status`;
       const request = Buffer.concat([line(order), line(null), writePack(fresh)]);
-      const answer = readLines(await send('git-receive-pack', request));
-      if (answer.some((part) => String(part).trim() === `ok ${tip.ref}`)) {
+      const answer = await readLines(await send('git-receive-pack', request), String);
+      if (answer.some((part) => part.trim() === `ok ${tip.ref}`)) {
         for (const object of fresh.slice(1)) objects.set(objectName(object), object);
         return objectName(fresh[0] as GitObject);
       }
@@ -149,7 +152,7 @@ function commitOf(parent: string, path: string[], trees: TreeEntry[][], content:
     const mode = depth === path.length - 1 ? '100644' : '40000';
     const entry = { mode, name, id: objectName(fresh.at(-1) as GitObject) };
     const others = (trees[depth] ?? []).filter((other) => other.name !== name);
-    fresh.push({ type: 'tree', content: writeTree([...others, entry]) });
+    fresh.push({ type: 'tree', content: writeTree(others, entry) });
   }
   const root = objectName(fresh.at(-1) as GitObject);
   const who = `Velmora <velmora@localhost> ${Math.floor(Date.now() / 1000)} +0000`;
@@ -163,41 +166,54 @@ function line(text: string | null): Buffer {
   return Buffer.from((Buffer.byteLength(text) + 4).toString(16).padStart(4, '0') + text);
 }
 
-function readLines(answer: Buffer): Buffer[] {
-  const lines: Buffer[] = [];
+/** What may follow the name of a branch. */
+const isEnd = (sign: string | undefined): boolean => sign === undefined || sign === '\0' || sign === '\n';
+
+const asTheyAre = (part: Buffer): Buffer => part;
+
+const readLines = <Line>(answer: Buffer, read: (line: Buffer) => Line): Promise<Line[]> =>
+  mapInTurns(linesIn(answer), read);
+
+function* linesIn(answer: Buffer): Generator<Buffer> {
   let count = 0;
   for (let at = 0; at < answer.length; ) {
     const length = Number.parseInt(answer.toString('latin1', at, at + 4), 16);
     if (!(length >= 0) || at + length > answer.length || ++count > mostLines) {
       throw new Error('This is not the answer of a git server, or not all of it.');
     }
-    if (length > 4) lines.push(answer.subarray(at + 4, at + length));
+    if (length > 4) yield answer.subarray(at + 4, at + length);
     at += Math.max(length, 4);
   }
-  return lines;
 }
 
-/** Names in latin1: they are bytes, and those of other files must stay as they are. */
-function readTree(content: Buffer): TreeEntry[] {
-  const entries: TreeEntry[] = [];
+async function readTree(content: Buffer): Promise<TreeEntry[]> {
+  if (content.length > largestTree) throw new PackTooLarge();
+  return mapInTurns(entriesIn(content), readEntry);
+}
+
+function* entriesIn(content: Buffer): Generator<Buffer> {
   for (let at = 0; at < content.length; ) {
     const end = content.indexOf(0, at);
     if (end < 0) throw new Error('The git server sent a damaged folder.');
-    const [mode = '', ...name] = content.toString('latin1', at, end).split(' ');
-    entries.push({ mode, name: name.join(' '), id: content.toString('hex', end + 1, end + 21) });
+    yield content.subarray(at, end + 21);
     at = end + 21;
   }
-  return entries;
 }
 
-/** Git wants folders sorted as if their names ended in a slash. */
-function writeTree(entries: TreeEntry[]): Buffer {
+/** Names in latin1: they are bytes, and those of other files must stay as they are. */
+function readEntry(entry: Buffer): TreeEntry {
+  const end = entry.indexOf(0);
+  const [mode = '', ...name] = entry.toString('latin1', 0, end).split(' ');
+  return { mode, name: name.join(' '), id: entry.toString('hex', end + 1) };
+}
+
+/** Git wants folders sorted as if their names ended in a slash. The others are. */
+function writeTree(others: TreeEntry[], fresh: TreeEntry): Buffer {
   const key = ({ mode, name }: TreeEntry) => (mode === '40000' ? `${name}/` : name);
-  const sorted = entries.toSorted((a, b) => (key(a) < key(b) ? -1 : 1));
+  const before = others.findLastIndex((other) => key(other) < key(fresh));
   return Buffer.concat(
-    sorted.flatMap(({ mode, name, id }) => [
-      Buffer.from(`${mode} ${name}\0`, 'latin1'),
-      Buffer.from(id, 'hex'),
-    ]),
+    others
+      .toSpliced(before + 1, 0, fresh)
+      .flatMap(({ mode, name, id }) => [Buffer.from(`${mode} ${name}\0`, 'latin1'), Buffer.from(id, 'hex')]),
   );
 }

@@ -67,13 +67,22 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
     const giveUp = () =>
       request.destroy(plainFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' }));
     // The end of a long body may still lie in the system's buffers, at 10 kB a second.
-    request.setTimeout(silenceMs + Buffer.byteLength(body) / 10, giveUp);
+    const patience = silenceMs + Buffer.byteLength(body) / 10;
+    request.setTimeout(patience, giveUp);
+    // A head of single letters would never end either.
+    let head: NodeJS.Timeout | undefined;
+    request.on('finish', () => {
+      head = setTimeout(giveUp, patience);
+    });
+    request.on('information', () => head?.refresh());
     const limit = limits.limitMs && setTimeout(giveUp, limits.limitMs);
     let pace: NodeJS.Timeout | undefined;
+    // What follows the head may be wrong, too, before anybody has it. The response reports it.
+    request.on('error', () => {});
     try {
       request.end(body);
       const [response] = (await once(request, 'response')) as [http.IncomingMessage];
-      request.on('error', () => {}); // the response reports it
+      clearTimeout(head);
       const { socket } = response;
       let received = socket.bytesRead;
       pace = setInterval(() => {
@@ -91,6 +100,7 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       throw asRejection(error);
     } finally {
       if (limit) clearTimeout(limit);
+      clearTimeout(head);
       clearInterval(pace);
     }
   }

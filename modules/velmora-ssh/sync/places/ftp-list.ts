@@ -1,0 +1,3 @@
+import { parseList } from 'basic-ftp';
+
+export const namesInList = (list: string): string[] => parseList(list).map(({ name }) => name);

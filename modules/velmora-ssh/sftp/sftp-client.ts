@@ -93,11 +93,13 @@ const mostPieces = 256;
 const mostEntries = 250_000;
 const longestListing = 32 * 1024 * 1024;
 
+/** Who doesn't wait for a free channel fails at once without one. */
 export async function openSFTPClient(
   connection: Connection,
   encoding: TerminalEncoding,
+  waits = true,
 ): Promise<SFTPClient> {
-  const { extensions, isOpen, request, requestWork } = await openSFTPChannel(connection);
+  const { extensions, isOpen, request, requestWork } = await openSFTPChannel(connection, waits);
   const names = createFileNames(encoding);
   const { encode } = names;
 

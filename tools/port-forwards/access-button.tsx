@@ -1,8 +1,10 @@
 import { Copy, ExternalLink } from 'lucide-react';
 import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { platform } from '#platform/platform.ts';
 import { portForwardAccessTarget } from '#session/port-forward-rules.ts';
+import { confirm } from '#ui/alerts/confirm.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { openExternalPage } from '#ui/external-pages/open-external-page.ts';
@@ -23,7 +25,10 @@ export function AccessButton({ rule, forward }: AccessButtonProps) {
   const use = async () => {
     if (!access) return;
     try {
-      if (access.url) return await openExternalPage(access.url);
+      if (access.url) {
+        if (await isWithinReach(access.address)) await openExternalPage(access.url);
+        return;
+      }
       await platform().clipboard.write(access.address);
       toast.success(t('portForwarding.addressCopied'));
     } catch (error) {
@@ -42,4 +47,17 @@ export function AccessButton({ rule, forward }: AccessButtonProps) {
       {t(isWeb ? 'portForwarding.openInBrowser' : 'portForwarding.copyAddress')}
     </button>
   );
+}
+
+/** Says where the port is when that is another machine than this browser's. A tunnel may lead there. */
+async function isWithinReach(address: string): Promise<boolean> {
+  const { distantMachine: machine } = platform();
+  if (!machine || !/^(127\.|localhost:|\[::1\])/.test(address)) return true;
+  const port = address.slice(address.lastIndexOf(':') + 1);
+  return confirm({
+    title: i18n.t('tools:portForwarding.distantTitle', { machine }),
+    message: i18n.t('tools:portForwarding.distantDescription', { address, port, machine }),
+    confirmLabel: i18n.t('tools:portForwarding.openInBrowser'),
+    isDestructive: false,
+  });
 }

@@ -5,7 +5,7 @@ addEventListener(
   'keydown',
   ({ key, target }) => {
     const isTyping = target instanceof Element && target.matches('input, textarea');
-    if (!isTyping || ['Tab', 'Escape', 'Enter'].includes(key)) usesKeys = true;
+    if (!isTyping || ['Tab', 'Escape'].includes(key)) usesKeys = true;
   },
   true,
 );

@@ -37,6 +37,8 @@ export interface SFTPClient {
 export interface DirectoryEntry {
   name: string;
   attributes: Attributes;
+  /** Names that the file has (hard links); 1 where the server doesn't tell. */
+  links: number;
 }
 
 /** "create" fails when the file exists; "overwrite" leaves what lies behind the new content. */
@@ -123,8 +125,9 @@ export async function openSFTPClient(
     const entries: DirectoryEntry[] = [];
     for (let count = told; count > 0; count--) {
       const name = names.decode(fields.bytes());
-      const line = fields.bytes().toString('latin1', 0, 10);
-      entries.push({ name, attributes: completedFrom(line, readAttributes(fields)) });
+      const line = fields.bytes().toString('latin1', 0, 24);
+      const links = Number(/^[dl-]\S{9,10} +(\d+) /.exec(line)?.[1] ?? 1);
+      entries.push({ name, attributes: completedFrom(line, readAttributes(fields)), links });
     }
     return entries;
   }

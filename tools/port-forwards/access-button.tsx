@@ -25,12 +25,17 @@ export function AccessButton({ rule, forward }: AccessButtonProps) {
   const use = async () => {
     if (!access) return;
     try {
+      const machine = distantMachineOf(access.address);
       if (access.url) {
-        if (await isWithinReach(access.address)) await openExternalPage(access.url);
+        if (!machine || (await isReachedAllTheSame(access.address, machine)))
+          await openExternalPage(access.url);
         return;
       }
       await platform().clipboard.write(access.address);
-      toast.success(t('portForwarding.addressCopied'));
+      toast.success(
+        t('portForwarding.addressCopied'),
+        machine ? { description: t('portForwarding.distantTitle', { machine }) } : {},
+      );
     } catch (error) {
       await showFailure(t(isWeb ? 'portForwarding.openFailed' : 'portForwarding.copyFailed'), error);
     }
@@ -49,10 +54,12 @@ export function AccessButton({ rule, forward }: AccessButtonProps) {
   );
 }
 
-/** Says where the port is when that is another machine than this browser's. A tunnel may lead there. */
-async function isWithinReach(address: string): Promise<boolean> {
-  const { distantMachine: machine } = platform();
-  if (!machine || !/^(127\.|localhost:|\[::1\])/.test(address)) return true;
+/** Where an address is, when that isn't this browser's machine. */
+const distantMachineOf = (address: string): string | null =>
+  /^(127\.|localhost:|\[::1\])/.test(address) ? platform().distantMachine : null;
+
+/** A tunnel of the user's own may lead there. */
+function isReachedAllTheSame(address: string, machine: string): Promise<boolean> {
   const port = address.slice(address.lastIndexOf(':') + 1);
   return confirm({
     title: i18n.t('tools:portForwarding.distantTitle', { machine }),

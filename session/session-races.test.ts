@@ -42,8 +42,14 @@ beforeAll(async () => {
     otpEnabled: true,
     otpSecret: 'GEZDGNBV',
   });
-  const viaJump = { connectMode: 'jump', jumpHostIds: ['jump'] } as const;
-  await saveHost({ ...common, ...viaJump, id: 'telnet', name: 'telnet', protocol: 'telnet' });
+  await saveHost({
+    ...common,
+    id: 'telnet',
+    name: 'telnet',
+    protocol: 'telnet',
+    connectMode: 'jump',
+    jumpHostIds: ['jump'],
+  });
 });
 beforeEach(() => {
   vi.clearAllMocks();

@@ -24,6 +24,8 @@ export async function startApp(dataFolder?: string, port = 0): Promise<App> {
       VELMORA_DATA: folder,
       VELMORA_PORT: String(port),
       VELMORA_OPEN: '0',
+      // Else the app would take the browser for another machine's.
+      DISPLAY: ':0',
       XDG_DOWNLOAD_DIR: join(folder, 'user-downloads'),
       // Shared by all: a new library would compile the host anew for each test.
       NODE_COMPILE_CACHE: resolve('node_modules/.cache/compiled-host'),

@@ -257,9 +257,22 @@ test('drags move a row aside and close panel and sheet', async ({ page, isMobile
   await expect(remove).not.toBeInViewport();
   await swipe(page, { x: 300, y: 95 }, { x: 60, y: 95 });
   await expect(remove).toBeInViewport({ ratio: 1 });
+  await page.touchscreen.tap(60, 95);
+  await expect(remove).not.toBeInViewport();
+  const opened = page.getByText('Open web-01');
+  await expect(opened).toBeHidden();
+  await swipe(page, { x: 300, y: 95 }, { x: 60, y: 95 });
+  await expect(remove).toBeInViewport({ ratio: 1 });
   await remove.click();
   await expect(page.getByText('Delete web-01')).toBeVisible();
   await expect(remove).not.toBeInViewport();
+
+  // Nobody has pushed it aside who would want it back.
+  await show(page, 'list');
+  await remove.evaluate((node) => node.scrollIntoView());
+  await expect(remove).toBeInViewport({ ratio: 1 });
+  await page.touchscreen.tap(60, 95);
+  await expect(opened).toBeVisible();
 
   await show(page, 'layers');
   await button(page, 'Side panel').click();

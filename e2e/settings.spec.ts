@@ -198,9 +198,8 @@ test('an instance waits for the browser with what was entered, and can be connec
   await expect(url).toHaveValue(address);
   isAllowed.resolve();
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
-  // Playwright would scroll the row aside in search of a spot that the leaving form doesn't cover.
-  await expect(url).toBeHidden();
 
+  // At once, while the form still slides away: a tap counts also where the browser has scrolled the row for it.
   await button(page, 'Edit Mine').click();
   await connect(/^Connect again/);
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();

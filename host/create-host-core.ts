@@ -119,7 +119,12 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     cacheDirectory: uriOf(cacheFolder),
     locales: [Intl.DateTimeFormat().resolvedOptions().locale],
     storedLogos: await listLogos(logoFolder),
-    device: { name: hostname().replace(/^localhost$|\.local$/, ''), model: '', apiLevel },
+    device: {
+      name: hostname().replace(/^localhost$|\.local$/, ''),
+      model: '',
+      isPhone: Boolean(process.env.TERMUX_VERSION),
+      apiLevel,
+    },
     build,
     operations: {
       VelmoraSSH: Object.keys(engineCalls),

@@ -95,12 +95,15 @@ test('a request to a server is cancelled there too', async () => {
   web.close();
 });
 
-test('a file goes to the apps of the page where the host has none', async () => {
+test.each([
+  ['has no screen', ['listDownloads'], false],
+  ['is no phone, as the page is', ['listDownloads', 'openFile'], true],
+])('a file goes to the apps of the page where the host %s', async (_, VelmoraFiles, isPhone) => {
   const facts = core.facts.get();
-  const operations = { ...facts.operations, VelmoraFiles: ['listDownloads'] };
+  const operations = { ...facts.operations, VelmoraFiles };
   const host = connectDirectly({ ...core, facts: { ...core.facts, get: () => ({ ...facts, operations }) } });
   const share = { text: vi.fn(), file: vi.fn() };
   const uri = 'content://velmora/downloads/a%20b.txt';
-  await createModuleRegistry(host, { share }).find('VelmoraFiles')?.openFile(uri);
+  await createModuleRegistry(host, { share, isPhone }).find('VelmoraFiles')?.openFile(uri);
   expect(share.file).toHaveBeenCalledExactlyOnceWith('a b.txt', uri, '');
 });

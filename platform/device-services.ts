@@ -14,6 +14,7 @@ export interface DeviceServices
     | 'inAppBrowser'
     | 'appState'
   > {
+  isPhone: boolean;
   /** Where a page can load one of the app's files from. */
   fileAddress(uri: string): string;
 }

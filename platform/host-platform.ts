@@ -1,6 +1,7 @@
 import type { Files } from '#contract/platform/files.ts';
 import type { Platform } from '#contract/platform.ts';
 import type { DeviceServices } from './device-services.ts';
+import { findDistantMachine } from './distant-machine.ts';
 import { createDownloads } from './downloads.ts';
 import { hostCalls } from './host-calls.ts';
 import type { HostConnection } from './host-connection.ts';
@@ -31,6 +32,7 @@ export function createPlatform(connection: HostConnection, device: DeviceService
     locales: observePart(facts, ({ locales }) => locales),
     storedLogos: observePart(facts, ({ storedLogos }) => storedLogos),
     device: facts.get().device,
+    distantMachine: findDistantMachine(facts.get(), device),
     build: facts.get().build,
     pageNotes: hostCalls(connection, 'pageNotes', ['read', 'write']),
   };

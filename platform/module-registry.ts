@@ -1,11 +1,12 @@
 import type { ModuleRegistry, NativeModules } from '#contract/platform.ts';
 import type { DeviceServices } from './device-services.ts';
+import { findDistantMachine } from './distant-machine.ts';
 import { hostCalls } from './host-calls.ts';
 import type { HostConnection } from './host-connection.ts';
 
 export function createModuleRegistry(
   connection: HostConnection,
-  device: Pick<DeviceServices, 'share'>,
+  device: Pick<DeviceServices, 'share' | 'isPhone'>,
 ): ModuleRegistry {
   const atOnce = callsAnsweredAtOnce(connection);
   const createHandle = (name: keyof NativeModules) => {
@@ -18,8 +19,8 @@ export function createModuleRegistry(
       ...(name === 'VelmoraFiles' && {
         // Only the page has the system's share sheet.
         shareDownload: (uri: string, title: string) => device.share.file(title, uri, ''),
-        // A host without a screen has no apps; the page's system may have one that takes the file.
-        ...(!(offered as string[]).includes('openFile') && {
+        // The user sits before the page, whose system may have an app that takes the file.
+        ...(findDistantMachine(connection.facts.get(), device) !== null && {
           openFile: (uri: string, mimeType = '') => device.share.file(fileName(uri), uri, mimeType),
         }),
       }),

@@ -20,6 +20,7 @@ export function withoutPage(present: Partial<DeviceServices> = {}): DeviceServic
     },
     inAppBrowser: { open: needPage },
     appState: createObserved('background'),
+    isPhone: false,
     fileAddress: (uri) => uri,
     ...present,
   };

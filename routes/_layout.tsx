@@ -7,6 +7,7 @@ import { AppToastProvider } from '#ui/controls/toast.tsx';
 import { DirectoryPicker } from '#ui/directory-picker/directory-picker.tsx';
 import { AppI18nProvider } from '#ui/language/app-i18n-provider.tsx';
 import { LinkNotice } from '#ui/layout/link-notice.tsx';
+import { LinkContext } from '#ui/layout/link-state.ts';
 import { ScreenStack } from '#ui/navigation/screen-stack.tsx';
 import { StorageMigrationNotice } from '#ui/notices/storage-migration-notice.tsx';
 import { AppThemeProvider } from '#ui/theme/app-theme.tsx';
@@ -15,20 +16,22 @@ import { TabsLayout } from './(tabs)/_layout.tsx';
 /** What surrounds every screen. */
 export function RootLayout({ link }: { link: Observed<LinkState> }) {
   return (
-    <AppI18nProvider>
-      <AppThemeProvider>
-        <AppToastProvider>
-          <ScreenStack>
-            <TabsLayout />
-          </ScreenStack>
-          <StorageMigrationNotice />
-          <NetworkProxyUpgradeNotice />
-          <DirectoryPicker />
-          <AlertDialog />
-          <LinkNotice link={link} />
-          <CloudSyncRuntime />
-        </AppToastProvider>
-      </AppThemeProvider>
-    </AppI18nProvider>
+    <LinkContext value={link}>
+      <AppI18nProvider>
+        <AppThemeProvider>
+          <AppToastProvider>
+            <ScreenStack>
+              <TabsLayout />
+            </ScreenStack>
+            <StorageMigrationNotice />
+            <NetworkProxyUpgradeNotice />
+            <DirectoryPicker />
+            <AlertDialog />
+            <LinkNotice />
+            <CloudSyncRuntime />
+          </AppToastProvider>
+        </AppThemeProvider>
+      </AppI18nProvider>
+    </LinkContext>
   );
 }

@@ -54,7 +54,7 @@ export class SessionConnector {
       const session = this.store.get(id);
       if (!session || !isCurrent()) return;
       const { cols, rows, purpose } = session;
-      config = { ...(saved.protocol === 'ssh' ? this.loginOf(id).applyTo(saved) : saved), cols, rows };
+      config = { ...this.loginOf(id).applyTo(saved), cols, rows };
       this.store.update(id, { host, protocol: config.protocol });
       const native = await this.client.connect({
         ...config,
@@ -155,7 +155,7 @@ export class SessionConnector {
       this.store.update(id, { status: 'failed', pendingHostKey: error.details });
       return;
     }
-    if (error instanceof SSHAuthenticationError && config?.protocol === 'ssh') {
+    if (error instanceof SSHAuthenticationError && config) {
       if (this.askForLogin(id, error, config)) return;
     }
     const text = translateError(error);
@@ -175,9 +175,12 @@ export class SessionConnector {
   private askForLogin(
     id: string,
     { details, debugLog }: SSHAuthenticationError,
-    config: Extract<SSHConnectionConfig, { protocol: 'ssh' }>,
+    config: SSHConnectionConfig,
   ): boolean {
-    const servers: LoginServer[] = [config, ...(('jumpHosts' in config && config.jumpHosts) || [])];
+    const servers: LoginServer[] = [
+      ...(config.protocol === 'ssh' ? [config] : []),
+      ...(('jumpHosts' in config && config.jumpHosts) || []),
+    ];
     const server = servers.find((each) => each.hostId === details.hostId);
     if (!server) return false;
     if (this.loginOf(id).canAnswerAgain(details.code, server)) {

@@ -1,10 +1,4 @@
-import type {
-  BastionConnection,
-  Login,
-  OneTimePassword,
-  SSHAddress,
-  SSHHostConnection,
-} from '#contract/ssh/connection.ts';
+import type { Login, OneTimePassword, SSHAddress, SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 
 /** Of a login: a saved host, a jump host or a bastion's gateway, which knows no one-time passwords of the host's. */
@@ -66,10 +60,11 @@ export class SessionLogin {
     this.otpWasRefused = false;
   }
 
-  applyTo<Connection extends SSHHostConnection | BastionConnection>(config: Connection): Connection {
+  /** Telnet itself has no login, but its jump hosts do. */
+  applyTo(config: SSHConnectionConfig): SSHConnectionConfig {
     const jumpHosts = 'jumpHosts' in config && config.jumpHosts;
     return {
-      ...this.applyToServer(config),
+      ...(config.protocol === 'ssh' ? this.applyToServer(config) : config),
       ...(jumpHosts && { jumpHosts: jumpHosts.map((server) => this.applyToServer(server)) }),
     };
   }

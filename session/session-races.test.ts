@@ -42,6 +42,14 @@ beforeAll(async () => {
     otpEnabled: true,
     otpSecret: 'GEZDGNBV',
   });
+  await saveHost({
+    ...common,
+    id: 'telnet',
+    name: 'telnet',
+    protocol: 'telnet',
+    connectMode: 'jump',
+    jumpHostIds: ['jump'],
+  });
 });
 beforeEach(() => {
   vi.clearAllMocks();
@@ -63,10 +71,10 @@ const questionOf = (hostId: string) => ({
 });
 
 /** Waits for the nth attempt, and answers it when the test says so. */
-async function heldAttempt() {
+async function heldAttempt(hostId = 'host') {
   const answer = Promise.withResolvers<ConnectResult>();
   module.connect.mockReturnValueOnce(answer.promise);
-  const id = manager.openHostSession('host', undefined, undefined, { reuseExisting: false });
+  const id = manager.openHostSession(hostId, undefined, undefined, { reuseExisting: false });
   await vi.waitFor(() => expect(module.connect).toHaveBeenCalledOnce());
   const requestId = module.connect.mock.lastCall?.[0].connectionRequestId ?? '';
   return { id, requestId, answer: answer.resolve };
@@ -124,20 +132,26 @@ test.each<[string, (id: string) => Promise<unknown>, (held: Promise<never>) => v
   if (work.includes('port')) expect(module.stopPortForward).toHaveBeenCalledWith('stray');
 });
 
-test('what the user types goes to the server that asked, and stays for the next connection', async () => {
-  const { id, answer } = await heldAttempt();
-  answer(refused('ssh_password_required', 'jump'));
-  await vi.waitFor(() => expect(manager.getSession(id)?.pendingAuthentication?.type).toBe('password'));
-  module.connect.mockResolvedValueOnce(connected('one')).mockResolvedValueOnce(connected('two'));
-  await manager.submitPassword(id, ' ', 'pw');
-  expect(module.connect).toHaveBeenCalledOnce();
-  await manager.submitPassword(id, 'other', 'pw');
-  await manager.retry(id);
-  for (const [config] of module.connect.mock.calls.slice(1)) {
-    expect(config).toMatchObject({ username: 'tester', password: null });
-    expect(config.jumpHosts).toMatchObject([{ username: 'other', password: 'pw' }]);
-  }
-});
+test.each([
+  ['host', { username: 'tester', password: null }],
+  ['telnet', { protocol: 'telnet' }],
+])(
+  'what the user types goes to the server that asked on the way to "%s", and stays',
+  async (hostId, rest) => {
+    const { id, answer } = await heldAttempt(hostId);
+    answer(refused('ssh_password_required', 'jump'));
+    await vi.waitFor(() => expect(manager.getSession(id)?.pendingAuthentication?.type).toBe('password'));
+    module.connect.mockResolvedValueOnce(connected('one')).mockResolvedValueOnce(connected('two'));
+    await manager.submitPassword(id, ' ', 'pw');
+    expect(module.connect).toHaveBeenCalledOnce();
+    await manager.submitPassword(id, 'other', 'pw');
+    await manager.retry(id);
+    for (const [config] of module.connect.mock.calls.slice(1)) {
+      expect(config).toMatchObject(rest);
+      expect(config.jumpHosts).toMatchObject([{ username: 'other', password: 'pw' }]);
+    }
+  },
+);
 
 test.each<['ssh_keyboard_interactive_failed' | 'ssh_keyboard_interactive_required', retry: boolean]>([
   ['ssh_keyboard_interactive_failed', true],

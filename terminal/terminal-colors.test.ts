@@ -9,6 +9,8 @@ const readOn: [text: string, grounds: string[]][] = [
   ['--muted-text', ['--background', '--surface', '--surface-raised']],
   ['--accent-text', ['--background', '--surface', '--accent-soft']],
   ['--danger-text', ['--background', '--surface', '--danger-soft']],
+  ['--blue-text', ['--background', '--surface', '--surface-raised']],
+  ['--orange-text', ['--background', '--surface', '--surface-raised']],
   ['--text-on-fill', ['--accent-fill', '--danger']],
 ];
 

@@ -35,6 +35,8 @@ export function terminalColors({ colorScheme, terminal }: TerminalResolvedTheme)
     '--danger': danger,
     '--danger-text': danger,
     '--danger-soft': tint(danger, 0.12, background),
+    '--blue-text': readableColor('#60a5fa', raised),
+    '--orange-text': readableColor('#fb923c', raised),
     '--text-on-fill': background,
   };
   return { colorScheme, color: text, ...colors };

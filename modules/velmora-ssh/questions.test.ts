@@ -115,7 +115,7 @@ test.each([
   ['leaves the time-out as it is', 'Authorised users only.', 'ETIMEDOUT'],
 ])('a banner %s', async (_, banner, outcome) => {
   const acceptLate = (login: AuthContext) => setTimeout(() => login.accept(), 800);
-  const server = await startScriptedServer({ judge: acceptLate, banner });
+  const server = await startScriptedServer({ judge: acceptLate, banner: `\x1b[1;31m${banner}\x1b[0m` });
   const knownHostPublicKey = await hostKey(server.port);
   const result = await engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 0.5 }));
   expect(result.ok ? 'connected' : result.error.code).toBe(outcome);

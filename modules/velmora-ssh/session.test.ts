@@ -59,6 +59,12 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.disconnect(id);
   });
 
+  test('in which nobody could type anything ends as one that was turned away', async () => {
+    const id = await open(port, { startupCommand: 'echo "No"body gets in; exit' });
+    await shows(id, /^Nobody/m);
+    expect(await closed(id)).toMatchObject({ closeReason: 'turned-away' });
+  });
+
   test('for files gets its shell when it becomes a terminal', async () => {
     const id = await open(port, { notificationPurpose: 'sftp' });
     await new Promise((resolve) => setTimeout(resolve, 300));

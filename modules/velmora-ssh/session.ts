@@ -24,8 +24,10 @@ export interface Session {
   resize(size: TerminalSize): void | Promise<void>;
   /** Called before the connection is closed, so that the server can still be tidied up; 2 seconds at most. */
   onEnd(tidyUp: () => void | Promise<void>): () => void;
-  end(reason: SessionClosed['closeReason'], loss?: Loss): Promise<void>;
+  end(reason: EndReason, loss?: Loss): Promise<void>;
 }
+
+type EndReason = Exclude<SessionClosed['closeReason'], 'turned-away'>;
 
 const timeToTidyUp = 2000;
 
@@ -82,10 +84,10 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
         },
       });
 
-      async function finish(closeReason: SessionClosed['closeReason'], { message, details }: Loss) {
+      async function finish(reason: EndReason, { message, details }: Loss) {
         sessions.delete(id);
         // The app no longer listens to a session that it has ended itself.
-        const shown = closeReason === 'user-disconnect' ? terminal.leave() : terminal.finish();
+        const shown = reason === 'user-disconnect' ? terminal.leave() : terminal.finish();
         const tidied = Promise.allSettled([...tidyUps].map(async (tidyUp) => tidyUp()));
         await (tidyUps.size &&
           Promise.race([tidied, new Promise((resolve) => setTimeout(resolve, timeToTidyUp))]));
@@ -97,7 +99,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
           stream: 'status',
           data: message,
           ...(details && { details }),
-          closeReason,
+          closeReason: reason === 'remote-exit' && !terminal.isTypedInto() ? 'turned-away' : reason,
         };
         if (screen.session === session) screen.closed = closed;
         if (!marks.screenId) await screens.calls.forgetScreen(id);

@@ -80,14 +80,13 @@ async function openFirstShell(
 function openShellOnDemand(session: Session, connection: Connection, options: ShellOptions): void {
   const { terminal } = session;
   let opening: Promise<void> | null = null;
-  let isTypedInto = false;
 
   async function open() {
     const shell = await openShell(connection, { ...options, ...terminal.size() });
     terminal.connect(shell.line);
     shell.ended.then(() => {
       // A shell that ends by itself, as some servers for files have it, leaves the session as it was.
-      if (isTypedInto) session.end('remote-exit');
+      if (terminal.isTypedInto()) session.end('remote-exit');
       opening = null;
     });
   }
@@ -100,7 +99,6 @@ function openShellOnDemand(session: Session, connection: Connection, options: Sh
   };
 
   session.write = (text) => {
-    isTypedInto = true;
     terminal.write(text);
     return wake();
   };

@@ -25,6 +25,11 @@ export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnService
     fonts: createFontRegistry(),
     inAppBrowser: createInAppBrowser(askToOpen),
     appState: observeAppState(),
+    isPhone: isPhone(navigator),
     fileAddress,
   };
 }
+
+/** Or a tablet. An iPad gives itself out for a Mac, but no Mac can be touched. */
+const isPhone = ({ userAgent, maxTouchPoints }: Navigator): boolean =>
+  /Android|iPhone|iPad/.test(userAgent) || (userAgent.includes('Macintosh') && maxTouchPoints > 1);

@@ -54,9 +54,12 @@ export function TerminalAuthenticationPanel({
     <form className={styles.form} onKeyDown={goToNextField} onSubmit={send}>
       <QuestionHeader title={title} {...prompt.authenticationTarget} username={prompt.username} />
       <AppSheetScrollView className={styles.body}>
-        <Text as="p" className={styles.message}>
-          {prompt.message}
-        </Text>
+        {/* After a refusal, the notice below says it all. */}
+        {!prompt.retry && (
+          <Text as="p" className={styles.message}>
+            {prompt.message}
+          </Text>
+        )}
         {serverWords && (
           <div className={styles.words}>
             <Text variant="caption" className={styles.speaker}>

@@ -81,10 +81,12 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
 }
 
 /** The terminal stays readable below it. */
-function ClosedBar({ session: { retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
+function ClosedBar({ session: { managedSession, retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
   const { t } = useTranslation('terminal');
+  // All that such a server has said stands at the top.
+  const isTurnedAway = managedSession?.closeReason === 'turned-away';
   return (
-    <div className={styles.bar} role="status">
+    <div className={classNames(styles.bar, isTurnedAway && styles.below)} role="status">
       <WifiOff size={18} />
       <Text lines={1} className={styles.barText}>
         {t('connection.disconnected')}

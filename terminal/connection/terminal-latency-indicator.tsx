@@ -1,6 +1,7 @@
 import type { SessionLatency } from '#session/managed-session.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useLinkState } from '#ui/layout/link-state.ts';
 import styles from './terminal-latency-indicator.module.css';
 
 interface TerminalLatencyIndicatorProps {
@@ -12,7 +13,9 @@ interface TerminalLatencyIndicatorProps {
 /** How long the server takes to answer, in a corner of the terminal. */
 export function TerminalLatencyIndicator({ latency, givesWay }: TerminalLatencyIndicatorProps) {
   const { t } = useTranslation('terminal');
-  if (!latency) return null;
+  // Without the host, the last figure would only look like news.
+  const isCurrent = useLinkState() === 'connected';
+  if (!latency || !isCurrent) return null;
   const { latencyMs, level, error } = latency;
   const label = error
     ? t('latency.error', { message: error })

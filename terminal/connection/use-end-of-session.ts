@@ -5,7 +5,7 @@ import { navigation } from '#ui/navigation/navigation.ts';
 
 /**
  * Leads on when the session ends before the user's eyes: to another terminal, else away. A lost connection stays on the
- * screen with its output. A session that had ended before it was shown connects again: that is what it was opened for.
+ * screen with its output, and so does what a server says that lets nobody in. A session that had ended before it was shown connects again: that is what it was opened for.
  */
 export function useEndOfSession(shown: ManagedSSHSession | null, leave: () => void): void {
   const seenAlive = useRef<string | null>(null);
@@ -21,6 +21,6 @@ export function useEndOfSession(shown: ManagedSSHSession | null, leave: () => vo
   useEffect(() => {
     if (!id || status !== 'disconnected') seenAlive.current = id;
     else if (seenAlive.current !== id) sshSessionManager.retry(id).catch(() => {});
-    else if (closeReason !== 'transport-error') leadOn(id);
+    else if (closeReason !== 'transport-error' && closeReason !== 'turned-away') leadOn(id);
   }, [id, status, closeReason]);
 }

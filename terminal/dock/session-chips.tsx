@@ -20,6 +20,13 @@ export function SessionChips({ session, interactions }: DockToolProps) {
   const activeSessions = useManagedSSHSessions().filter(
     ({ purpose, status }) => purpose === 'terminal' && status !== 'disconnected',
   );
+  const nameOf = (session: ManagedSSHSession) => {
+    const name = nameOfTarget(session);
+    const older = activeSessions.filter(
+      (each) => each.createdAt < session.createdAt && nameOfTarget(each) === name,
+    ).length;
+    return older > 0 ? `${name} (${older + 1})` : name;
+  };
   return (
     <div className={styles.chips}>
       {activeSessions.map((each) =>
@@ -27,41 +34,45 @@ export function SessionChips({ session, interactions }: DockToolProps) {
           <SessionChip
             key={each.id}
             session={each}
+            name={nameOf(each)}
             selected
             onSelect={() => interactions.focusTerminal()}
             onClose={() => (showsTmux(each) ? leaveTmux(each) : close(session))}
           />
         ) : (
-          <SessionChip key={each.id} session={each} onSelect={() => show(each)} />
+          <SessionChip key={each.id} session={each} name={nameOf(each)} onSelect={() => show(each)} />
         ),
       )}
     </div>
   );
 }
 
+function nameOfTarget({ host, target }: ManagedSSHSession): string {
+  const name = host?.name ?? i18n.t('terminal:session.hostLoading');
+  return target.kind === 'tmux' ? `${target.remoteSessionName} · ${host?.name ?? 'tmux'}` : name;
+}
+
 function SessionChip({
   session,
+  name,
   selected = false,
   onSelect,
   onClose,
 }: {
   session: ManagedSSHSession;
+  /** Tells it from others of the same host. */
+  name: string;
   selected?: boolean;
   onSelect: () => void;
   onClose?: () => void;
 }) {
   const { t } = useTranslation('terminalDock');
-  const { t: terminalText } = useTranslation('terminal');
-  const { host, status, target } = session;
+  const { host, status } = session;
   const chip = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (selected) chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [selected]);
 
-  const name =
-    target.kind === 'tmux'
-      ? `${target.remoteSessionName} · ${host?.name ?? 'tmux'}`
-      : (host?.name ?? terminalText('session.hostLoading'));
   return (
     <div ref={chip} className={classNames(styles.chip, selected && styles.selected)}>
       <button

@@ -10,7 +10,7 @@ interface PanelButtonProps {
   label?: string;
   /** For one that stays down. */
   pressed?: boolean;
-  tone?: 'danger' | 'success';
+  tone?: 'danger' | 'success' | 'blue' | 'orange';
   disabled?: boolean;
   /** A spinner in the icon's place. */
   busy?: boolean;

@@ -1,8 +1,10 @@
 import { Copy, ExternalLink } from 'lucide-react';
 import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { platform } from '#platform/platform.ts';
 import { portForwardAccessTarget } from '#session/port-forward-rules.ts';
+import { confirm } from '#ui/alerts/confirm.ts';
 import { showFailure } from '#ui/alerts/show-failure.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { openExternalPage } from '#ui/external-pages/open-external-page.ts';
@@ -23,9 +25,17 @@ export function AccessButton({ rule, forward }: AccessButtonProps) {
   const use = async () => {
     if (!access) return;
     try {
-      if (access.url) return await openExternalPage(access.url);
+      const machine = distantMachineOf(access.address);
+      if (access.url) {
+        if (!machine || (await isReachedAllTheSame(access.address, machine)))
+          await openExternalPage(access.url);
+        return;
+      }
       await platform().clipboard.write(access.address);
-      toast.success(t('portForwarding.addressCopied'));
+      toast.success(
+        t('portForwarding.addressCopied'),
+        machine ? { description: t('portForwarding.distantTitle', { machine }) } : {},
+      );
     } catch (error) {
       await showFailure(t(isWeb ? 'portForwarding.openFailed' : 'portForwarding.copyFailed'), error);
     }
@@ -42,4 +52,19 @@ export function AccessButton({ rule, forward }: AccessButtonProps) {
       {t(isWeb ? 'portForwarding.openInBrowser' : 'portForwarding.copyAddress')}
     </button>
   );
+}
+
+/** Where an address is, when that isn't this browser's machine. */
+const distantMachineOf = (address: string): string | null =>
+  /^(127\.|localhost:|\[::1\])/.test(address) ? platform().distantMachine : null;
+
+/** A tunnel of the user's own may lead there. */
+function isReachedAllTheSame(address: string, machine: string): Promise<boolean> {
+  const port = address.slice(address.lastIndexOf(':') + 1);
+  return confirm({
+    title: i18n.t('tools:portForwarding.distantTitle', { machine }),
+    message: i18n.t('tools:portForwarding.distantDescription', { address, port, machine }),
+    confirmLabel: i18n.t('tools:portForwarding.openInBrowser'),
+    isDestructive: false,
+  });
 }

@@ -42,6 +42,7 @@ export function ProcessesPanel({ session, interactions }: DockToolProps) {
         label={t(`processes.sort.${key}`)}
         accessibilityLabel={t(`processes.sort.${key}`)}
         pressed={isChosen}
+        tone={key === 'memory' ? 'blue' : 'orange'}
         onPress={() => {
           setOrder({ sort: key, order: isChosen && isDescending ? 'asc' : 'desc' });
           scroller.current?.scrollTo({ top: 0 });

@@ -19,9 +19,6 @@ import { serviceFacts } from './service-facts.ts';
 import { ServiceLogsSheet } from './service-logs-sheet.tsx';
 import { serviceTone, systemdStateLabel } from './service-texts.ts';
 
-/** Longer names are cut short beside the menu, and stand below it in full. */
-const longestTitle = 28;
-
 interface ServiceSheetProps extends SheetPresence {
   /** As the list had it. */
   service: SystemdService;
@@ -100,8 +97,7 @@ export function ServiceSheet({
   return (
     <ToolSheet
       visible={visible}
-      title={name.replace(/\.service$/, '')}
-      subtitle={name.length > longestTitle ? name : undefined}
+      title={name}
       closeLabel={t('systemd.closeDetail')}
       action={
         <ServiceActionsMenu

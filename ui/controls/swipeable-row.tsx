@@ -25,9 +25,14 @@ interface SwipeableRowProps {
  */
 export function SwipeableRow({ actions, containerStyle, hasMenu = false, children }: SwipeableRowProps) {
   const scroller = useRef<HTMLDivElement>(null);
+  /** By the user. What a program brings into sight may move the row too. */
+  const isPushed = useRef(false);
   if (actions.length === 0) return children;
 
-  const scrollTo = (left: number) => scroller.current && push(scroller.current, left);
+  const scrollTo = (left: number) => {
+    isPushed.current = left > 0;
+    if (scroller.current) push(scroller.current, left);
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: everything that it does can be done with the buttons.
     <div
@@ -37,7 +42,19 @@ export function SwipeableRow({ actions, containerStyle, hasMenu = false, childre
       onBlur={({ currentTarget, relatedTarget }) => {
         if (relatedTarget && !currentTarget.contains(relatedTarget)) scrollTo(0);
       }}
-      onScroll={({ currentTarget }) => currentTarget.scrollLeft > 0 && keepAside(currentTarget)}
+      onTouchMove={() => {
+        isPushed.current = true;
+      }}
+      onTouchEnd={({ currentTarget }) => {
+        isPushed.current &&= currentTarget.scrollLeft > 0;
+      }}
+      onWheel={({ deltaX }) => {
+        isPushed.current ||= deltaX !== 0;
+      }}
+      onScroll={({ currentTarget }) => {
+        if (currentTarget.scrollLeft > 0) keepAside(currentTarget);
+        else isPushed.current = false;
+      }}
       onContextMenu={(event) => {
         event.preventDefault();
         scrollTo(event.currentTarget.scrollWidth);
@@ -48,8 +65,10 @@ export function SwipeableRow({ actions, containerStyle, hasMenu = false, childre
         onClickCapture={(event) => {
           // A tap on a row that stands aside only brings it back.
           if (!scroller.current?.scrollLeft) return;
-          event.preventDefault();
-          event.stopPropagation();
+          if (isPushed.current) {
+            event.preventDefault();
+            event.stopPropagation();
+          }
           scrollTo(0);
         }}
       >

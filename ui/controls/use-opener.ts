@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useInsertionEffect, useRef } from 'react';
+import { returnFocus } from './return-focus.ts';
 
 /**
  * Gives the focus back to where it was before as soon as a layer begins to close: what is typed next belongs there.
@@ -16,7 +17,7 @@ export function useOpener(visible: boolean): () => HTMLElement | boolean {
   };
   const giveBack = useEffectEvent(() => {
     const element = findOpener();
-    if (typeof element !== 'boolean') element.focus({ preventScroll: true });
+    if (typeof element !== 'boolean') returnFocus(element);
   });
   useEffect(() => {
     // By then the layer is marked as closed.

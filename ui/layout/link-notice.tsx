@@ -1,18 +1,17 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
-import type { Observed } from '#contract/listen.ts';
-import type { LinkState } from '#platform/link/connect-to-host.ts';
+import { useEffect, useState } from 'react';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './link-notice.module.css';
+import { useLinkState } from './link-state.ts';
 import { StopNotice } from './stop-notice.tsx';
 
 /** A short break goes unnoticed. */
 const patience = 1000;
 
 /** Says that the host is away or that this page has lost its sessions. */
-export function LinkNotice({ link }: { link: Observed<LinkState> }) {
+export function LinkNotice() {
   const { t } = useTranslation('page');
-  const state = useSyncExternalStore(link.listen, link.get);
+  const state = useLinkState();
   const isAwayForLong = useLasts(state === 'reconnecting', patience);
 
   if (state === 'taken-over') return <StopNotice reason="takenOver" />;

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { returnFocus } from '#ui/controls/return-focus.ts';
 import { followEdgeSwipe } from './edge-swipe.ts';
 import type { ScreenParameters } from './open-screens.ts';
 import type { Transition } from './routes.ts';
@@ -66,5 +67,5 @@ function takeFocus(screen: HTMLElement, earlier: Element | null) {
   // On a touch screen, focusing a field would bring up the keyboard.
   const isUnwanted = earlier?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches;
   const target = earlier instanceof HTMLElement && earlier.isConnected && !isUnwanted ? earlier : screen;
-  target.focus({ preventScroll: true });
+  returnFocus(target);
 }

@@ -5,7 +5,8 @@ const usualLimit = 8;
 
 /** Keeps the open channels of a connection within what its server allows; who comes later waits for a free one. */
 export interface ChannelSlots {
-  use(open: () => Promise<ClientChannel>): Promise<ClientChannel>;
+  /** Who doesn't wait fails at once when none is free. */
+  use(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;
 }
 
 /** The server's own answer, with its words in the message. */
@@ -31,18 +32,19 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
         finish();
       };
       const go = settle(resolve);
-      const giveUp = settle(() =>
-        reject(new Error('The server allows no further channel on this connection.')),
-      );
+      const giveUp = settle(() => reject(noneFree()));
       const timer = setTimeout(giveUp, patience);
       waiting.add(go);
     });
   }
 
   return {
-    async use(open) {
+    async use(open, waits = true) {
       for (;;) {
-        while (used >= limit) await freeSlot();
+        while (used >= limit) {
+          if (!waits) throw noneFree();
+          await freeSlot();
+        }
         used++;
         try {
           const channel = await open();
@@ -58,3 +60,5 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
     },
   };
 }
+
+const noneFree = () => new Error('The server allows no further channel on this connection.');

@@ -22,8 +22,8 @@ export interface Connection {
   readonly serverVersion: string;
   /** Runs a command on a channel of its own. Waits while the server has none to spare. */
   exec(command: string, options?: { pty?: boolean }): Promise<ClientChannel>;
-  /** Opens any other channel under the same limit. */
-  openChannel(open: () => Promise<ClientChannel>): Promise<ClientChannel>;
+  /** Opens any other channel under the same limit. Who doesn't wait fails at once when there is none to spare. */
+  openChannel(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;
   /** Called at once when the connection breaks, with what went wrong. Not called after `close`. */
   onLost(listener: (loss: Loss) => void): void;
   /** Looks after the server, where it is configured, and reports how quickly it answers. */
@@ -87,12 +87,12 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
       .on('close', () => lose(hungUp));
   }
 
-  async function openChannel(start: () => Promise<ClientChannel>) {
+  async function openChannel(start: () => Promise<ClientChannel>, waits = true) {
     try {
       return await slots.use(() => {
         if (!open) throw new Error(failureWords.notConnected);
         return start();
-      });
+      }, waits);
     } catch (error) {
       if (loss) throw new Error(failureWords.connectionClosed);
       throw isRefusedChannel(error) ? refusedChannel(error) : error;

@@ -1,3 +1,4 @@
+import { stripVTControlCharacters as plain } from 'node:util';
 import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
@@ -51,11 +52,12 @@ export function createLogin(
     if (prompts.length > mostQuestions || length > longestDialogue) {
       throw plainFailure('The server asks more than anybody could answer.');
     }
+    // Colours are for terminals.
     const request = {
-      name,
-      instruction,
+      name: plain(name),
+      instruction: plain(instruction),
       server: askingServer(server),
-      questions: prompts.map(({ prompt }) => prompt),
+      questions: prompts.map(({ prompt }) => plain(prompt)),
       echos: prompts.map(({ echo }) => echo === true),
     };
     const { answers, sources } = await answerQuestions(request, server, answeredBy, attempt, deadline);

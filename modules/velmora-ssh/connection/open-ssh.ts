@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from 'node:util';
 import ssh2, { type Algorithms, type AnyAuthMethod, type AuthenticationType, type Client } from 'ssh2';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
@@ -61,7 +62,7 @@ function logIn(
       hasLink = true;
       deadline.extend(timeForLink);
     }
-    attempt.showBanner(message.slice(0, longestBanner), askingServer(server));
+    attempt.showBanner(stripVTControlCharacters(message.slice(0, longestBanner)), askingServer(server));
   };
 
   client

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ProcessSummary } from '#contract/ssh/processes.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -86,6 +87,9 @@ describe.skipIf(!labWorksHere)('processes', () => {
 
     const { processes } = await overview();
     const foreign = processes.find(({ user }) => user === 'root') as ProcessSummary;
+    mkdirSync(`${lab.folder}/home/bin`);
+    writeFileSync(`${lab.folder}/home/bin/sudo`, '', { mode: 0o755 });
+    writeFileSync(`${lab.folder}/home/.bashrc`, 'PATH=$HOME/bin:$PATH\n');
     expect(await engine.signalProcess(id, foreign.pid, foreign.identity, 'KILL')).toMatchObject({
       success: false,
       code: 'permission_denied',

@@ -18,12 +18,13 @@ export async function signalProcess(
     success: false,
     code: 'permission_denied',
     message: failureWords.permissionDenied,
-    terminalCommand: `sudo kill -${signal} ${pid}`,
+    ...(exitCode !== noSudo && { terminalCommand: `sudo kill -${signal} ${pid}` }),
   };
 }
 
 const gone = 3;
 const replaced = 4;
+const noSudo = 5;
 
 // Builds the same identity as the lists of processes.
 const script = `export LC_ALL=C
@@ -37,4 +38,6 @@ else
   found="$pid "$(echo $start)
 fi
 [ "$found" = "$identity" ] || exit ${replaced}
-kill -s "$signal" "$pid"`;
+kill -s "$signal" "$pid" && exit
+command -v sudo >/dev/null || exit ${noSudo}
+exit 1`;

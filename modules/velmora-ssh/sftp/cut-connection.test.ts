@@ -99,7 +99,11 @@ describe.skipIf(!labWorksHere)('a connection that breaks off at any step of a', 
       expect(isDone).toBe(messages === Number.POSITIVE_INFINITY);
 
       const next = await connectTo(port, folder);
-      await engine.listSFTPDirectory(next, '~');
+      // Whatever comes first tidies up.
+      if (name === 'upload') {
+        const other = fileIn(local, 'other');
+        await engine.downloadSFTPFileWithProgress(next, randomUUID(), `~/${folder}/new`, other);
+      } else await engine.listSFTPDirectory(next, '~');
       for (const path of [join(server, 'file'), join(server, 'theirs'), join(local, 'file')])
         expect([oldContent, newContent]).toContain(readFileSync(path, 'utf8'));
       const leftovers = [server, local]

@@ -31,6 +31,7 @@ export async function readContent(sftp: SFTPClient, path: string): Promise<Buffe
 
 export const newContent = (sftp: SFTPClient, content: Buffer): NewContent => ({
   size: content.length,
+  isEdit: true,
   write: (file) =>
     moveBlocks(content.length, { pace: sftp.pace, signal: never }, (position, length) =>
       file.write(position, content.subarray(position, position + length)),

@@ -9,13 +9,15 @@ import type { OpenFile, SFTPClient } from './sftp-client.ts';
 export interface NewContent {
   /** Bytes. */
   size: number;
+  /** The file's other names (hard links) get it too. To know of them takes a look at the whole folder. */
+  isEdit?: boolean;
   write(file: OpenFile): Promise<void>;
 }
 
 /**
  * Gives a file new content, whole or not at all: it is written to a draft, which then takes the place of the old file.
- * Links stay and lead to the new content. Where the owner would change, or the folder takes no new files, the complete
- * draft is copied into the old file. What a lost connection leaves goes to the leftovers.
+ * Links stay and lead to the new content. Where the owner would change, an edited file has other names, or the folder takes
+ * no new files, the complete draft is copied into the old file. What a lost connection leaves goes to the leftovers.
  */
 export async function replaceFile(
   sftp: SFTPClient,
@@ -30,6 +32,8 @@ export async function replaceFile(
     throw Object.assign(new Error('Only regular files can be written.'), { details: { message: path } });
   }
 
+  // Beside the writing, so that it takes no time.
+  const otherNames = old && content.isEdit ? hasOtherNames(sftp, path) : false;
   const draft = await openDraft(sftp, path, old, leftovers);
   if (!draft) return overwrite(sftp, path, content);
   let unfinished: UnfinishedChange | null = null;
@@ -41,7 +45,7 @@ export async function replaceFile(
       if (draft.isAlike && old.mode !== undefined) await draft.file.setAttributes({ mode: old.mode });
     }
     await draft.file.close();
-    if (draft.isAlike) {
+    if (draft.isAlike && !(await otherNames)) {
       // Not yet begun, it counts as unfinished too: the next connection sees for itself.
       unfinished = old && !sftp.replace ? { place: path, how: 'move' } : null;
       await explained(sftp, path, putInPlace(sftp, draft.path, path, old !== null), { isNew: !old });
@@ -105,6 +109,11 @@ async function unlessDenied(opening: Promise<OpenFile>): Promise<OpenFile | null
     if (error instanceof StatusError && error.status === permissionDenied) return null;
     throw error;
   }
+}
+
+async function hasOtherNames(sftp: SFTPClient, path: string): Promise<boolean> {
+  const entries = await sftp.readDirectory(posix.dirname(path)).catch(() => []);
+  return entries.some(({ name, links }) => name === posix.basename(path) && links > 1);
 }
 
 async function takesOwner(file: OpenFile, own: Attributes, old: Attributes): Promise<boolean> {

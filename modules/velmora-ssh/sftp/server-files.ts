@@ -18,14 +18,16 @@ export function createServerFiles(
   encoding: TerminalEncoding,
   leftovers: Leftovers,
 ): ServerFiles {
-  const open = () => openSFTPClient(connection, encoding);
   const browse = reopening(async () => {
-    const sftp = await open();
+    const sftp = await openSFTPClient(connection, encoding);
     await clearLeftovers(sftp, leftovers);
     return sftp;
   });
-  // Some servers allow a single channel.
-  const transfer = reopening(() => open().catch(browse));
+  const transfer = reopening(async () => {
+    // It also tidies up, and is shared where the server has no second channel to spare.
+    const shared = await browse();
+    return openSFTPClient(connection, encoding, false).catch(() => shared);
+  });
   return { browse, transfer, leftovers };
 }
 

@@ -3,6 +3,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -125,7 +126,9 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     'are replaced whole, in their place and with their rights (%s)',
     async (server) => {
       const id = ids[server] as string;
-      const folder = makeFolder(`write-${server}`, { old: 'old', 'refusing/': '', 'refusing/old': 'old' });
+      const files = { old: 'old', twin: 'old', 'refusing/': '', 'refusing/old': 'old' };
+      const folder = makeFolder(`write-${server}`, files);
+      linkSync(join(folder, 'twin'), join(folder, 'other'));
       execFileSync('chmod', ['4750', join(folder, 'old')]);
       symlinkSync('old', join(folder, 'link'));
       chownSync(join(folder, 'refusing'), 0, 0);
@@ -133,6 +136,7 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
       for (const [name, content] of [
         ['link', 'through a link'],
         ['new', ''],
+        ['twin', 'under both names'],
         ['refusing/old', 'in its place'],
       ] as const) {
         await engine.writeSFTPFile(id, `~/write-${server}/${name}`, base64(content));
@@ -140,10 +144,11 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
         expect(await engine.readSFTPFile(id, `~/write-${server}/${name}`)).toBe(base64(content));
       }
       expect(readlinkSync(join(folder, 'link'))).toBe('old');
+      expect(readFileSync(join(folder, 'other'), 'utf8')).toBe('under both names');
       expect(statSync(join(folder, 'old')).mode & 0o7777).toBe(0o4750);
       await engine.updateSFTPPermissions(id, `~/write-${server}/new`, '604');
       expect(statSync(join(folder, 'new')).mode & 0o7777).toBe(0o604);
-      expect(readdirSync(folder).sort()).toEqual(['link', 'new', 'old', 'refusing']);
+      expect(readdirSync(folder).sort()).toEqual(['link', 'new', 'old', 'other', 'refusing', 'twin']);
       expect(readdirSync(join(folder, 'refusing'))).toEqual(['old']);
     },
   );

@@ -40,7 +40,7 @@ const patience = 30_000;
 /** A block has to get through a slow line before it can be answered. */
 const patienceWithWrites = 4 * patience;
 
-export async function openSFTPChannel(connection: Connection): Promise<SFTPChannel> {
+export async function openSFTPChannel(connection: Connection, waits = true): Promise<SFTPChannel> {
   const { client } = connection;
   let grant: (bytes: number) => void = () => {};
   const channel = await connection.openChannel(async () => {
@@ -49,7 +49,7 @@ export async function openSFTPChannel(connection: Connection): Promise<SFTPChann
     );
     grant = opened.grant;
     return opened.channel;
-  });
+  }, waits);
 
   const waiting = new Map<number, Waiting>();
   const version = Promise.withResolvers<Fields>();

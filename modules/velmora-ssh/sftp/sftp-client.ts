@@ -37,6 +37,8 @@ export interface SFTPClient {
 export interface DirectoryEntry {
   name: string;
   attributes: Attributes;
+  /** Names that the file has (hard links); 1 where the server doesn't tell. */
+  links: number;
 }
 
 /** "create" fails when the file exists; "overwrite" leaves what lies behind the new content. */
@@ -95,11 +97,13 @@ const mostNames = 5000;
 const mostEntries = 250_000;
 const longestListing = 32 * 1024 * 1024;
 
+/** Who doesn't wait for a free channel fails at once without one. */
 export async function openSFTPClient(
   connection: Connection,
   encoding: TerminalEncoding,
+  waits = true,
 ): Promise<SFTPClient> {
-  const { extensions, isOpen, request, requestWork } = await openSFTPChannel(connection);
+  const { extensions, isOpen, request, requestWork } = await openSFTPChannel(connection, waits);
   const names = createFileNames(encoding);
   const { encode } = names;
 
@@ -124,8 +128,9 @@ export async function openSFTPClient(
     const entries: DirectoryEntry[] = [];
     for (let count = told; count > 0; count--) {
       const name = names.decode(fields.bytes());
-      const line = fields.bytes().toString('latin1', 0, 10);
-      entries.push({ name, attributes: completedFrom(line, readAttributes(fields)) });
+      const line = fields.bytes().toString('latin1', 0, 24);
+      const links = Number(/^[dl-]\S{9,10} +(\d+) /.exec(line)?.[1] ?? 1);
+      entries.push({ name, attributes: completedFrom(line, readAttributes(fields)), links });
     }
     return entries;
   }

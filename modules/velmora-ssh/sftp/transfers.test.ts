@@ -77,6 +77,16 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     await engine.disconnect(id);
   });
 
+  test('shares the only channel that a server allows, without waiting for another', async () => {
+    const single = await lab.start('sshd.single', { env: { LAB_SSHD: 'MaxSessions=1' } });
+    const id = await open(single, forFiles);
+    await engine.listSFTPDirectory(id, '~');
+    const started = performance.now();
+    await download(id, 'old', 'new');
+    expect(performance.now() - started).toBeLessThan(9000);
+    await engine.disconnect(id);
+  });
+
   test.each(directions)('(%s) that is cancelled leaves everything as it was', async (_, transfer, to) => {
     const id = await open(await lab.start('delay'), forFiles);
     const begun = hasBegun();

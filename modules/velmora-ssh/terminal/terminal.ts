@@ -15,8 +15,9 @@ export interface Terminal extends Pick<OutputFlow, 'acknowledge' | 'leave' | 'sh
    * back as it was.
    */
   cover(line: TerminalLine): () => void;
-  /** Input before the first line is kept for it. */
+  /** What the user types. Input before the first line is kept for it. */
   write(text: string): void;
+  isTypedInto(): boolean;
   /** The same for the shell, also when a program covers it. */
   writeToShell(text: string): void;
   resize(size: TerminalSize): void;
@@ -41,6 +42,7 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
   let front: Program | null = null;
   let shown: Program | null = null;
   let early: Buffer[] = [];
+  let isTypedInto = false;
   const flow = createOutputFlow({ ...output, taken: (bytes) => shown?.line.taken(bytes) });
 
   function show(next: Program | null) {
@@ -80,9 +82,11 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
       };
     },
     write(text) {
+      isTypedInto = true;
       if (front) front.line.write(Buffer.from(text));
       else writeToShell(text);
     },
+    isTypedInto: () => isTypedInto,
     writeToShell,
     resize(next) {
       size = next;

@@ -16,7 +16,7 @@ export function GitHubFields(props: DraftProps) {
         label={t('settings.fields.githubRepository')}
         required
         inputMode="url"
-        placeholder="https://github.com/example/velmora-sync"
+        placeholder="https://github.com/…"
         value={settings.repository}
         onChangeText={(repository) => change({ repository })}
       />
@@ -24,7 +24,6 @@ export function GitHubFields(props: DraftProps) {
       <SecretField
         label={t('settings.fields.personalAccessToken')}
         required
-        placeholder={t('settings.fields.fineGrainedToken')}
         value={settings.token}
         onChangeText={(token) => change({ token })}
       />
@@ -36,11 +35,7 @@ export function GitHubFields(props: DraftProps) {
       />
       {settings.proxyEnabled && (
         <>
-          <ProxyFields
-            settings={settings}
-            change={change}
-            example="http://127.0.0.1:7890 / socks5://127.0.0.1:1080"
-          />
+          <ProxyFields settings={settings} change={change} />
           <FieldNote text={t('settings.fields.githubProxyHint')} />
         </>
       )}
@@ -58,7 +53,7 @@ export function GitFields(props: DraftProps) {
         label={t('settings.fields.gitRemoteUrl')}
         required
         inputMode="url"
-        placeholder="https://git.example.com/team/velmora-sync.git"
+        placeholder="https://git.example.com/…"
         value={settings.remoteUrl}
         onChangeText={(remoteUrl) => change({ remoteUrl })}
       />
@@ -73,7 +68,6 @@ export function GitFields(props: DraftProps) {
       <SecretField
         label={t('settings.fields.gitPassword')}
         required
-        placeholder={t('settings.fields.gitPasswordPlaceholder')}
         value={settings.password}
         onChangeText={(password) => change({ password })}
       />
@@ -85,7 +79,7 @@ export function GitFields(props: DraftProps) {
       />
       {settings.proxyEnabled && (
         <>
-          <ProxyFields settings={settings} change={change} example="http://127.0.0.1:7890" />
+          <ProxyFields settings={settings} change={change} />
           <FieldNote text={t('settings.fields.gitProxyHint')} />
         </>
       )}
@@ -119,7 +113,7 @@ function FolderFields({ settings, change }: PartProps<{ branch: string; dir: str
   );
 }
 
-function ProxyFields({ settings, change, example }: PartProps<SyncProxy> & { example: string }) {
+function ProxyFields({ settings, change }: PartProps<SyncProxy>) {
   const { t } = useTranslation('sync');
   return (
     <>
@@ -127,7 +121,7 @@ function ProxyFields({ settings, change, example }: PartProps<SyncProxy> & { exa
         label={t('settings.fields.proxyUrl')}
         required
         inputMode="url"
-        placeholder={example}
+        placeholder="http://127.0.0.1:7890"
         value={settings.proxyUrl}
         onChangeText={(proxyUrl) => change({ proxyUrl })}
       />

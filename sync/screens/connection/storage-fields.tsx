@@ -80,14 +80,12 @@ export function S3Fields(props: DraftProps) {
       <InlineField
         label={t('settings.fields.accessKeyId')}
         required
-        placeholder={t('settings.fields.accessKeyId')}
         value={settings.accessKeyId}
         onChangeText={(accessKeyId) => change({ accessKeyId })}
       />
       <SecretField
         label={t('settings.fields.secretAccessKey')}
         required
-        placeholder={t('settings.fields.secretAccessKey')}
         value={settings.secretAccessKey}
         onChangeText={(secretAccessKey) => change({ secretAccessKey })}
       />

@@ -59,11 +59,11 @@ export function writeOver(
       (now.content && before.content ? now.content.equals(before.content) : now.content === before.content);
     if (!isSame) throw new ChangedMeanwhile();
     const sftp = await files.browse();
-    const { size, write } = newContent(sftp, Buffer.from(content));
+    const edit = newContent(sftp, Buffer.from(content));
     await replaceFile(sftp, before.path, files.leftovers, {
-      size,
+      ...edit,
       async write(file) {
-        await write(file);
+        await edit.write(file);
         // It hasn't taken the place of the old one yet.
         signal.throwIfAborted();
       },

@@ -135,7 +135,8 @@ test('a mouse selects from the first letter of a line', async ({ page, hasTouch 
   await expect(shownRows(page)).toHaveText(/^first word\w/);
   const line = shownRows(page).locator('> div', { hasText: /^first word/ });
   const { x, y, height } = (await line.boundingBox()) ?? { x: 0, y: 0, height: 0 };
-  await page.mouse.move(x + 1, y + height / 2);
+  // Beside it, where hands that aim at it also land.
+  await page.mouse.move(x - 6, y + height / 2);
   await page.mouse.down();
   await page.mouse.move(x + 300, y + height / 2, { steps: 5 });
   await page.mouse.up();

@@ -204,7 +204,8 @@ export class SessionConnector {
       this.client.cancelChallenge(event.challengeId).catch(() => {});
       return;
     }
-    const retry = this.loginOf(session.id).isAskedAgain(event.server.hostId, event.questions);
+    const isAgain = this.loginOf(session.id).isAskedAgain(event.server.hostId, event.questions);
+    const retry = isAgain || event.afterRefusal;
     this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
   }
 

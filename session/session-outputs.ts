@@ -41,12 +41,12 @@ export class SessionOutputs {
     await this.tell(id, (listener) => listener(`${terminalReset}${screen.text}`, true, screen));
   }
 
-  /** As plain text. */
-  read(id: string): string {
+  /** As plain text, from a terminal with so many columns. */
+  read(id: string, columns?: number): string {
     const window = this.windows.get(id);
-    return window
-      ? terminalOutputToPlainText(`${withoutFreeRows(window.former?.text ?? '')}${window.read()}`)
-      : '';
+    if (!window) return '';
+    const output = `${withoutFreeRows(window.former?.text ?? '')}${window.read()}`;
+    return terminalOutputToPlainText(output, columns);
   }
 
   /** The session may open later. */

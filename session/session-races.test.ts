@@ -68,6 +68,7 @@ const questionOf = (hostId: string) => ({
   questions: ['Code: '],
   echos: [false],
   server: { hostId, username: 'tester', host: '127.0.0.1', port: 22 },
+  afterRefusal: false,
 });
 
 /** Waits for the nth attempt, and answers it when the test says so. */

@@ -52,7 +52,8 @@ export class TerminalOutputs {
   /** The newest lines as plain text. */
   readRecent(id: string, lines: number): string {
     if (lines < 1) return '';
-    return this.outputs.read(id).split('\n').slice(-Math.trunc(lines)).join('\n');
+    const text = this.outputs.read(id, this.sessions.get(id)?.cols);
+    return text.split('\n').slice(-Math.trunc(lines)).join('\n');
   }
 
   /** Calls back at once with the recent output, when there is any. */

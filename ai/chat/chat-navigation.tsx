@@ -34,7 +34,7 @@ export function ChatNavigation({
   onContinueInConsole,
 }: ChatNavigationProps) {
   const { t } = useTranslation('ai');
-  const { isExpanded } = useAdaptiveLayout();
+  const { isExpanded, horizontalPadding } = useAdaptiveLayout();
   const { variant, themeVariant } = useChatLook();
   const chat = useChat();
   const title = useChatState(chatTitle);
@@ -85,7 +85,7 @@ export function ChatNavigation({
     <NavigationBar
       variant={variant}
       title={title}
-      {...(isExpanded && { contentMaxWidth: 920 })}
+      {...(isExpanded && { contentMaxWidth: 920 + 2 * horizontalPadding })}
       onBack={onBack}
       action={
         <div className={styles.actions}>

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SessionEvents } from '#contract/ssh/session.ts';
-import type { ServerQuestions } from './connection/attempt.ts';
+import type { ServerQuestions, SessionEvents } from '#contract/ssh/session.ts';
 import { cancelled } from './connection/connect-failure.ts';
 import { unlessAborted } from './connection/deadline.ts';
 

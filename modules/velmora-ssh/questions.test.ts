@@ -81,6 +81,34 @@ test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
   vi.useRealTimers();
 });
 
+test('the user hears each time that his answer was refused, whatever is asked next', async () => {
+  const server = await startScriptedServer({
+    judge: askFor([
+      ['Password: ', 'pw-1'],
+      ['Verification code: ', '42'],
+    ]),
+  });
+  const typed = ['1', '2', 'pw-1', '42'];
+  const asked: [question: string | undefined, afterRefusal: boolean][] = [];
+  const unlisten = engine.listen('onChallenge', (event) => {
+    if (event.type !== 'keyboardInteractive') return;
+    asked.push([event.payload.questions[0], event.payload.afterRefusal]);
+    engine.respondToChallenge(event.challengeId, [typed.shift() ?? '']);
+  });
+  const result = await engine.connect(
+    labHost(server.port, { knownHostPublicKey: await hostKey(server.port) }),
+  );
+  expect(result.ok).toBe(true);
+  expect(asked).toEqual([
+    ['Verification code: ', false],
+    ['Verification code: ', true],
+    ['Password: ', true],
+    ['Verification code: ', false],
+  ]);
+  unlisten();
+  server.close();
+});
+
 test('the time-out stands still while the user thinks, and cancelling ends the connect', async () => {
   const server = await startScriptedServer({ judge: askFor([['Your pet? ', 'Tom']]) });
   const knownHostPublicKey = await hostKey(server.port);

@@ -277,18 +277,19 @@ export class TerminalView implements TerminalViewCommands {
     // Cells have another size without the GPU, and no program should draw itself anew because nobody looks.
     if (this.end.signal.aborted || this.replaying || (this.ready && !this.properties.shown)) return;
     const screen = this.element.querySelector('.xterm-screen')?.getBoundingClientRect();
-    if (!screen?.width || !this.element.clientWidth) return;
+    const frame = this.terminal.element;
+    if (!screen?.width || !frame?.clientWidth) return;
+    const margins = getComputedStyle(frame);
+    const width = frame.clientWidth - parseFloat(margins.paddingLeft) - parseFloat(margins.paddingRight);
+    const height = frame.clientHeight - parseFloat(margins.paddingTop) - parseFloat(margins.paddingBottom);
     const { cols, rows } = this.terminal;
     const size = {
-      cols: Math.max(smallestTerminalSize.cols, Math.floor((this.element.clientWidth * cols) / screen.width)),
-      rows: Math.max(
-        smallestTerminalSize.rows,
-        Math.floor((this.element.clientHeight * rows) / screen.height),
-      ),
+      cols: Math.max(smallestTerminalSize.cols, Math.floor((width * cols) / screen.width)),
+      rows: Math.max(smallestTerminalSize.rows, Math.floor((height * rows) / screen.height)),
     };
     // Where not even the smallest size has room, the lower lines are the ones to see.
-    const missing = Math.max(0, (size.rows * screen.height) / rows - this.element.clientHeight);
-    if (this.terminal.element) this.terminal.element.style.marginTop = `${-missing}px`;
+    const missing = Math.max(0, (size.rows * screen.height) / rows - height);
+    frame.style.marginTop = `${-missing}px`;
     if (size.cols !== cols || size.rows !== rows) this.terminal.resize(size.cols, size.rows);
     if (this.ready) {
       if (size.cols !== cols || size.rows !== rows) this.events.onResize?.(size);

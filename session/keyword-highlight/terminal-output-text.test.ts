@@ -14,6 +14,15 @@ test('plain text is what is left on the screen', () => {
   for (const [output, text] of cases) expect.soft(terminalOutputToPlainText(output)).toBe(text);
 });
 
+test('a command that was wrapped at the edge of a terminal stands in one line', () => {
+  const cases: [output: string, text: string][] = [
+    ['$ echo ab \rcd\r\nabcd\r\n$', '$ echo abcd\nabcd\n$'],
+    ['123456789\rX\r\n', 'X23456789'],
+    ['1 %\r2 %', '2 %'],
+  ];
+  for (const [output, text] of cases) expect.soft(terminalOutputToPlainText(output, 9)).toBe(text);
+});
+
 test('no output takes long', () => {
   const length = 300_000;
   const began = process.threadCpuUsage();

@@ -17,8 +17,11 @@ export function withoutFreeRows(screen: string): string {
   return screen.slice(0, end);
 }
 
-/** What a program's output would leave on endless paper. */
-export function terminalOutputToPlainText(output: string): string {
+/**
+ * What a program's output would leave on endless paper. `columns`: of the terminal that it was made for. A shell goes
+ * back to the beginning of a row where a long command goes on in the next one.
+ */
+export function terminalOutputToPlainText(output: string, columns = Number.POSITIVE_INFINITY): string {
   const lines: string[] = [];
   let line: string[] = [];
   let column = 0;
@@ -47,7 +50,8 @@ export function terminalOutputToPlainText(output: string): string {
       if (character === '\n') {
         endLine();
       } else if (character === '\r') {
-        column = 0;
+        // After its last character the cursor is still in the row.
+        column = column > columns ? column - 1 - ((column - 1) % columns) : 0;
       } else if (character === '\t') {
         do write(' ');
         while (column % tabWidth !== 0);

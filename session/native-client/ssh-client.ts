@@ -1,12 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import type { SessionMarks, SSHConnectionConfig } from '#contract/ssh/connection.ts';
-import type {
-  AskingServer,
-  NativeSession,
-  Questions,
-  SessionClosed,
-  SessionLatency,
-} from '#contract/ssh/session.ts';
+import type { NativeSession, ServerQuestions, SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { connectionError } from './connect-errors.ts';
 import { getVelmoraNativeModule } from './native-module.ts';
@@ -20,12 +14,9 @@ export interface BannerEvent {
 }
 
 /** Questions of a server while `connect` waits. */
-export interface AuthenticationPromptEvent extends Questions {
-  server: AskingServer;
+export interface AuthenticationPromptEvent extends ServerQuestions {
   requestId: string;
   challengeId: string;
-  name: string;
-  instruction: string;
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import { codeWords, passwordWords } from '#contract/ssh/question-words.ts';
-import type { Attempt, ServerQuestions } from './attempt.ts';
+import type { ServerQuestions } from '#contract/ssh/session.ts';
+import type { Attempt } from './attempt.ts';
 import { loginFailure } from './connect-failure.ts';
 import type { Deadline } from './deadline.ts';
 import { oneTimePassword } from './one-time-password.ts';
@@ -49,9 +50,9 @@ export async function answerQuestions(
   };
   if (server.otpEnabled || !attempt.ask)
     throw loginFailure(server, 'ssh_keyboard_interactive_required', rest);
-  const { name, instruction, server: asking } = request;
+  const { name, instruction, server: asking, afterRefusal } = request;
   const given = await deadline.pauseDuring(
-    attempt.ask({ ...rest, name, instruction, server: asking }, attempt.signal),
+    attempt.ask({ ...rest, name, instruction, server: asking, afterRefusal }, attempt.signal),
   );
   sources.add('user');
   for (const [place, index] of missing.entries()) known[index] = given[place] ?? '';

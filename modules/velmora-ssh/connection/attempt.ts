@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream';
-import type { AskingServer, Questions } from '#contract/ssh/session.ts';
+import type { AskingServer, ServerQuestions } from '#contract/ssh/session.ts';
 
 /** One call of `connect`, seen by the steps that it takes. */
 export interface Attempt {
@@ -12,10 +12,4 @@ export interface Attempt {
   showBanner(message: string, server: AskingServer): void;
   /** Opens the stream to the server where another way than the network leads there. Not for jump hosts. */
   reach?(signal: AbortSignal): Promise<Duplex>;
-}
-
-export interface ServerQuestions extends Questions {
-  name: string;
-  instruction: string;
-  server: AskingServer;
 }

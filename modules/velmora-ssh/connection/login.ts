@@ -35,6 +35,8 @@ export function createLogin(
   const answeredBy = new Set<AnswerSource>();
   /** The user may answer three times; what is stored is sent once. */
   let dialogues = 0;
+  /** Until he is asked again. */
+  let hasRefusedUser = false;
   let steps = 0;
 
   async function unlock(privateKey: string): Promise<string> {
@@ -59,9 +61,11 @@ export function createLogin(
       server: askingServer(server),
       questions: prompts.map(({ prompt }) => plain(prompt)),
       echos: prompts.map(({ echo }) => echo === true),
+      afterRefusal: hasRefusedUser,
     };
     const { answers, sources } = await answerQuestions(request, server, answeredBy, attempt, deadline);
     for (const source of sources) answeredBy.add(source);
+    if (sources.has('user')) hasRefusedUser = false;
     return answers;
   }
 
@@ -102,6 +106,7 @@ export function createLogin(
     if (tried.has('publickey') && !attempt.ask) throw refused();
     const mayAnswerAgain = !dialogues || (answeredBy.has('user') && dialogues < 3);
     if (accepted.includes('keyboard-interactive') && mayAnswerAgain) {
+      hasRefusedUser = answeredBy.has('user');
       // Where the user has answered too, the mistake was more likely his. The third time he sees every question.
       if (dialogues++ === 1) answeredBy.delete('password');
       const prompt = (name: string, instruction: string, _: string, prompts: Prompt[], finish: Finish) => {

@@ -26,7 +26,8 @@ const quote = 0x22;
 const backslash = 0x5c;
 const isMark = Array.from({ length: 128 }, (_, code) => '[{,:'.includes(String.fromCharCode(code)));
 
-function endOfText(text: string, start: number): number {
+/** The quotation mark that ends the text which begins at another one. */
+export function endOfText(text: string, start: number): number {
   for (let end = text.indexOf('"', start + 1); end >= 0; end = text.indexOf('"', end + 1)) {
     let before = end - 1;
     while (text.charCodeAt(before) === backslash) before--;

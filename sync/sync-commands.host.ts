@@ -16,7 +16,6 @@ import * as saving from './engine/save-configuration.ts';
 import {
   clearCloudSyncSessionPassphrase,
   getCloudSyncSessionPassphrase,
-  setCloudSyncSessionPassphrase,
 } from './engine/session-passphrase.ts';
 import * as transfers from './engine/transfers.ts';
 import type { SyncResolutions } from './remote/sync-decision-bridge.ts';
@@ -24,6 +23,7 @@ import type { SyncResolutions } from './remote/sync-decision-bridge.ts';
 export { isCloudSyncConfigured } from '#core/cloud-sync/cloud-sync-config-store.ts';
 export { fetchSyncRegion } from './access/official-sync-route.ts';
 export { acceptSyncServerKey, testCloudSyncConfig } from './engine/configuration.ts';
+export { unlockWithRemembered } from './engine/session-passphrase.ts';
 export { lockCloudSync } from './engine/transfers.ts';
 
 type Done = Pick<SyncReconcileResult, 'action'>;
@@ -44,12 +44,6 @@ export async function getSyncConfigurationToEdit(): Promise<CloudSyncConfig | nu
 
 export const isSyncPassphraseRemembered = async (): Promise<boolean> =>
   (await getRememberedSyncPassphrase()) !== null;
-
-/** Where it can't be read, the user types it. */
-export async function unlockWithRemembered(): Promise<void> {
-  const passphrase = await getRememberedSyncPassphrase().catch(() => null);
-  if (passphrase && !getCloudSyncSessionPassphrase()) setCloudSyncSessionPassphrase(passphrase);
-}
 
 export const forgetSessionPassphrase = async (): Promise<void> => clearCloudSyncSessionPassphrase();
 

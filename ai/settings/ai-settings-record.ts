@@ -28,6 +28,20 @@ export async function moveAIKeysOut(
   return { ...received, ai: await storeAIKeys(handle, normalizeAISettings(received.ai)) };
 }
 
+/** For the stored record of an earlier version, which kept them in there. Without any it is returned as it is. */
+export async function sealClearAIKeys(
+  handle: DatabaseHandle,
+  stored: Record<string, unknown>,
+): Promise<Record<string, unknown>> {
+  const settings = normalizeAISettings(stored.ai);
+  const inClear = settings.builtin.profiles.filter(({ apiKey }) => apiKey);
+  if (inClear.length === 0) return stored;
+  for (const profile of inClear) {
+    await handle.secrets.write(keyName(profile.id), await readKey(handle, profile));
+  }
+  return { ...stored, ai: await withProfiles(settings, async () => '') };
+}
+
 type Keep = (handle: DatabaseHandle, name: string) => Promise<boolean>;
 
 /** Resolves to the settings without them. Those of profiles that are gone go too. */

@@ -88,12 +88,7 @@ test('a record travels with its keys and arrives without them', async () => {
   expect(await moveAIKeysOut(database, list)).toBe(list);
 });
 
-test('a key that an earlier version left in clear is sealed at the first read', async () => {
-  await setJSONValue(database, sharedSettingsKey, {
-    ai: { builtin: { profiles: [profile('sk-old')] } },
-  });
-  expect(await keyNow()).toBe('sk-old');
-  expect(await stored()).not.toContain('sk-old');
+test('the key of a removed profile goes with it', async () => {
   const settings = await getAISettings();
   const profiles = settings.builtin.profiles.filter(({ id }) => id !== 'mine');
   await saveAISettings({ ...settings, builtin: { activeProfileId: '', profiles } });

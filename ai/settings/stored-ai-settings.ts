@@ -1,7 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { reportError } from '#core/errors/report-error.ts';
-import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
+import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { type AISettings, normalizeAISettings } from './ai-settings.ts';
@@ -10,9 +9,7 @@ import { isUnreadable, keepUnreadable, readKey, storeAIKeys, withProfiles } from
 /** With the keys. One that can't be read at the moment is empty, and stays stored until another one is entered. */
 export async function getAISettings(): Promise<AISettings> {
   const database = await openVelmoraDatabase();
-  const settings = normalizeAISettings((await readSharedSettings(database)).ai);
-  if (settings.builtin.profiles.some(({ apiKey }) => apiKey)) await sealClearKeys().catch(reportError);
-  return withReadableKeys(database, settings);
+  return withReadableKeys(database, normalizeAISettings((await readSharedSettings(database)).ai));
 }
 
 const withReadableKeys = (handle: DatabaseHandle, settings: AISettings): Promise<AISettings> =>
@@ -22,14 +19,6 @@ const withReadableKeys = (handle: DatabaseHandle, settings: AISettings): Promise
       return '';
     }),
   );
-
-/** An earlier version kept them in the record. While they can't be sealed they stay readable there. */
-const sealClearKeys = localDataMutation(async (handle) => {
-  const settings = normalizeAISettings((await readSharedSettings(handle)).ai);
-  const hydrated = await withProfiles(settings, (profile) => readKey(handle, profile));
-  await writeSharedSettings(handle, 'ai', await storeAIKeys(handle, hydrated));
-  return notSynced(undefined);
-});
 
 /** Takes the keys too: an empty one removes what is stored. For `opened` see `mergeEdit`. */
 export const storeAISettings = localDataMutation(

@@ -1,7 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncAssetLogo } from '#contract/ssh/sync-data.ts';
-import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { getJSONValue, getSealedText, setJSONValue, setSealedText } from '#core/database/json-values.ts';
 
 // Snapshots that this device's library was made from, and uploads that may have arrived without an answer. When the cloud
 // holds a library that was not made from the last synced one, the newest of these that both share is their common past.
@@ -36,7 +36,7 @@ const room = 16_000_000;
 let latest: { id: string; data: string } | null = null;
 
 export const readKeptContent = (handle: DatabaseHandle, id: string): Promise<string | null> =>
-  getJSONValue<string | null>(handle, contentKey(id), null);
+  getSealedText(handle, contentKey(id));
 
 /** Once the transaction is through, `noteLatestContent` has to follow. */
 export async function addKeptSnapshot(
@@ -44,7 +44,7 @@ export async function addKeptSnapshot(
   snapshot: KeptSnapshot,
   data: string,
 ): Promise<void> {
-  await setJSONValue(handle, contentKey(snapshot.id), data);
+  await setSealedText(handle, contentKey(snapshot.id), data);
   await add(handle, snapshot);
 }
 

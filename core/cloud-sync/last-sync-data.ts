@@ -1,5 +1,5 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { getSealedText, setJSONValue, setSealedText } from '#core/database/json-values.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { copyRow, findRow } from './kept-snapshot-records.ts';
 
@@ -13,7 +13,7 @@ let known: { id: string; data: string | null } | null = null;
 /** Records of earlier versions have no id. */
 export async function readLastSyncData(handle: DatabaseHandle, id: unknown): Promise<string | null> {
   if (known && known.id === id) return known.data;
-  const data = await getJSONValue<string | null>(handle, lastSyncDataKey, null);
+  const data = await getSealedText(handle, lastSyncDataKey);
   if (typeof id === 'string') known = { id, data };
   return data;
 }
@@ -27,7 +27,8 @@ export async function writeLastSyncData(
   if (known && known.id === storedId && known.data === data) return known.id;
   const row = data && findRow(data);
   const isCopied = row && (await copyRow(handle, row, lastSyncDataKey)).changes > 0;
-  if (!isCopied) await setJSONValue(handle, lastSyncDataKey, data);
+  if (!isCopied)
+    await (data ? setSealedText(handle, lastSyncDataKey, data) : setJSONValue(handle, lastSyncDataKey, null));
   known = { id: createVelmoraId(), data };
   return known.id;
 }

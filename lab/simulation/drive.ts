@@ -8,14 +8,23 @@ import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaul
 export interface Drive {
   folderOf(device: number): string;
   configOf(device: number): NativeSyncConfig;
-  /** Brings a device's folder in step. Of two new versions one wins, and the other gets another name. */
-  copy(device: number): Promise<void>;
+  /**
+   * Brings a device's folder in step. Of two new versions one wins, and the other gets another name in all folders. Resolves to
+   * whether that happened.
+   */
+  copy(device: number): Promise<boolean>;
   /** Brings back an older file. */
   rollBack(pick: number): Promise<void>;
   empty(): Promise<void>;
 }
 
 const file = 'sync.dat';
+/** As Dropbox, Syncthing and others call them. */
+const conflictNames = [
+  "sync (x's conflicted copy # 2026-12-25).dat",
+  'sync.sync-conflict-20261225-101010-#.dat',
+  'sync (#).dat',
+];
 
 export async function openDrive(root: string, devices: number, random: () => number): Promise<Drive> {
   const folderOf = (device: number) => join(root, `replica-${device}`);
@@ -54,17 +63,20 @@ export async function openDrive(root: string, devices: number, random: () => num
     async copy(device) {
       const [here, there] = [await read(device), versions.at(-1) ?? null];
       const isNewHere = here !== seen[device];
-      if (isNewHere && there !== seen[device] && here !== there) {
+      const isConflict = isNewHere && there !== seen[device] && here !== there;
+      if (isConflict) {
         const [winner, loser] = random() < 0.5 ? [here, there] : [there, here];
-        if (loser) await writeFile(join(folderOf(device), `sync (conflicted copy ${++copies}).dat`), loser);
+        const name = conflictNames[++copies % conflictNames.length]?.replace('#', `${copies}`) ?? '';
+        for (let each = 0; loser && each < devices; each++) await write(join(folderOf(each), name), loser);
         if (winner !== there) versions.push(winner);
       } else if (isNewHere) versions.push(here);
       const now = versions.at(-1) ?? null;
       // The device may have written meanwhile: then it stays as it is until the next time.
-      if ((await read(device)) !== here) return;
+      if ((await read(device)) !== here) return isConflict;
       if (now !== here) await write(join(folderOf(device), file), now);
       seen[device] = now;
       await sharePictures(device);
+      return isConflict;
     },
     async rollBack(pick) {
       versions.push(versions[Math.floor(pick * versions.length)] ?? null);

@@ -164,7 +164,7 @@ class Run {
         if (what < 0.9) return this.#changeWhileSyncing(member, wait * 60);
         if (what < 0.91) return this.#dieWhileSyncing(member, wait * 60);
         if (what < 0.912) return this.#changePassword(member, round);
-        await this.#options.drive?.copy(member.number);
+        if (await this.#options.drive?.copy(member.number)) this.#count('conflicted copies');
       }),
     );
     await this.#lookForTaken();

@@ -74,7 +74,7 @@ const secretsOf = ({
   customHeaders,
 });
 
-const hasSecrets = (profile: ZorvaneProfile): boolean =>
+export const hasSecrets = (profile: ZorvaneProfile): boolean =>
   secretFields.some((field) => profile[field]) || profile.customHeaders.some(({ value }) => value);
 
 function withSecrets(profile: ZorvaneProfile, sealed: ProfileSecrets): ZorvaneProfile {

@@ -4,7 +4,12 @@ import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { normalizeZorvaneSettings, type ZorvaneSettings } from './zorvane-profile.ts';
-import { deleteZorvaneSecrets, fillInZorvaneSecrets, sealZorvaneSecrets } from './zorvane-secrets.ts';
+import {
+  deleteZorvaneSecrets,
+  fillInZorvaneSecrets,
+  hasSecrets,
+  sealZorvaneSecrets,
+} from './zorvane-secrets.ts';
 
 type SharedSettings = Record<string, unknown>;
 
@@ -41,6 +46,18 @@ export async function hydrateZorvaneInSettings(
       throw error;
     }),
   };
+}
+
+/** For the stored record of an earlier version, which kept them in there. Without any it is returned as it is. */
+export async function sealClearZorvaneSecrets(
+  handle: DatabaseHandle,
+  stored: SharedSettings,
+): Promise<SharedSettings> {
+  if (!normalizeZorvaneSettings(stored.zorvane).profiles.some(hasSecrets)) return stored;
+  // It may have left its cache of assets too.
+  await handle.run("DELETE FROM app_kv WHERE key GLOB 'zorvane_cache_v1:*'");
+  const settings = await withReadableSecrets(handle, stored);
+  return { ...stored, zorvane: await sealZorvaneSecrets(handle, settings) };
 }
 
 /**

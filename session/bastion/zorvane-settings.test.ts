@@ -1,8 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Database } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { getZorvaneSettings } from './stored-zorvane-settings.ts';
 import { requireAccess } from './zorvane-assets.ts';
@@ -63,27 +62,6 @@ test('secrets that can not be read concern their instance only, and outlive a sa
     await database.run('UPDATE secrets SET sealed = ? WHERE name = ?', [text, name]);
   }
   expect((await getZorvaneSettings()).profiles[0]).toEqual(profile('a', { name: 'renamed' }));
-});
-
-test('secrets that an earlier version left in clear are moved, unnoticed by sync', async () => {
-  await updateZorvaneSettings(() => ({
-    activeProfileId: 'a',
-    profiles: [profile('a', { apiToken: 'older' })],
-  }));
-  const onLocalChange = vi.fn();
-  const unlisten = subscribeLocalDataChanges(onLocalChange);
-  await setJSONValue(database, 'settings_shared', {
-    updatedAt: 1,
-    zorvane: { profiles: [{ apiToken: 'SECRET token', id: 'a' }] },
-  });
-  for (let time = 0; time < 2; time++) {
-    const [read] = (await getZorvaneSettings()).profiles;
-    expect(read).toMatchObject({ apiToken: 'SECRET token', mtlsP12Data: 'SECRETp12' });
-  }
-  expect(JSON.stringify(await stored())).not.toContain('SECRET');
-  expect(await stored()).toMatchObject({ updatedAt: 1 });
-  expect(onLocalChange).not.toHaveBeenCalled();
-  unlisten();
 });
 
 test('sync carries secrets to other devices, and one that was removed there does not come back', async () => {

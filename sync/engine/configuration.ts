@@ -4,7 +4,6 @@ import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { notifyCloudSyncScheduleChanged } from '#core/cloud-sync/cloud-sync-changes.ts';
 import {
   clearCloudSyncConfig,
-  forgetSyncPassphrase,
   getCloudSyncConfig,
   updateCloudSyncConfig,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
@@ -27,7 +26,7 @@ import { resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { readUnsaved } from './remote-cache.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
-import { clearCloudSyncSessionPassphrase } from './session-passphrase.ts';
+import { lockSync } from './session-passphrase.ts';
 
 /** The region that the user has seen, and whether he agreed to it. */
 export interface SyncRegionSelection {
@@ -67,7 +66,7 @@ export const removeCloudSyncConfiguration = (): Promise<unknown> =>
       if (error instanceof AppError && error.translationKey === 'errors:sync.configInvalid') return null;
       throw error;
     });
-    clearCloudSyncSessionPassphrase();
+    await lockSync();
     await clearCloudSyncConfig();
     resetCloudSyncStatus();
     return forgetPlace(removed).then(
@@ -95,8 +94,7 @@ export const confirmOfficialSyncRegion = (selection: SyncRegionSelection): Promi
     if (route.channel !== selection.channel || route.generation !== selection.generation) {
       throw new AppError('sync:region.changed');
     }
-    clearCloudSyncSessionPassphrase();
-    await forgetSyncPassphrase();
+    await lockSync();
     const stored = await updateCloudSyncConfig((current) => {
       requireSameConfig(config, current);
       return requiresRegionConfirmation(current, route)

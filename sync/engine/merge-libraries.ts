@@ -13,6 +13,7 @@ import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { completeWithDeleted, deletedFrom } from './deleted-records.ts';
+import { lineageHere } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { openRemote } from './open-snapshot.ts';
 import { findCommonPast, lastSynced, type Relation } from './relate.ts';
@@ -113,9 +114,10 @@ export async function mergeCloudSyncInternal(
 }
 
 /** Changes with everything that the conflicts depend on. */
-function tokenOf(config: CloudSyncConfig, signature: string, revision: number): Promise<string> {
-  const { lastSyncData, ownerAccountId, officialScope = null, provider } = config;
+async function tokenOf(config: CloudSyncConfig, signature: string, revision: number): Promise<string> {
+  const last = await lineageHere(config);
+  const { ownerAccountId, officialScope = null, provider } = config;
   const places = syncPlaceNames.map((name) => config[name]);
-  const parts = [lastSyncData, signature, revision, ownerAccountId, officialScope, provider, ...places];
+  const parts = [last?.id, signature, revision, ownerAccountId, officialScope, provider, ...places];
   return sha256(JSON.stringify(parts));
 }

@@ -24,8 +24,8 @@ import { downloadCloudSyncInternal } from './download-library.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
 import {
-  clearCloudSyncSessionPassphrase,
   getCloudSyncSessionPassphrase,
+  lockSync,
   setCloudSyncSessionPassphrase,
 } from './session-passphrase.ts';
 import { uploadCloudSyncInternal } from './upload-library.ts';
@@ -49,7 +49,7 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
   enqueueSyncOperation('saving', false, async () => {
     await requireSyncAccess(request.config);
     const { isNewRegion, ...wanted } = await chooseRegion(request);
-    if (isNewRegion) await lock();
+    if (isNewRegion) await lockSync();
     const passphrases = {
       remembered: await getRememberedSyncPassphrase(),
       session: getCloudSyncSessionPassphrase(),
@@ -66,7 +66,7 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
       return { ...(await syncFirst(wanted)), previousConfig };
     } catch (error) {
       // The account has moved, so there is no way back.
-      if (isNewRegion) await lock();
+      if (isNewRegion) await lockSync();
       // The place is the old one and has answered: what is left to decide needs this configuration.
       else if (!getCloudSyncStatus().mergeConflicts) await rollBack(error, previousConfig, passphrases);
       throw error;
@@ -160,11 +160,6 @@ function isSamePlace(stored: CloudSyncConfig, wanted: CloudSyncConfig): boolean 
     !stored.officialScope &&
     wanted.officialScope === `${stored.ownerAccountId}/global/1`;
   return isFirstRegion || hasSameSyncTarget(stored, wanted);
-}
-
-async function lock(): Promise<void> {
-  clearCloudSyncSessionPassphrase();
-  await forgetSyncPassphrase();
 }
 
 async function rollBack(

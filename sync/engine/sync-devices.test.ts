@@ -34,6 +34,20 @@ afterAll(async () => {
   await rm(root, { recursive: true });
 });
 
+/** What whoever keeps the place can do with it. */
+function keeperOf(config: CloudSyncConfig) {
+  const calls = createTransportCalls({
+    serverKeys: createServerKeys(join(root, 'keeper-keys')),
+    locate: async (uri) => fileURLToPath(uri),
+  });
+  const text = JSON.stringify(config);
+  return {
+    read: () => calls.downloadSyncProviderEnvelope(text) as Promise<JSONText<SyncEnvelope>>,
+    write: (envelope: string) => calls.uploadSyncProviderEnvelope(text, envelope),
+    close: calls.closePlaces,
+  };
+}
+
 /** A device as its user sees it. */
 async function addDevice(name: string, options?: SyncDeviceOptions) {
   const device = await startSyncDevice(join(root, name), { hasCheapKeys: true, ...options });
@@ -185,14 +199,10 @@ test('a damaged cloud is never taken for an empty one, and can be written anew b
   const phone = await addDevice('damage-phone');
   await phone.addHost({ name: 'web' });
   await phone.save(config, 'pw');
-  const calls = createTransportCalls({
-    serverKeys: createServerKeys(join(root, 'damage-keys')),
-    locate: async (uri) => fileURLToPath(uri),
-  });
-  const damage = (text: string) => calls.uploadSyncProviderEnvelope(JSON.stringify(config), text);
+  const keeper = keeperOf(config);
   const overwrite = (seen?: string) => phone.engine('transfers', 'uploadCloudSync', 'pw', true, seen);
   for (const text of ['<html>', 'null', '{"data":"cut', '{"version":1,"data":"x","envelopeSha256":"y"}']) {
-    await damage(text);
+    await keeper.write(text);
     await phone.addHost({ name: 'web' });
     await expect(phone.sync()).rejects.toThrow();
     expect(await phone.status()).toMatchObject({ isDamaged: true, conflict: false });
@@ -203,11 +213,11 @@ test('a damaged cloud is never taken for an empty one, and can be written anew b
   await expect(overwrite('damaged')).rejects.toThrow('errors:sync.remoteSnapshotChanged');
 
   // Who has forgotten the password as well is helped too.
-  await damage('<html>');
+  await keeper.write('<html>');
   await phone.engine('transfers', 'lockCloudSync');
   await phone.engine('change-passphrase', 'resetCloudSyncPassphrase', 'new', true);
   expect(await phone.sync()).toMatchObject({ action: 'none' });
-  calls.closePlaces();
+  keeper.close();
 });
 
 /** A way to a place on which things happen. */
@@ -313,15 +323,11 @@ test('what is edited while a sync runs stays, here and in the cloud', async () =
 test('whoever keeps the place can empty it or bring back what it held, and nobody loses a change', async () => {
   const config = await places.open('github', 'spoiled');
   const [phone, laptop] = await Promise.all([addDevice('spoiled-phone'), addDevice('spoiled-laptop')]);
-  const calls = createTransportCalls({
-    serverKeys: createServerKeys(join(root, 'spoiled-keys')),
-    locate: async (uri) => fileURLToPath(uri),
-  });
-  const text = JSON.stringify(config);
+  const keeper = keeperOf(config);
   const first = await phone.addHost({ name: 'first' });
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
-  const old: SyncEnvelope = JSON.parse(await calls.downloadSyncProviderEnvelope(text));
+  const old: SyncEnvelope = JSON.parse(await keeper.read());
   await phone.addHost({ ...first, name: 'renamed' });
   await phone.addHost({ name: 'second' });
   await phone.sync();
@@ -329,7 +335,7 @@ test('whoever keeps the place can empty it or bring back what it held, and nobod
 
   // Without the password it can only put a new number on the old text.
   const forged = { ...old, version: 90, updatedAt: Date.now() };
-  await calls.uploadSyncProviderEnvelope(text, JSON.stringify(forged));
+  await keeper.write(JSON.stringify(forged));
   await laptop.addHost({ name: 'third' });
   expect(await phone.sync()).toMatchObject({ action: 'upload' });
   await laptop.sync();
@@ -347,7 +353,7 @@ test('whoever keeps the place can empty it or bring back what it held, and nobod
     expect(await device.hosts()).toEqual(['by laptop', 'fourth', 'second', 'third']);
     expect(await device.status()).toMatchObject({ conflict: false, error: null });
   }
-  calls.closePlaces();
+  keeper.close();
 });
 
 test('a place goes back to before an upload, others go on from there, and all that each has changed stays', async () => {
@@ -355,18 +361,14 @@ test('a place goes back to before an upload, others go on from there, and all th
   const direct = await places.open('github', 'back');
   const config = await places.open('github', 'back', way.through);
   const [phone, laptop] = await Promise.all([addDevice('back-phone'), addDevice('back-laptop')]);
-  const calls = createTransportCalls({
-    serverKeys: createServerKeys(join(root, 'back-keys')),
-    locate: async (uri) => fileURLToPath(uri),
-  });
-  const text = JSON.stringify(direct);
+  const keeper = keeperOf(direct);
   const host = await phone.addHost({ name: 'old' });
   await phone.save(config, 'pw');
   await laptop.save(direct, 'pw');
-  const old = (await calls.downloadSyncProviderEnvelope(text)) as JSONText<SyncEnvelope>;
+  const old = await keeper.read();
   await phone.addHost({ ...host, name: 'renamed' });
   await phone.sync();
-  await calls.uploadSyncProviderEnvelope(text, old);
+  await keeper.write(old);
   await laptop.addHost({ name: 'theirs' });
   await laptop.sync();
 
@@ -379,7 +381,82 @@ test('a place goes back to before an upload, others go on from there, and all th
   await phone.sync();
   await laptop.sync();
   for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['later', 'renamed', 'theirs']);
-  calls.closePlaces();
+  keeper.close();
+});
+
+test('an upload whose answer was lost is in all that follows, also where the place forgets it', async () => {
+  const way = await openUnsteadyWay();
+  const direct = await places.open('github', 'forgotten');
+  const config = await places.open('github', 'forgotten', way.through);
+  const [phone, laptop] = await Promise.all([addDevice('forgotten-phone'), addDevice('forgotten-laptop')]);
+  const keeper = keeperOf(direct);
+  const host = await phone.addHost({ name: 'old' });
+  await phone.save(config, 'pw');
+  await laptop.save(direct, 'pw');
+  const before = await keeper.read();
+  const send = async (name: string) => {
+    await phone.addHost({ ...host, name });
+    way.losesNext = true;
+    await expect(phone.sync()).rejects.toThrow();
+  };
+  await send('one');
+  await laptop.sync();
+  const first = await keeper.read();
+  await keeper.write(before);
+  await send('two');
+  expect(await laptop.sync()).toMatchObject({ action: 'download' });
+  expect(await laptop.hosts()).toEqual(['two']);
+
+  expect(await phone.sync()).toMatchObject({ action: 'none' });
+  await keeper.write(first);
+  expect(await phone.sync()).toMatchObject({ action: 'upload' });
+  keeper.close();
+});
+
+test('a place goes back to what a device has only taken over, and a later merge knows it still', async () => {
+  const config = await places.open('github', 'taken');
+  const [phone, laptop] = await Promise.all([addDevice('taken-phone'), addDevice('taken-laptop')]);
+  const keeper = keeperOf(config);
+  const host = await phone.addHost({ name: 'old' });
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await laptop.addHost({ ...host, name: 'theirs' });
+  await laptop.sync();
+  await phone.sync();
+  const taken = await keeper.read();
+  await phone.addHost({ name: 'mine' });
+  await phone.sync();
+  await keeper.write(taken);
+  await laptop.addHost({ ...host, name: 'theirs again' });
+  await laptop.sync();
+  await phone.sync();
+  expect(await phone.hosts()).toEqual(['mine', 'theirs again']);
+  keeper.close();
+});
+
+test('two devices that have each merged what the other had change and delete on, without a question', async () => {
+  const config = await places.open('github', 'crossed');
+  const [phone, laptop] = await Promise.all([addDevice('crossed-phone'), addDevice('crossed-laptop')]);
+  const keeper = keeperOf(config);
+  const host = await phone.addHost({ name: 'old' });
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  const start = await keeper.read();
+  await phone.addHost({ ...host, name: 'by phone' });
+  await phone.sync();
+  const byPhone = await keeper.read();
+  await keeper.write(start);
+  await laptop.addHost({ name: 'by laptop' });
+  await laptop.sync();
+  await phone.sync();
+  await keeper.write(byPhone);
+  await laptop.sync();
+
+  await phone.addHost({ ...host, name: 'again' });
+  await phone.removeHost('by laptop');
+  for (const device of [phone, laptop]) await device.sync();
+  for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['again']);
+  keeper.close();
 });
 
 test('a client that drops what it does not know is merged with, without a question', async () => {

@@ -3,7 +3,7 @@ import { clearSyncKeyCache } from '#sync/remote/sync-crypto.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, repeatAfterRaces, type SyncReconcileResult } from './reconcile.ts';
-import { clearCloudSyncSessionPassphrase } from './session-passphrase.ts';
+import { lockSync } from './session-passphrase.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
 import { type TransferResult, uploadCloudSyncInternal } from './upload-library.ts';
 
@@ -22,9 +22,7 @@ export const unlockCloudSync = (passphrase: string, remember: boolean): Promise<
 
 export const lockCloudSync = (): Promise<void> =>
   enqueueSyncOperation('saving', true, async () => {
-    // First of all here, whatever the engine answers.
-    clearCloudSyncSessionPassphrase();
-    await forgetSyncPassphrase();
+    await lockSync();
     await clearSyncKeyCache();
   });
 

@@ -1,5 +1,6 @@
 import { type Failure, failureWords } from '#contract/failure.ts';
 import type { JSONText } from '#contract/json-text.ts';
+import { parseLongJSON, recordAsJSON } from '#contract/long-json.ts';
 import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import type {
   SyncRemoteSnapshot as ReadRemote,
@@ -35,9 +36,8 @@ export const nativeSyncProvider: SyncProvider = {
   },
 
   async readRemote(config, previous) {
-    const answer: ReadRemote | 'unchanged' = JSON.parse(
-      await call('readSyncRemote', config, markOf(previous)),
-    );
+    const text = await call('readSyncRemote', config, markOf(previous));
+    const answer = parseLongJSON(text) as ReadRemote | 'unchanged';
     if (answer === 'unchanged') {
       if (!previous) throw new AppError('errors:sync.invalidEnvelope');
       return previous;
@@ -47,7 +47,7 @@ export const nativeSyncProvider: SyncProvider = {
   },
 
   async upload(config, envelope, baseline) {
-    const text = JSON.stringify(envelope);
+    const text = recordAsJSON(envelope, 'data');
     try {
       const answer = await call('uploadSyncRemote', config, text, markOf(baseline));
       const mark: SyncRemoteMark | null = JSON.parse(answer);

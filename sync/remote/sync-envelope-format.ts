@@ -1,4 +1,5 @@
-import { parseForeignJSON } from '#contract/foreign-json.ts';
+import { requireModestJSON } from '#contract/foreign-json.ts';
+import { parseLongJSON } from '#contract/long-json.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
@@ -36,7 +37,8 @@ const mostFields = 1000;
 /** The parser's own message would quote what a server has sent. */
 function parseRecord(text: string): Record<string, unknown> | null {
   try {
-    const value = parseForeignJSON(text, mostFields);
+    requireModestJSON(text, mostFields);
+    const value = parseLongJSON(text);
     return isPlainRecord(value) ? value : null;
   } catch {
     return null;

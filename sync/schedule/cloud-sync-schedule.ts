@@ -45,6 +45,7 @@ export function startCloudSyncSchedule(): Unlisten {
     };
     try {
       const plan = await getCloudSyncPlan();
+      if (!plan) syncPause.set(null);
       if (!plan || !isNewest()) return;
       const { status } = await getSyncAccess(plan);
       if (!isNewest() || status !== 'allowed' || !plan.autoSyncEnabled) return;

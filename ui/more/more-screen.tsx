@@ -36,12 +36,12 @@ const sections: MoreRow[][] = [
 ];
 
 interface MoreScreenProps {
-  /** The user has to decide something before sync goes on. */
-  isSyncWaiting?: boolean;
+  /** What sync waits for: an answer, or a password that was changed elsewhere. */
+  syncWaitsFor?: 'conflict' | 'locked' | null;
 }
 
 /** The third tab: leads to everything that is neither a host nor a session. */
-export function MoreScreen({ isSyncWaiting = false }: MoreScreenProps) {
+export function MoreScreen({ syncWaitsFor = null }: MoreScreenProps) {
   const { t } = useTranslation('navigation');
   const account = useOfficialAccount();
   return (
@@ -59,14 +59,14 @@ export function MoreScreen({ isSyncWaiting = false }: MoreScreenProps) {
           </GroupedSection>
         )}
         {sections.map((rows) => (
-          <MoreSection key={rows[0]?.path} rows={rows} waitingPath={isSyncWaiting ? '/sync' : null} />
+          <MoreSection key={rows[0]?.path} rows={rows} syncWaitsFor={syncWaitsFor} />
         ))}
       </PageScroll>
     </Screen>
   );
 }
 
-function MoreSection({ rows, waitingPath }: { rows: MoreRow[]; waitingPath: Path | null }) {
+function MoreSection({ rows, syncWaitsFor }: { rows: MoreRow[] } & Required<MoreScreenProps>) {
   return (
     <GroupedSection>
       {rows.map(({ path, title, icon, color }, index) => (
@@ -78,7 +78,11 @@ function MoreSection({ rows, waitingPath }: { rows: MoreRow[]; waitingPath: Path
             iconBackgroundColor={color}
             density="compact"
             title={i18n.t(title)}
-            subtitle={path === waitingPath ? i18n.t('sync:settings.pageStatus.conflictTitle') : undefined}
+            subtitle={
+              path === '/sync' && syncWaitsFor
+                ? i18n.t(`sync:settings.pageStatus.${syncWaitsFor}Title`)
+                : undefined
+            }
             onPress={() => navigation.push(path)}
           />
         </Fragment>

@@ -1,4 +1,4 @@
-import type { Database } from '#contract/platform/database.ts';
+import type { Database, DatabaseHandle } from '#contract/platform/database.ts';
 import { sealPlaintextAccount } from '#core/account/official-account-record.ts';
 import { sealPlaintextSyncConfig } from '#core/cloud-sync/cloud-sync-config-record.ts';
 import { sealPlaintextSyncPassphrase } from '#core/cloud-sync/sync-passphrase.ts';
@@ -11,6 +11,12 @@ import { sealPlaintextProxyPasswords } from '#core/network-proxies/network-proxy
 const leftoversKey = 'clear_texts_left_in_file';
 /** Stands in the file once there is none: every start would wait for the search. */
 export const nonePlaintextKey = 'no_clear_texts_in_file';
+
+/** For others who have sealed a clear text, in the same transaction: the search then runs again, and cleans the file. */
+export async function noteLeftovers(handle: DatabaseHandle): Promise<void> {
+  await setJSONValue(handle, leftoversKey, true);
+  await setJSONValue(handle, nonePlaintextKey, false);
+}
 
 /** A failure, such as a locked keyring, leaves them as they are: readable, and sealed at a later start. */
 export async function sealPlaintextSecrets(database: Database): Promise<void> {

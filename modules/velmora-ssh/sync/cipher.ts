@@ -99,8 +99,7 @@ export function createSyncCipher(): SyncCipher {
       const isWhole =
         rest.length >= tagLength &&
         encrypted.startsWith(prefix) &&
-        // Without the prefix: to join long texts takes longer than all else here.
-        packed === all.toString('base64') &&
+        isExactly(packed, all) &&
         digest(head.subarray(0, -digestLength)).equals(head.subarray(-digestLength));
       if (!isWhole) throw damaged();
 
@@ -113,7 +112,8 @@ export function createSyncCipher(): SyncCipher {
       try {
         const decipher = createDecipheriv('aes-256-gcm', keys.content, head.subarray(38, 50));
         decipher.setAAD(head).setAuthTag(rest.subarray(-tagLength));
-        const content = Buffer.concat([decipher.update(rest.subarray(0, -tagLength)), decipher.final()]);
+        const content = decipher.update(rest.subarray(0, -tagLength));
+        decipher.final();
         return (await unpack(content, { maxOutputLength: longestText })).toString();
       } catch {
         throw damaged();
@@ -159,6 +159,16 @@ function packCost({ memory, passes, parallelism }: typeof cost): Buffer {
   const bytes = Buffer.from([0, 0, 0, 0, passes, parallelism]);
   bytes.writeUInt32LE(memory);
   return bytes;
+}
+
+/** Node passes over what is no base64. In small pieces, because new memory for a long text costs more than the work. */
+function isExactly(base64: string, bytes: Buffer): boolean {
+  const size = 48_000;
+  for (let at = 0; at < bytes.length; at += size) {
+    const text = bytes.toString('base64', at, at + size);
+    if (!base64.startsWith(text, (at / 3) * 4)) return false;
+  }
+  return base64.length === Math.ceil(bytes.length / 3) * 4;
 }
 
 const digest = (bytes: Buffer): Buffer =>

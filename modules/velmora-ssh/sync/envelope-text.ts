@@ -1,28 +1,65 @@
+import { setImmediate as letOthersWork } from 'node:timers/promises';
 import { failureWords } from '#contract/failure.ts';
 import { requireModestJSON } from '#contract/foreign-json.ts';
 import type { JSONText } from '#contract/json-text.ts';
+import { parsePieces, splitAtLongTexts } from '#contract/long-json.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 
 /** It has six fields. Later versions may have more. */
 const mostFields = 1000;
-/** Shorter ones are read sooner than a thread starts. */
-const shortEnough = 8 * 1024 * 1024;
+/** Takes some milliseconds to parse. */
+const shortEnough = 1024 * 1024;
 const worker = new URL('./envelope-worker.ts', import.meta.url);
 const limits = { timeMs: 20_000, memoryMb: 512 };
 
 /** The envelope in a place's data file, which anybody may have written. Throws unless it is JSON of an object. */
 export async function readEnvelope(content: Buffer): Promise<JSONText<SyncEnvelope>> {
-  const text = content.toString();
   try {
-    requireModestJSON(text, mostFields);
-    // `null` would stand for an empty place.
-    if (!/^\s*\{/.test(text)) throw new Error('This is no envelope.');
-    if (content.length < shortEnough) JSON.parse(text);
-    else await workBeside(worker, content, limits);
-    return text;
+    const pieces = await readPieces(content);
+    if (!isRecord(parsePieces(pieces))) throw new Error('This is no envelope.');
+    // Added, they are copied only once somebody reads the whole.
+    return pieces.reduce((joined, piece) => joined + piece, '');
   } catch {
     // The parser's own message would quote what it has read.
     throw new Error(failureWords.syncDataDamaged);
   }
 }
+
+/** Null when it is none. */
+export async function parseEnvelope(content: Buffer): Promise<Record<string, unknown> | null> {
+  try {
+    const value = parsePieces(await readPieces(content));
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Some clients write "/" with an escape, so that the sealed text has to be read character by character. */
+async function readPieces(content: Buffer): Promise<string[]> {
+  const pieces = split(content) ?? split(await workBeside<Uint8Array>(worker, content, limits));
+  if (!pieces) throw new Error('It holds too much beside the sealed text.');
+  await letOthersWork();
+  return pieces;
+}
+
+/**
+ * See `splitAtLongTexts`. All is ASCII: a single name in Chinese would make the whole text twice as wide, and all work on it
+ * far slower. Null when too much would have to be read for that.
+ */
+function split({ buffer, byteOffset, byteLength }: Uint8Array): string[] | null {
+  const text = Buffer.from(buffer, byteOffset, byteLength).toString('latin1');
+  requireModestJSON(text, mostFields);
+  const pieces = splitAtLongTexts(text);
+  const length = pieces.reduce((sum, piece, index) => (index % 2 ? sum : sum + piece.length), 0);
+  return length > shortEnough ? null : pieces.map((piece, index) => (index % 2 ? piece : inASCII(piece)));
+}
+
+const inASCII = (latin1: string): string =>
+  Buffer.from(latin1, 'latin1')
+    .toString()
+    .replace(/[\u0080-\uffff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`);

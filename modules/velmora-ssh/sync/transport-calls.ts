@@ -28,12 +28,9 @@ export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { 
         const previous: SyncRemoteMark | null = JSON.parse(previousText);
         const file = await place.read(dataFile, previous?.mark);
         if (file === 'unchanged') return JSON.stringify(file);
-        if (file) await readEnvelope(file.content);
+        const envelope = file ? await readEnvelope(file.content) : 'null';
         const mark = JSON.stringify({ mark: file?.mark ?? null, fullCheckedAt: Date.now() });
-        // Put in as it is, and as bytes: it can be long, and to write it anew or to join texts would hold up all sessions.
-        const envelope = file?.content ?? Buffer.from('null');
-        const rest = Buffer.from(`,${mark.slice(1)}`);
-        return Buffer.concat([Buffer.from('{"envelope":'), envelope, rest]).toString();
+        return `{"envelope":${envelope},${mark.slice(1)}`;
       }),
     uploadSyncRemote: (config, envelope, baselineText) =>
       places.use(config, async (place) => {

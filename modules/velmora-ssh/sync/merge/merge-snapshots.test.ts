@@ -67,6 +67,16 @@ test('what only one side has changed is taken from it', () => {
   ]);
 });
 
+test('a move counts as a change, also one out of all groups', () => {
+  const base = library({ hosts: [host('a', { groupId: 'g', detectedOS: 'linux' })] });
+  const { groupId, detectedOS, ...free } = base.hosts[0] as SyncRecord;
+  const renamed = library({ hosts: [{ ...(base.hosts[0] as SyncRecord), name: 'new' }] });
+  expect(merged(base, library({ hosts: [free] }), renamed).hosts).toEqual([{ ...free, name: 'new' }]);
+  expect(merge(base, library({ hosts: [host('a')] }), library())).toMatchObject([
+    { key: 'hosts/a', remoteDeleted: true },
+  ]);
+});
+
 test('the user decides about records that both sides have changed, without seeing a secret', () => {
   const base = library({ hosts: [host('a', { password: 'old' }), host('b'), host('same')] });
   const local = library({
@@ -183,6 +193,14 @@ test('sides that have joined each other before disagree only about what is new s
       settings: { terminal: { size: 3, bell: false } },
     },
   });
+  // When both were asked about a record before, and have chosen differently, it is still open.
+  const asked = mergeSnapshots(
+    { snapshots: [all(mine, {}, {}), all(yours, {}, {})], origin },
+    all(mine, {}, {}),
+    all(yours, {}, {}),
+    {},
+  );
+  expect(asked).toMatchObject({ conflicts: [{ key: 'hosts/a' }] });
   // Without a known past nothing counts as deleted.
   const strangers = mergeSnapshots(
     { snapshots: [] },

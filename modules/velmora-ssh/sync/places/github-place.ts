@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureWords } from '#contract/failure.ts';
+import { recordAsJSON } from '#contract/long-json.ts';
 import type { GitHubSync } from '#contract/ssh/sync-config.ts';
 import {
   type CloudFile,
@@ -33,7 +34,7 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
     method: string,
     to: string,
     headers: Record<string, string> = {},
-    body?: string,
+    body?: Buffer | string,
     limits?: WebLimits,
   ) =>
     client.send(
@@ -72,11 +73,10 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
   async function put(name: string, content: Buffer, expectedMark: string | null): Promise<void> {
     const order = {
       message: 'Sync',
-      content: content.toString('base64'),
       ...(expectedMark && { sha: expectedMark }),
       ...(branch && { branch }),
     };
-    const body = JSON.stringify(order);
+    const body = Buffer.from(recordAsJSON({ ...order, content: content.toString('base64') }, 'content'));
     for (let wait = 100; ; wait = Math.min(wait * 2, 4000)) {
       const answer = await send('PUT', address(name), { 'content-type': 'application/json' }, body);
       if (answer.status < 300) return;

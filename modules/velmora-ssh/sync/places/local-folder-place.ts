@@ -1,20 +1,19 @@
-import { parseForeignJSON } from '#contract/foreign-json.ts';
+import { parseEnvelope } from '#modules/velmora-ssh/sync/envelope-text.ts';
 import { openDiskFolder } from './disk-folder.ts';
 import { createFolderPlace } from './folder-place.ts';
 import { dataFile, type Place } from './place.ts';
 
 const metaFile = 'sync.meta.json';
-const mostFields = 1000;
 
 /** Early clients keep all but the sealed text in a file of its own, and some read it from there. */
 export function createLocalFolderPlace(find: () => Promise<string>): Place {
   const place = createFolderPlace(openDiskFolder(find));
 
   async function complete(content: Buffer): Promise<Buffer> {
-    const envelope = readRecord(content);
+    const envelope = await parseEnvelope(content);
     if (!envelope || Number(envelope.version) > 0) return content;
     const file = await place.read(metaFile);
-    const meta = file && file !== 'unchanged' ? readRecord(file.content) : null;
+    const meta = file && file !== 'unchanged' ? await parseEnvelope(file.content) : null;
     return meta ? Buffer.from(JSON.stringify({ ...meta, data: envelope.data })) : content;
   }
 
@@ -27,20 +26,10 @@ export function createLocalFolderPlace(find: () => Promise<string>): Place {
     },
     async replaceData(content, expectedMark) {
       const mark = await place.replaceData(content, expectedMark);
-      const { data, ...meta } = readRecord(content) ?? {};
+      const { data, ...meta } = (await parseEnvelope(content)) ?? {};
       // The data file alone tells everything, too.
       await place.write(metaFile, Buffer.from(JSON.stringify(meta))).catch(() => {});
       return mark;
     },
   };
-}
-
-function readRecord(content: Buffer): Record<string, unknown> | null {
-  try {
-    const value = parseForeignJSON(String(content), mostFields);
-    const isRecord = typeof value === 'object' && !Array.isArray(value);
-    return isRecord ? (value as Record<string, unknown> | null) : null;
-  } catch {
-    return null;
-  }
 }

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import type { Lineage } from '#contract/ssh/sync-config.ts';
+import type { SyncData } from '#contract/ssh/sync-data.ts';
+import { descentFrom, descentIn, holds, reachesBeyond } from './lineage.ts';
+
+/** What becomes of a snapshot after so many uploads. */
+function after(uploads: number, start: Lineage): Lineage {
+  let last = start;
+  for (let upload = 1; upload <= uploads; upload++) {
+    const { exportedAt, ...descent } = descentFrom([last], upload);
+    last = { id: `${start.id}-${upload}`, ...descent };
+  }
+  return last;
+}
+
+test('who was away for longer than the list reaches may still be among the ancestors', () => {
+  const start = { id: 'start', generation: 3, ancestors: ['older'] };
+  const [near, far] = [after(499, start), after(501, start)];
+  expect([holds(near, 'start'), reachesBeyond(near, start)]).toEqual([true, true]);
+  expect([holds(far, 'start'), reachesBeyond(far, start)]).toEqual([false, true]);
+  expect(reachesBeyond(after(5, start), { ...start, id: 'other' })).toBe(false);
+  expect(reachesBeyond(start, far)).toBe(false);
+});
+
+test('a list of ancestors that an early client has copied from another snapshot tells nothing', () => {
+  const descent = descentFrom([{ id: 'start', generation: 3, ancestors: [] }], 10);
+  const snapshot = (exportedAt: number) => ({ exportedAt, descent }) as SyncData;
+  expect(descentIn(snapshot(10))).toEqual(descent);
+  expect(descentIn(snapshot(11))).toBeNull();
+});

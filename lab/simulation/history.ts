@@ -17,6 +17,11 @@ export class History {
     for (const record of change.uses ?? []) this.#used.add(record);
   }
 
+  /** Somebody has changed this version of a record. */
+  isBuiltOn(name: string | null): boolean {
+    return this.#events.some(({ before }) => before === name);
+  }
+
   /** Also when the answer failed: it may have reached the cloud. */
   answer({ key, kind, ...item }: SyncConflictItem, side: 'local' | 'remote'): void {
     const lost = side === 'local' ? item.remoteDetails : item.localDetails;

@@ -404,7 +404,7 @@ class Run {
     const here = new Set(names.flat());
     for (const list of lists) {
       const [taken, others] = [true, false].map((isTaken) =>
-        list.filter(({ after }) => here.has(String(after)) === isTaken),
+        list.filter(({ after }) => (here.has(String(after)) || this.#history.isBuiltOn(after)) === isTaken),
       ) as [Change[], Change[]];
       for (const change of taken) this.#history.add(change);
       list.splice(0, list.length, ...others);

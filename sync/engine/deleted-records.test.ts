@@ -12,21 +12,25 @@ const parent = (deleted: Lineage['deleted'] = {}): Lineage => ({
   deleted,
 });
 
-test('a library tells what it no longer has of all that it was made from', () => {
-  const parents = [parent({ 'hosts/old': 1, 'hosts/back': 2 }), parent({ 'hosts/old': 5 })];
+test('a library tells what it no longer has of all that it was made from', async () => {
+  const parents = [parent({ 'hosts/old': '5', 'hosts/back': '2' }), parent({ 'hosts/old': '1' })];
   const former = [library(host('gone', 3), host('kept', 4))];
-  expect(deletedFrom(library(host('kept', 4), host('back', 6)), parents, former)).toEqual({
-    'hosts/gone': 3,
-    'hosts/old': 5,
+  expect(await deletedFrom(library(host('kept', 4), host('back', 6)), parents, former)).toEqual({
+    'hosts/gone': expect.any(String),
+    'hosts/old': '5',
   });
 });
 
-test.each<[string, { past: SyncData[]; deleted: Lineage['deleted'] }, SyncRecord[]]>([
-  ['as it was deleted', { past: [library()], deleted: { 'hosts/a': 1 } }, [host('a', 1)]],
-  ['also without any past', { past: [], deleted: { 'hosts/a': 1 } }, [host('a', 1)]],
+/** A merge has given it the time of another version. */
+const edited = { ...host('a', 1), name: 'edited' };
+const deletedAs = (record: SyncRecord) => deletedFrom(library(), [], [library(record)]);
+
+test.each<[string, { past: SyncData[]; deleted: SyncRecord }, SyncRecord[]]>([
+  ['as it was deleted', { past: [library()], deleted: host('a', 1) }, [host('a', 1)]],
+  ['also without any past', { past: [], deleted: host('a', 1) }, [host('a', 1)]],
   [
     'changed since',
-    { past: [library()], deleted: { 'hosts/a': 0 } },
+    { past: [library()], deleted: edited },
     [expect.objectContaining({ id: 'a', isOther: true })],
   ],
   [
@@ -35,22 +39,22 @@ test.each<[string, { past: SyncData[]; deleted: Lineage['deleted'] }, SyncRecord
       past: [
         {
           ...library(),
-          descent: { exportedAt: 0, generation: 1, ancestors: [], deleted: { 'hosts/a': 1 } },
+          descent: { exportedAt: 0, generation: 1, ancestors: [], deleted: { 'hosts/a': '1' } },
         },
       ],
-      deleted: { 'hosts/a': 1 },
+      deleted: host('a', 1),
     },
     [],
   ],
-  ['never seen there', { past: [library()], deleted: { 'hosts/b': 1 } }, []],
-])('a record that only one side has: %s', (_, { past, deleted }, known) => {
+  ['never seen there', { past: [library()], deleted: host('b', 1) }, []],
+])('a record that only one side has: %s', async (_, { past, deleted }, known) => {
   const owner = { data: library(host('a', 1)), deleted: {} };
-  const other = { data: library(), deleted };
+  const other = { data: library(), deleted: await deletedAs(deleted) };
   for (const [one, two] of [
     [owner, other],
     [other, owner],
   ] as const) {
-    const completed = completeWithDeleted(past, one, two);
+    const completed = await completeWithDeleted(past, one, two);
     expect(completed.flatMap(({ hosts }) => hosts)).toEqual(known);
   }
 });

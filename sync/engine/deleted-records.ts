@@ -1,5 +1,7 @@
 import type { DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
+import { comparedFields, namingFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import { sha256 } from '#sync/remote/sha256.ts';
 import { descentIn } from './lineage.ts';
 
 // Where two libraries have parted, this device may know a common past only from long before. A record that was made after
@@ -18,18 +20,20 @@ const kinds = [
 const mostDeleted = 300;
 
 /** What a library has to tell that was made from these. `former`: snapshots whose records it had, or could have had. */
-export function deletedFrom(library: SyncData, parents: Lineage[], former: SyncData[]): DeletedRecords {
-  const deleted = new Map<string, number>();
-  const add = (key: string, version: number) =>
-    deleted.set(key, Math.max(version, deleted.get(key) ?? version));
-  for (const data of former) {
-    for (const [key, record] of recordsIn(data)) add(key, versionOf(record));
-  }
-  for (const parent of parents) {
-    for (const [key, version] of Object.entries(parent.deleted ?? {})) add(key, version);
-  }
+export async function deletedFrom(
+  library: SyncData,
+  parents: Lineage[],
+  former: SyncData[],
+): Promise<DeletedRecords> {
   const here = recordsIn(library);
-  return Object.fromEntries([...deleted].filter(([key]) => !here.has(key)).slice(0, mostDeleted));
+  const deleted = new Map<string, string>();
+  for (const [key, record] of former.flatMap((data) => [...recordsIn(data)])) {
+    if (!here.has(key) && !deleted.has(key)) deleted.set(key, await versionOf(record));
+  }
+  for (const [key, version] of parents.flatMap((parent) => Object.entries(parent.deleted ?? {}))) {
+    if (!here.has(key) && !deleted.has(key)) deleted.set(key, version);
+  }
+  return Object.fromEntries([...deleted].slice(0, mostDeleted));
 }
 
 interface Side {
@@ -41,10 +45,10 @@ interface Side {
  * The past of a merge, with what one side still has as the other has deleted it. What has changed since is the user's to
  * decide. A record that the past itself has lost already was brought back on purpose.
  */
-export function completeWithDeleted(pasts: SyncData[], one: Side, other: Side): SyncData[] {
+export async function completeWithDeleted(pasts: SyncData[], one: Side, other: Side): Promise<SyncData[]> {
   const inPast = new Set(pasts.flatMap((past) => [...recordsIn(past).keys()]));
   const lostBefore = new Set(pasts.flatMap((past) => Object.keys(descentIn(past)?.deleted ?? {})));
-  const missing = [...onlyIn(one, other), ...onlyIn(other, one)].filter(
+  const missing = [...(await onlyIn(one, other)), ...(await onlyIn(other, one))].filter(
     ([key]) => !inPast.has(key) && !lostBefore.has(key),
   );
   if (missing.length === 0) return pasts;
@@ -58,15 +62,25 @@ export function completeWithDeleted(pasts: SyncData[], one: Side, other: Side): 
   });
 }
 
-function onlyIn(side: Side, { data, deleted = {} }: Side): [key: string, record: SyncRecord][] {
+async function onlyIn(
+  side: Side,
+  { data, deleted = {} }: Side,
+): Promise<[key: string, record: SyncRecord][]> {
   const there = recordsIn(data);
-  return [...recordsIn(side.data)].flatMap(([key, record]) => {
-    if (there.has(key) || !Object.hasOwn(deleted, key)) return [];
-    return [[key, deleted[key] === versionOf(record) ? record : { ...record, isOther: true }]];
-  });
+  const missing = [...recordsIn(side.data)].filter(([key]) => !there.has(key) && Object.hasOwn(deleted, key));
+  return Promise.all(
+    missing.map(async ([key, record]) => [
+      key,
+      deleted[key] === (await versionOf(record)) ? record : { ...record, isOther: true },
+    ]),
+  );
 }
 
-const versionOf = ({ updatedAt }: SyncRecord): number => Number(updatedAt ?? 0);
+/** A merge can give two versions the same time. Secrets stay out of it: a device keeps this unsealed. */
+async function versionOf(record: SyncRecord): Promise<string> {
+  const fields = ['updatedAt', ...namingFields, ...comparedFields];
+  return (await sha256(JSON.stringify(fields.map((field) => record[field] ?? null)))).slice(0, 8);
+}
 
 const recordsIn = (data: SyncData): Map<string, SyncRecord> =>
   new Map(kinds.flatMap((kind) => (data[kind] ?? []).map((record) => [`${kind}/${record.id}`, record])));

@@ -54,12 +54,12 @@ export async function mergeCloudSyncInternal(
   const parents = await parentsHere(config);
   const former = await lastSynced(config, passphrase);
   const sides = [
-    { data: here, deleted: deletedFrom(here, parents, former) },
+    { data: here, deleted: await deletedFrom(here, parents, former) },
     { data: there, deleted: relation.lineage.deleted },
   ] as const;
   const merge = await mergeWithSyncSDK(
     {
-      snapshots: completeWithDeleted(past.slice(0, snapshots.length), ...sides),
+      snapshots: await completeWithDeleted(past.slice(0, snapshots.length), ...sides),
       origin: past[snapshots.length],
     },
     here,

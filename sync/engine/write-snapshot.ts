@@ -32,7 +32,7 @@ export async function sealSnapshot(
   const { exportedAt, ...descent } = descentFrom(
     parents,
     data.exportedAt,
-    deletedFrom(data, parents, former),
+    await deletedFrom(data, parents, former),
   );
   const text = JSON.stringify({ ...data, descent: { exportedAt, ...descent } });
   const encrypted = await encryptSyncPayload(passphrase, text);

@@ -51,7 +51,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   head: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
   tail: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
   'zcat,bzcat,xzcat,zstdcat': '| -f file*',
-  'less,more': '| -FNRSX',
+  'less,more': '| -FNRSX file*',
   strings: '| -a -n:count file*',
   'grep,egrep,fgrep,zgrep,zegrep,zfgrep':
     '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context:count pattern file*',
@@ -67,7 +67,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   diff: '/ -#qsuwbBiyc -U:count -W:count --brief --unified?count --side-by-side --suppress-common-lines --ignore-all-space file file',
   od: '| -cvx -A:word -t:word -N:count file*',
   hexdump: '| -Cv -n:count file*',
-  numfmt: '| --to:word --from:word --field:word --header?count --suffix:word --padding:count',
+  numfmt: '| --to:word --from:word --field:word --header?count --suffix:word --padding:count count*',
   awk: '| -F:text -v:assignment awk file*',
   'gawk,mawk': '| -F:text -v:assignment awk file*',
   sed: '| -nErsuz -e:sed --expression:sed --quiet --silent --regexp-extended sed file*',
@@ -218,7 +218,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   brctl: '(show) word?',
   bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
   tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
-  ifconfig: '-as word?',
+  ifconfig: ['-as', 'device'],
   route: '-neev46',
   arp: '-aenv ip?',
   ethtool: [
@@ -266,13 +266,19 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-46n -m:count -q:count -w:count anchor',
     '-46n -m:count -q:count -w:count address',
   ],
-  mtr: ['-r! -c!few -46nwb address', '--report! -c!few -46nwb address'],
-  dig: '-46 -t:word -x:address lookup*',
-  'host,nslookup': '-t:word address',
+  mtr: [
+    '-r! -c!few -46nwb anchor',
+    '-r! -c!few -46nwb address',
+    '--report! -c!few -46nwb anchor',
+    '--report! -c!few -46nwb address',
+  ],
+  dig: '-46 -t:record -x:address lookup*',
+  host: ['-t:record address', '-t:record anchor'],
+  nslookup: ['address', 'anchor'],
   nc: '-z! -v46nu -w:count address port',
   curl: [
-    '-I! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose --http2 --http1.1 address*',
-    '--head! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose address*',
+    '-I! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose --http2 --http1.1 page*',
+    '--head! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose page*',
     // A service of this machine may send whoever follows to an address that stands in the request.
     '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
     '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
@@ -420,10 +426,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   'git status':
     '-sb -u?word --short --branch --porcelain?word --long --ignored --show-stash --untracked-files?word name*',
   'git log':
-    '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format:message --pretty:message name*',
+    '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format?message --pretty?message name*',
   'git show': [
-    '--stat! --oneline --no-color --format:message --pretty:message commit?',
-    '--name-only! --oneline --no-color --format:message --pretty:message commit?',
+    '--stat! --oneline --no-color --format?message --pretty?message commit?',
+    '--name-only! --oneline --no-color --format?message --pretty?message commit?',
   ],
   'git ls-files': '-om --others --modified --exclude-standard name*',
   'git rev-list': '--count! commit',

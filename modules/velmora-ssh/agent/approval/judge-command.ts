@@ -175,6 +175,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       const address = judgeAddress(word.text, kind);
       if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
+    } else if (/^(open|composition)$/.test(kind)) {
+      if (word.text.includes('/') && isElsewhere(resolvePath('~', word.text))) return null;
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
       const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');

@@ -34,7 +34,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   du: '-abchklmsx0SDHLP -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --time?word --threshold:word --si name*',
   df: '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si name*',
   /** The command behind "-exec" has to be known, too. */
-  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:text -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:name -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
+  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:name -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
   file: '-bhikL --brief --mime --mime-type opened*',
   '[,test': '-fdeLhrwxs name (])?',
   'which,whereis': '-abms word*',
@@ -83,7 +83,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   timedatectl:
     '-p:word --property:word --value --no-pager (status,show,timesync-status,show-timesync,list-timezones)?',
   lsb_release: '-aidrcs',
-  date: '-uR -I?word -d:text -r:name --date:text --utc --iso-8601?word --rfc-3339:word date?',
+  date: '-uR -I?word -d:day -r:name --date:day --utc --iso-8601?word --rfc-3339:word date?',
   cal: '-3my count? count?',
   hwclock: '-rv --show --verbose --utc --get',
   chronyc: '-nv (tracking,sources,sourcestats,activity)',

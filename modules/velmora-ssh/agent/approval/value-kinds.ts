@@ -59,9 +59,11 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Not "c0ffee.de", which would be looked up. */
   ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,
   date: /^\+/,
+  /** Not 'TZ="/dev/watchdog"', which would be opened. */
+  day: /^[\w\s:+.,@/*-]*$/,
   device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
-  disk: /^\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/)[\w.*:/-]*$/,
+  disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/)[\w.*:/-]*$/,
   setting: /^(?!.*(secret|_key|\.\.))[\w.*/-]+$/,
   match: /^(\d+|[A-Z_]+=[^\n]+)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
@@ -140,10 +142,10 @@ export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text)
 export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand = false): boolean {
   if (kind === 'anything') return true;
   // What stands in place of a "\0" is unknown: several words, or an option.
-  const isText = /^(text|pattern|assignment)$/.test(kind);
+  const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^[@+]|:\/\/|\n/.test(text);
+  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+]|\/\/)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

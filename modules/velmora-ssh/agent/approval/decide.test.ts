@@ -104,6 +104,7 @@ const verdicts: Record<string, string> = {
     touch /srv/app/notes.txt
     echo hi > /srv/app/notes.txt
     sort --outp=x /var/log/syslog
+    tree -Io x y
     uniq /var/log/syslog x
     awk '{if(1) /"/; print "x" > "y" /"/}' /var/log/syslog
     awk 'BEGIN{for(print "x" > "y";;) next}'

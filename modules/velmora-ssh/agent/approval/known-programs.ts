@@ -30,7 +30,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   'basename,dirname': '-az -s:text name*',
   namei: '-lomvx name*',
   'getfacl,lsattr': '-adpRn name*',
-  tree: '-adfhipstuDgCF -L:count -I:text -P:text --du --noreport --dirsfirst name*',
+  /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
+  tree: '= -a -d -f -h -p -s -u -D -g -C -F -ad -da -ah -sh -dL:count -aL:count -L:count -I:text -P:text --du --noreport --dirsfirst name*',
   du: '-abchklmsx0SDHLP -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --time?word --threshold:word --si name*',
   df: '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si name*',
   /** The command behind "-exec" has to be known, too. */
@@ -88,6 +89,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   hwclock: '-rv --show --verbose --utc --get',
   chronyc: '-nv (tracking,sources,sourcestats,activity)',
   ntpq: '-np -c:(peers,rv,as)',
+  ntpstat: '',
   free: '-bkmghtwlv --mega --giga --human --total --wide --si',
   vmstat: ['-aswdDnmft -S:word', '-awnt -S:word few few'],
   iostat: ['-cdhkmNtxyz --human device*', '-cdhkmNtxyz --human device* few few device*'],
@@ -388,6 +390,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'kubectl rollout': [
     '(history) resource resource?',
     '(status) --watch=false! --timeout:word resource resource?',
+    '(status) --timeout!(1s,2s,5s,10s,15s,20s,30s) resource resource?',
   ],
   'kubectl events': '-A --all-namespaces --types:word --for:resource',
   'kubectl auth': '(can-i) word word',

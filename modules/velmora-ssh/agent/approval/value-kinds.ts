@@ -63,7 +63,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   day: /^[\w\s:+.,@/*-]*$/,
   device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
-  disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/)[\w.*:/-]*$/,
+  disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   setting: /^(?!.*(secret|_key|\.\.))[\w.*/-]+$/,
   match: /^(\d+|[A-Z_]+=[^\n]+)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,

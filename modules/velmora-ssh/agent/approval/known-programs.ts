@@ -20,6 +20,7 @@ const dfOptions =
  *     |                 may stand behind a pipe, and reads there what the command before it has shown
  *     <                 may stand behind an "echo" that says nothing
  *     =                 options are whole words: "-name" is one, not five
+ *                       (also where each letter of "-ab" would take a word of its own)
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
  *

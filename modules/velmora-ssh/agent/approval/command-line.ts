@@ -100,6 +100,8 @@ function createReader(text: string) {
     const commands: SimpleCommand[] = [];
     const loop = next(/for[ \t]+[a-z]\w*[ \t]+in(?=[ \t])/y);
     if (loop) {
+      // Programs take an address from it.
+      if (/_proxy/.test(loop)) throw new NotUnderstood();
       const values: string[] = [];
       while (next(/[ \t]+/y) && !/[;\n]/.test(text[at] ?? '')) {
         const { text: value } = readWord();
@@ -144,15 +146,19 @@ function createReader(text: string) {
     const words: Word[] = [];
     const writes: Word[] = [];
     const reads: Word[] = [];
+    let isParted = false;
     for (;;) {
       next(/(?:[ \t]|\\\n)+(?:#.*)?/y);
+      const isEnd = at === text.length || /[\n;|&)]/.test(text[at] as string);
+      // A shell that doesn't know "&>" ends the command at the "&", and runs it beside the next one.
+      if (isParted && (!isEnd || words[0]?.text === 'cd')) throw new NotUnderstood();
       if (next(/(?:2>&1|1?>&2)(?![^\s;|&)])/y)) continue;
       const redirection = next(/(?:[12]?>>?|&>|<)(?![<>&|(])/y);
       if (redirection) {
         next(/[ \t]+/y);
         (redirection === '<' ? reads : writes).push(readWord());
-      } else if (at === text.length || /[\n;|&)]/.test(text[at] as string))
-        return { words: words.map(withDate).map(withNumber), writes, reads };
+        isParted = redirection === '&>';
+      } else if (isEnd) return { words: words.map(withDate).map(withNumber), writes, reads };
       else words.push(readWord());
     }
   }

@@ -11,7 +11,11 @@ const awkLoop =
   /for\s*\(\s*(\w+\s+in\s+\w+|(\w+)\s*=\s*[\w+-]+\s*;\s*\2\s*(<=?\s*(?!\d{6})[\w+-]+\s*;\s*\2\+\+|>=?\s*[\w+-]+\s*;\s*\2--))\s*\)/y;
 const awkToken =
   /[ \t]+|"(?:[^"\\\n]|\\[^\n])*"|\d+(?:\.\d+)?|[A-Za-z_]\w*|\+\+|--|&&|\|\||[<>=!~+*%^-]=|[\n{}()[\];,$<>=!~+*%^?:/-]/y;
-const awkPattern = /\/(?:[^/\\\n[]|\\[^\n]|\[\^?\]?[^\]/\\\n]*\])*\//y;
+/** What all versions take for the same set of characters: "[]/]" and "[[:alpha:]/]" end sooner for some than for others. */
+const characters = (end: string) =>
+  `\\[(?!\\^?\\])\\^?(?:[^\\][${end}\\\\\\n]${end === ':' ? '' : '|\\[:[a-z]+:\\]'})+\\]`;
+const patternPart = (end: string) => `(?:[^${end}\\\\\\n[]|\\\\[^\\n]|${characters(end)})*`;
+const awkPattern = new RegExp(`/${patternPart('/')}/`, 'y');
 
 const startsAt = (pattern: RegExp, text: string, at: number): string | null => {
   pattern.lastIndex = at;
@@ -63,13 +67,12 @@ export function isPlainAwk(script: string): boolean {
   return true;
 }
 
-const sedPart = (end: string) => `(?:[^${end}\\\\\\n[]|\\\\[^\\n]|\\[\\^?\\]?[^\\]${end}\\\\\\n]*\\])*`;
-const sedLine = `(?:\\d+(?:~\\d+)?|\\$|/${sedPart('/')}/I?)`;
+const sedLine = `(?:\\d+(?:~\\d+)?|\\$|/${patternPart('/')}/I?)`;
 const sedReplace = [...'/|#,:@!%_;']
-  .map((end) => `s\\${end}${sedPart(end)}\\${end}(?:[^${end}\\\\\\n]|\\\\[^\\n])*\\${end}[gpIi\\d]*`)
+  .map((end) => `s\\${end}${patternPart(end)}\\${end}(?:[^${end}\\\\\\n]|\\\\[^\\n])*\\${end}[gpIi\\d]*`)
   .join('|');
 const sedCommand = new RegExp(
-  `(?:${sedLine}(?:,[+~]?${sedLine})?)?[ \\t]*!?[ \\t]*(?:${sedReplace}|[pdDPgGhHxnN=]|q\\d*|\\{)(?=[\\s;}]|$|(?<=\\{))`,
+  `(?:${sedLine}(?:,[+~]?${sedLine})?)?[ \\t]*!?[ \\t]*(?:${sedReplace}|[pdPgGhHxnN=]|q\\d*|\\{)(?=[\\s;}]|$|(?<=\\{))`,
   'y',
 );
 

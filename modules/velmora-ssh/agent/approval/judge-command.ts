@@ -4,7 +4,7 @@ import { asksForVersion } from './known-programs.ts';
 import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
-import { isRecordType } from './value-kinds.ts';
+import { isAnchor, isRecordType } from './value-kinds.ts';
 
 /** What a command line may do, by what can be proven of it. A model's word for it counts for nothing. */
 export function judgeCommand(source: string): Risk {
@@ -72,7 +72,8 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
 
 /** As the program behind it does alone. */
-const runsAnother = /^(time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
+const runsAnother =
+  /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
 
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
@@ -170,10 +171,12 @@ const uses: Record<string, FileUse> = { name: 'named', opened: 'opened', certifi
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|site|lookup)$/.test(kind)) {
+    if (/^(address|page|site|lookup)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
       if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
+    } else if (/^(open|composition)$/.test(kind)) {
+      if (word.text.includes('/') && isElsewhere(resolvePath('~', word.text))) return null;
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
       const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');
@@ -201,12 +204,15 @@ function mayUse(path: string, kind: string): boolean {
   );
 }
 
-const thisMachine = /^(https?:\/\/)?(localhost|127\.0\.0\.1|::1)(:\d+)?(\/[\w./%-]*)?$/;
+const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
+const ownPage = /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/[\w./%-]*)?$/;
 
 /** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
 function judgeAddress(text: string, kind: string): string | null {
   if (kind === 'lookup' && (/^\+[a-z]+(=\d+)?$/.test(text) || isRecordType(text))) return '';
   const address = kind === 'lookup' ? text.replace(/^@/, '') : text;
-  if (thisMachine.test(address)) return '';
+  if (kind === 'lookup' && isAnchor(address)) return '';
+  // For all but browsers a "/" is a part of the name, which would be looked up.
+  if ((/^(page|site)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
 }

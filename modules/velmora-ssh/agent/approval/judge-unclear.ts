@@ -35,12 +35,12 @@ const grave: RegExp[] = [
   /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
   // What it does shows only when it runs
   programs(String.raw`eval|source|\.(?=\s)|["']?[$\`*?].*`),
-  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\|\s*(sudo\s+)?\S*(sh|python\d?|perl|ruby|node|php)\b|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=/,
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\|\s*(sudo\s+)?\S*(sh|python\d?|perl|ruby|node|php)\b|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
 ];
 
 /** They carry away whatever stands in their arguments. */
 const networkPrograms =
-  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|getent|openssl|ss|lsof|resolvectl|https?)\b/;
+  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?)\b/;
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =

@@ -1,6 +1,9 @@
 const systemctlOptions =
   '-alqr -n:count -o:word -t:word --no-pager --all --full --failed --plain --no-legend --quiet --state:word --type:word --lines:count --output:word --user --value --reverse --recursive';
 
+const dfOptions =
+  '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si';
+
 /**
  * Programs that only look, and all that may stand behind them. What isn't here is unknown, and asked for. No line
  * may let a program run another one, write, send something away, or go on for ever: check each option against the
@@ -17,6 +20,7 @@ const systemctlOptions =
  *     |                 may stand behind a pipe, and reads there what the command before it has shown
  *     <                 may stand behind an "echo" that says nothing
  *     =                 options are whole words: "-name" is one, not five
+ *                       (also where each letter of "-ab" would take a word of its own)
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
  *
@@ -30,11 +34,12 @@ export const knownPrograms: Record<string, string | string[]> = {
   'basename,dirname': '-az -s:text name*',
   namei: '-lomvx name*',
   'getfacl,lsattr': '-adpRn name*',
-  tree: '-adfhipstuDgCF -L:count -I:text -P:text --du --noreport --dirsfirst name*',
+  /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
+  tree: '= -a -d -f -h -p -s -u -D -g -C -F -ad -da -ah -sh -dL:count -aL:count -L:count -I:text -P:text --du --noreport --dirsfirst name*',
   du: '-abchklmsx0SDHLP -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --time?word --threshold:word --si name*',
-  df: '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si name*',
+  df: [`${dfOptions} opened*`, `${dfOptions} disk*`],
   /** The command behind "-exec" has to be known, too. */
-  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:text -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:name -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
+  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:opened -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
   file: '-bhikL --brief --mime --mime-type opened*',
   '[,test': '-fdeLhrwxs name (])?',
   'which,whereis': '-abms word*',
@@ -51,7 +56,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   head: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
   tail: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
   'zcat,bzcat,xzcat,zstdcat': '| -f file*',
-  'less,more': '| -FNRSX',
+  'less,more': '| -FNRSX file*',
   strings: '| -a -n:count file*',
   'grep,egrep,fgrep,zgrep,zegrep,zfgrep':
     '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context:count pattern file*',
@@ -67,7 +72,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   diff: '/ -#qsuwbBiyc -U:count -W:count --brief --unified?count --side-by-side --suppress-common-lines --ignore-all-space file file',
   od: '| -cvx -A:word -t:word -N:count file*',
   hexdump: '| -Cv -n:count file*',
-  numfmt: '| --to:word --from:word --field:word --header?count --suffix:word --padding:count',
+  numfmt: '| --to:word --from:word --field:word --header?count --suffix:word --padding:count count*',
   awk: '| -F:text -v:assignment awk file*',
   'gawk,mawk': '| -F:text -v:assignment awk file*',
   sed: '| -nErsuz -e:sed --expression:sed --quiet --silent --regexp-extended sed file*',
@@ -83,11 +88,12 @@ export const knownPrograms: Record<string, string | string[]> = {
   timedatectl:
     '-p:word --property:word --value --no-pager (status,show,timesync-status,show-timesync,list-timezones)?',
   lsb_release: '-aidrcs',
-  date: '-uR -I?word -d:text -r:name --date:text --utc --iso-8601?word --rfc-3339:word date?',
+  date: '-uR -I?word -d:day -r:name --date:day --utc --iso-8601?word --rfc-3339:word date?',
   cal: '-3my count? count?',
   hwclock: '-rv --show --verbose --utc --get',
   chronyc: '-nv (tracking,sources,sourcestats,activity)',
   ntpq: '-np -c:(peers,rv,as)',
+  ntpstat: '',
   free: '-bkmghtwlv --mega --giga --human --total --wide --si',
   vmstat: ['-aswdDnmft -S:word', '-awnt -S:word few few'],
   iostat: ['-cdhkmNtxyz --human device*', '-cdhkmNtxyz --human device* few few device*'],
@@ -218,7 +224,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   brctl: '(show) word?',
   bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
   tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
-  ifconfig: '-as word?',
+  ifconfig: ['-as', 'device'],
   route: '-neev46',
   arp: '-aenv ip?',
   ethtool: [
@@ -266,13 +272,19 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-46n -m:count -q:count -w:count anchor',
     '-46n -m:count -q:count -w:count address',
   ],
-  mtr: ['-r! -c!few -46nwb address', '--report! -c!few -46nwb address'],
-  dig: '-46 -t:word -x:address lookup*',
-  'host,nslookup': '-t:word address',
+  mtr: [
+    '-r! -c!few -46nwb anchor',
+    '-r! -c!few -46nwb address',
+    '--report! -c!few -46nwb anchor',
+    '--report! -c!few -46nwb address',
+  ],
+  dig: '-46 -t:record -x:address lookup*',
+  host: ['-t:record address', '-t:record anchor'],
+  nslookup: ['address', 'anchor'],
   nc: '-z! -v46nu -w:count address port',
   curl: [
-    '-I! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose --http2 --http1.1 address*',
-    '--head! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose address*',
+    '-I! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose --http2 --http1.1 page*',
+    '--head! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose page*',
     // A service of this machine may send whoever follows to an address that stands in the request.
     '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
     '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
@@ -382,6 +394,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'kubectl rollout': [
     '(history) resource resource?',
     '(status) --watch=false! --timeout:word resource resource?',
+    '(status) --timeout!(1s,2s,5s,10s,15s,20s,30s) resource resource?',
   ],
   'kubectl events': '-A --all-namespaces --types:word --for:resource',
   'kubectl auth': '(can-i) word word',
@@ -420,10 +433,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   'git status':
     '-sb -u?word --short --branch --porcelain?word --long --ignored --show-stash --untracked-files?word name*',
   'git log':
-    '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format:message --pretty:message name*',
+    '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format?message --pretty?message name*',
   'git show': [
-    '--stat! --oneline --no-color --format:message --pretty:message commit?',
-    '--name-only! --oneline --no-color --format:message --pretty:message commit?',
+    '--stat! --oneline --no-color --format?message --pretty?message commit?',
+    '--name-only! --oneline --no-color --format?message --pretty?message commit?',
   ],
   'git ls-files': '-om --others --modified --exclude-standard name*',
   'git rev-list': '--count! commit',

@@ -21,7 +21,7 @@ const openPlaces = [
   // Settings of services
   /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)[\w.-]*)(\/|$)/,
   /^\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf$|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
-  /^\/usr\/(share\/(doc|man|zoneinfo|nginx|common-licenses)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
+  /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
   /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,
   // Facts that the kernel tells. Opening other files there can stop the machine.
   /^\/proc\/(buddyinfo|cmdline|cpuinfo|devices|diskstats|filesystems|interrupts|loadavg|mdstat|meminfo|modules|mounts|partitions|pressure\/\w+|slabinfo|softirqs|stat|swaps|uptime|version|vmstat|zoneinfo|sys\/(fs|kernel|net|vm)\/[\w./*-]+|(self\/|\d+\/)?net\/\w+|(self|\d+)\/(cgroup|comm|cmdline|io|limits|mountinfo|mounts|oom_score(_adj)?|sched|schedstat|stat|statm|status|wchan))$/,
@@ -36,7 +36,7 @@ const secretName =
 /** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. */
 const isLog = (path: string): boolean =>
   /^\/var\/log\//.test(path) &&
-  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env|conf|ini|ya?ml|cnf|php)\b|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/(general|query)[\w-]*\.log/.test(
+  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak)\b|\w_history|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/(general|query)[\w-]*\.log/.test(
     path,
   );
 

@@ -127,7 +127,7 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       const isOption = !usage.hasWordOptions && /^-[-a-z]/i.test(next?.text ?? '');
       if (isOption && !/^(pattern|order)$/.test(kind)) return null;
       // A pattern may become several words, and the second one would be something else.
-      if (!next || (next.isPattern && !isTamePattern(usage, next))) return null;
+      if (!next || (next.isPattern && !isTamePattern(usage, next, kind))) return null;
       last.value = next;
     }
   }
@@ -139,9 +139,10 @@ const takesNext = ({ options }: Usage, name: string): boolean => {
   return kind !== '' && mark !== '?';
 };
 
-/** Names that a pattern stands for can't be taken for words of "find" when they end like this. */
-const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word): boolean =>
-  hasWordOptions && /^[\w*?-]*\.[\w*?]*\w$/.test(text);
+/** "[0]" stands for one name at most, and names that end like this can't be taken for words of "find". */
+const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word, kind: string): boolean =>
+  (kind === 'columns' && /^\w[^*?[]*(\[-?\d\][^*?[]*)+$/.test(text)) ||
+  (hasWordOptions && /^[\w*?-]*\.[\w*?]*\w$/.test(text));
 
 /** Gives the last one of "-abc". */
 function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {

@@ -2,7 +2,7 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'lookup']);
+const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'page', 'site', 'lookup']);
 
 const field =
   '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*';
@@ -22,12 +22,21 @@ const secretWords =
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
 const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\)|(?!.*(\bquery\b|(?<!\()\*.*pg_stat_activity|pg_stat_activity.* from ))(\*|\w+|count\(\*\))(, ?(\w+|count\(\*\)|pg_size_pretty\(pg_database_size\(datname\)\)))* from pg_(stat_(activity|database|replication|user_tables|user_indexes|archiver)|database|locks|tables|roles)( where \w+ ?(=|<>|!=) ?'[\w ]*')?( group by \w+)?)|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|max_connections)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(;|\\G)?\s*$/i;
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\))|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(\\G)?$/i;
+
+const facts = String.raw`(?:[\s,+*/<>=!()-]|\d+(?:\.\d+)?\b|'[\w %.:-]*'|(?!pg_|(?:query|into|select|union|for)\b)[a-z]\w*\b(?!\s*\()|\b(?:count|sum|avg|min|max|round|now|coalesce|date_trunc|age|in|and|or|not|pg_size_pretty|pg_(?:database|relation|total_relation|table|indexes)_size)\s*(?=\())+`;
+/** What PostgreSQL tells of itself, but for the queries of others. A comment could hide that a name is a function's. */
+const factsOfPostgres = new RegExp(
+  `^select (?!.*(\\/\\*|--|(?<!count\\()\\*.* from pg_stat_activity))${facts} from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( (where|group by|order by|limit) ${facts})?$`,
+  'is',
+);
 /** Made of nothing but these words, it can't call anything else. */
 const sizesOfTables = new RegExp(
-  `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?;?$`,
+  `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?$`,
   'i',
 );
+
+const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Only for programs to which no argument makes a difference. */
@@ -47,18 +56,21 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   moment: /^(\d|[12]\d)(\.\d+)?s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+(-\d+)?$/,
-  ip: /^[\da-f]*[.:][\da-f.:]*$/i,
+  /** Not "c0ffee.de", which would be looked up. */
+  ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,
   date: /^\+/,
+  /** Not 'TZ="/dev/watchdog"', which would be opened. */
+  day: /^[\w\s:+.,@/*-]*$/,
   device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
-  disk: /^\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/)[\w.*:/-]*$/,
-  setting: /^(?!.*(secret|_key))[\w.*/-]+$/,
+  disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
+  setting: /^(?!.*(secret|_key|\.\.))[\w.*/-]+$/,
   match: /^(\d+|[A-Z_]+=[^\n]+)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** Nothing in it may be the name of another machine, which would be looked up. */
   open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
   filter:
-    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-\w+|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
+    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. */
   written: /^(?!@)([^%]|%\{\w+\})*$/,
@@ -71,9 +83,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
   state:
-    /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
+    /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
   /** Fixed ones carry nothing away. These tell whether there is a way out, */
-  anchor: /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/,
+  anchor,
   /** and these by which address others see the machine. */
   ownAddress:
     /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
@@ -95,7 +107,11 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** In some shells numbers are worked out, with commands in them. */
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
-  query: (text) => sizesOfTables.test(text) || plainQuery.test(text),
+  query: (text) =>
+    text
+      .replace(/;\s*$/, '')
+      .split(';')
+      .every((each) => [plainQuery, factsOfPostgres, sizesOfTables].some((known) => known.test(each.trim()))),
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
@@ -108,10 +124,13 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   awk: (text) => !seeksSecrets(text) && isPlainAwk(text),
   sed: (text) => !seeksSecrets(text) && isPlainSed(text),
   jq: isPlainJq,
+  record: (text) => isRecordType(text),
 };
 
 export const isRecordType = (text: string): boolean =>
   /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i.test(text);
+
+export const isAnchor = (text: string): boolean => anchor.test(text);
 
 export const isKind = (name: string): boolean =>
   judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
@@ -123,10 +142,10 @@ export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text)
 export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand = false): boolean {
   if (kind === 'anything') return true;
   // What stands in place of a "\0" is unknown: several words, or an option.
-  const isText = kind === 'text' || kind === 'pattern';
+  const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^[@+]|:\/\//.test(text);
+  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+]|\/\/)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

@@ -11,7 +11,13 @@ const awkLoop =
   /for\s*\(\s*(\w+\s+in\s+\w+|(\w+)\s*=\s*[\w+-]+\s*;\s*\2\s*(<=?\s*(?!\d{6})[\w+-]+\s*;\s*\2\+\+|>=?\s*[\w+-]+\s*;\s*\2--))\s*\)/y;
 const awkToken =
   /[ \t]+|"(?:[^"\\\n]|\\[^\n])*"|\d+(?:\.\d+)?|[A-Za-z_]\w*|\+\+|--|&&|\|\||[<>=!~+*%^-]=|[\n{}()[\];,$<>=!~+*%^?:/-]/y;
-const awkPattern = /\/(?:[^/\\\n[]|\\[^\n]|\[\^?\]?[^\]/\\\n]*\])*\//y;
+
+/** A "]" ends no set that it begins. Each set may be read in one way only: a short script would else take hours. */
+const setStart = String.raw`\[(?:\^?\]|\^(?!\])|(?![\]^]))`;
+/** What stands between two of these signs. */
+const patternUpTo = (end: string) =>
+  String.raw`(?:[^${end}\\\n[]|\\[^\n]|${setStart}[^\]${end}\\\n]*\])*`;
+const awkPattern = new RegExp(`/${patternUpTo('/')}/`, 'y');
 
 const startsAt = (pattern: RegExp, text: string, at: number): string | null => {
   pattern.lastIndex = at;
@@ -63,10 +69,9 @@ export function isPlainAwk(script: string): boolean {
   return true;
 }
 
-const sedPart = (end: string) => `(?:[^${end}\\\\\\n[]|\\\\[^\\n]|\\[\\^?\\]?[^\\]${end}\\\\\\n]*\\])*`;
-const sedLine = `(?:\\d+(?:~\\d+)?|\\$|/${sedPart('/')}/I?)`;
+const sedLine = `(?:\\d+(?:~\\d+)?|\\$|/${patternUpTo('/')}/I?)`;
 const sedReplace = [...'/|#,:@!%_;']
-  .map((end) => `s\\${end}${sedPart(end)}\\${end}(?:[^${end}\\\\\\n]|\\\\[^\\n])*\\${end}[gpIi\\d]*`)
+  .map((end) => `s\\${end}${patternUpTo(end)}\\${end}(?:[^${end}\\\\\\n]|\\\\[^\\n])*\\${end}[gpIi\\d]*`)
   .join('|');
 const sedCommand = new RegExp(
   `(?:${sedLine}(?:,[+~]?${sedLine})?)?[ \\t]*!?[ \\t]*(?:${sedReplace}|[pdDPgGhHxnN=]|q\\d*|\\{)(?=[\\s;}]|$|(?<=\\{))`,

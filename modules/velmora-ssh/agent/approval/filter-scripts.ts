@@ -15,8 +15,7 @@ const awkToken =
 /** A "]" ends no set that it begins. Each set may be read in one way only: a short script would else take hours. */
 const setStart = String.raw`\[(?:\^?\]|\^(?!\])|(?![\]^]))`;
 /** What stands between two of these signs. */
-const patternUpTo = (end: string) =>
-  String.raw`(?:[^${end}\\\n[]|\\[^\n]|${setStart}[^\]${end}\\\n]*\])*`;
+const patternUpTo = (end: string) => String.raw`(?:[^${end}\\\n[]|\\[^\n]|${setStart}[^\]${end}\\\n]*\])*`;
 const awkPattern = new RegExp(`/${patternUpTo('/')}/`, 'y');
 
 const startsAt = (pattern: RegExp, text: string, at: number): string | null => {

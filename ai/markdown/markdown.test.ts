@@ -55,5 +55,6 @@ test('an answer made to hold up the page is read in time', () => {
   ]) {
     markdownPlainText(text);
   }
+  splitMarkdown(`${' '.repeat(300)}-${' '.repeat(600)}x|\n`.repeat(100));
   expect(performance.now() - start).toBeLessThan(2000);
 });

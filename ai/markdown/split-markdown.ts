@@ -12,9 +12,8 @@ const longest = 12_000;
 
 const fence = /^\s*(`{3,}|~{3,})/;
 const listItem = /^([-*+]|\d+[.)])\s/;
-/** A longer line has no end to its columns. Blanks in it can be matched in many ways, which takes a while. */
-const longestRule = 1000;
-const tableRule = /^\s*\|?\s*:?-+:?\s*(\|\s*:?-+:?\s*)*\|?\s*$/;
+/** Blanks may be matched in one way only: a line full of them would else take seconds. */
+const tableRule = /^\s*(\|\s*)?:?-+:?\s*(\|\s*:?-+:?\s*)*(\|\s*)?$/;
 
 /**
  * Cuts a long answer into pieces, so that only those in sight are worked on, and only the last one grows while more
@@ -48,7 +47,7 @@ export function splitMarkdown(text: string): MarkdownPiece[] {
       if (size >= longest) cut(at, head);
       else if (size >= wanted && isAfterBlank && /^\S/.test(line)) cut(at);
       else if (size >= 2 * wanted && listItem.test(line)) cut(at);
-      const mayBeRule = !head && line.length <= longestRule && line.includes('|') && lineBefore.includes('|');
+      const mayBeRule = !head && line.includes('|') && lineBefore.includes('|');
       if (mayBeRule && tableRule.test(line)) head = lineBefore + line;
       fenceMark = mark;
       // A line without end.

@@ -9,6 +9,8 @@ const chunk = { texts: 0x0001, resourceIds: 0x0180, elementStart: 0x0102 };
 const versionCodeId = 0x0101021b;
 const wholeNumberTypes = [0x10, 0x11];
 const utf8Flag = 0x100;
+/** In bytes. Names are shorter, and a damaged manifest could give the same long text a million times. */
+const longestText = 512;
 
 /** Throws for anything else, as does reading beyond the end. */
 export function readAndroidManifest(xml: Buffer): PackageFacts {
@@ -60,7 +62,7 @@ function readUTF16(pool: Buffer, at: number): string {
   const isLong = first >= 0x8000;
   const length = isLong ? ((first & 0x7fff) << 16) | pool.readUInt16LE(at + 2) : first;
   const start = at + (isLong ? 4 : 2);
-  return pool.toString('utf16le', start, start + length * 2);
+  return pool.toString('utf16le', start, start + Math.min(length * 2, longestText));
 }
 
 /** The length in characters stands before the one in bytes. */
@@ -70,7 +72,7 @@ function readUTF8(pool: Buffer, at: number): string {
   const isLong = first >= 0x80;
   const length = isLong ? ((first & 0x7f) << 8) | pool.readUInt8(inBytes + 1) : first;
   const start = inBytes + (isLong ? 2 : 1);
-  return pool.toString('utf8', start, start + length);
+  return pool.toString('utf8', start, start + Math.min(length, longestText));
 }
 
 function readNumbers(part: Buffer, start: number, count: number): number[] {

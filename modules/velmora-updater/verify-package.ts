@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { type Entry, openPromise } from 'yauzl';
 import { type PackageFacts, readAndroidManifest } from './android-manifest.ts';
 
-const largestManifest = 4 * 1024 * 1024;
+const largestManifest = 1024 * 1024;
 
 /** Rejects unless the file has this digest and says itself that it is this version of this app. */
 export async function verifyPackage(file: string, expected: PackageFacts, sha256: string): Promise<void> {

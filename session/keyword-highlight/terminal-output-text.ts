@@ -10,7 +10,7 @@ export function withoutFreeRows(screen: string): string {
   const { tokens } = tokenizeAnsi(screen);
   let end = screen.length;
   for (const { kind, raw } of tokens.reverse()) {
-    const text = kind === 'text' ? raw.replace(/[\r\n]+$/, '') : '';
+    const text = kind === 'text' ? raw.replace(/(?<![\r\n])[\r\n]+$/, '') : '';
     end -= raw.length - text.length;
     if (text) break;
   }

@@ -11,7 +11,7 @@ export function validateRemoteName(text: string): string {
 }
 
 export const joinRemotePath = (directory: string, name: string): string =>
-  `${directory.replace(/\/+$/, '')}/${name}`;
+  `${directory.replace(/(?<!\/)\/+$/, '')}/${name}`;
 
 /** Where a file stands, so that a new name never moves it. */
 export const remoteParent = (path: string): string => path.slice(0, path.lastIndexOf('/')) || '/';

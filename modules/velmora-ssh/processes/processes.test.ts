@@ -136,6 +136,8 @@ test('servers without /proc are read from the columns of their "ps"', async () =
 
   const started = performance.now();
   expect((await psProcesses(['', '1 '.repeat(20_000), ' '.repeat(20_000)], 1)).processes).toEqual([]);
+  const nameless = `${'1 '.repeat(12)}Tue Jan  2 15:03:05 2024${' '.repeat(200_000)}\r`;
+  await psProcesses(['', nameless], 1);
   expect(performance.now() - started).toBeLessThan(1000);
 
   const env = { ...process.env, LC_ALL: 'C' };

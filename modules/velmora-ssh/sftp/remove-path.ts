@@ -10,7 +10,7 @@ const mostFiles = 256;
 
 /** Removes a folder with all that is in it. Never follows a link, and never removes what holds the home directory. */
 export async function removePath(sftp: SFTPClient, asked: string): Promise<void> {
-  const path = asked.replace(/(?<=.)\/+$/, '');
+  const path = asked.replace(/(?<=[^/])\/+$/, '');
   if (['', '.', '..'].includes(posix.basename(path))) throw fileFailure('EACCES', asked);
   const attributes = await explained(sftp, path, sftp.lstat(path));
   if (!isDirectory(attributes)) return explained(sftp, path, sftp.remove(path));

@@ -220,8 +220,13 @@ test('reads long and twisted commands in no time', () => {
     `ss '${'state '.repeat(600)}x'`,
     '$('.repeat(1900),
     'rm -a '.repeat(660),
+    `awk '/[^${'][^][^'.repeat(30)}'`,
+    `sed 's/[^${'][^][^'.repeat(30)}'`,
+    `systemctl show -p ${'ActiveTimestampTimestamp,'.repeat(40)}x ssh`,
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
+  // Pasted from a server, say.
+  readUserWords(['\\['.repeat(50_000), `a/${'.'.repeat(100_000)}x`]).holdAddress('example.com');
   expect(performance.now() - start).toBeLessThan(2000);
 });
 

@@ -11,9 +11,12 @@ const awkLoop =
   /for\s*\(\s*(\w+\s+in\s+\w+|(\w+)\s*=\s*[\w+-]+\s*;\s*\2\s*(<=?\s*(?!\d{6})[\w+-]+\s*;\s*\2\+\+|>=?\s*[\w+-]+\s*;\s*\2--))\s*\)/y;
 const awkToken =
   /[ \t]+|"(?:[^"\\\n]|\\[^\n])*"|\d+(?:\.\d+)?|[A-Za-z_]\w*|\+\+|--|&&|\|\||[<>=!~+*%^-]=|[\n{}()[\];,$<>=!~+*%^?:/-]/y;
-/** What all versions take for the same set of characters: "[]/]" and "[[:alpha:]/]" end sooner for some than for others. */
+/**
+ * What all versions take for the same set of characters: "[]/]" and "[[:alpha:]/]" end sooner for some than for others.
+ * Each set may be read in one way only: a short script would else take hours.
+ */
 const characters = (end: string) =>
-  `\\[(?!\\^?\\])\\^?(?:[^\\][${end}\\\\\\n]${end === ':' ? '' : '|\\[:[a-z]+:\\]'})+\\]`;
+  `\\[(?!\\^?\\])(?:[^\\][${end}\\\\\\n]${end === ':' ? '' : '|\\[:[a-z]+:\\]'})+\\]`;
 const patternPart = (end: string) => `(?:[^${end}\\\\\\n[]|\\\\[^\\n]|${characters(end)})*`;
 const awkPattern = new RegExp(`/${patternPart('/')}/`, 'y');
 

@@ -60,7 +60,7 @@ function addressesIn(text: string): string[] {
   const written =
     text.match(/(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)*(?::\d+)?(?:[/?#][^\s<>"'，。；）]*)?/gi) ?? [];
   return written.flatMap((address) => {
-    const whole = address.replace(/[.,;:!?)\]]+$/, '');
+    const whole = address.replace(/(?<![.,;:!?)\]])[.,;:!?)\]]+$/, '');
     const found = [normalAddress(address), normalAddress(whole)];
     // "Ping it" may follow the address of a page.
     return [...found, ...found.map((each) => each.replace(/[:/?].*/, ''))];

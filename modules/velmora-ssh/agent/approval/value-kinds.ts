@@ -11,7 +11,11 @@ const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
 const sizeWords = String.raw`[\s()+*/,.=<>!\d]|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
 
-const listOf = ({ source }: RegExp) => new RegExp(`^(${source})(,(${source}))*$`);
+/** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
+const listOf = ({ source }: RegExp) => {
+  const item = new RegExp(`^(${source})$`);
+  return (text: string) => text.split(',').every((each) => item.test(each));
+};
 
 /**
  * Logs and settings are open, though some hold a password that strayed there. To look for it is something else. Failed

@@ -1,1 +1,1 @@
-export { AboutScreen as default } from '#settings/about/about-screen.tsx';
+export { VersionSettingsScreen as default } from '#settings/about/version-settings-screen.tsx';

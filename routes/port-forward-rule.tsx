@@ -1,1 +1,1 @@
-export { RuleFormScreen as default } from '#tools/port-forwards/rule-form-screen.tsx';
+export { PortForwardRuleScreen as default } from '#tools/port-forwards/port-forward-rule-screen.tsx';

@@ -1,1 +1,1 @@
-export { SyncScreen as default } from '#sync/screens/sync-screen.tsx';
+export { SyncSettingsScreen as default } from '#sync/screens/sync-settings-screen.tsx';

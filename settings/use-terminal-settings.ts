@@ -3,7 +3,7 @@ import type { TerminalPreferences } from '#session/terminal-preferences/terminal
 import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 
 /**
@@ -22,7 +22,7 @@ export function useTerminalSettings(failureTitle: string) {
       try {
         await saveTerminalPreferences(change, preferences);
       } catch (error) {
-        void showFailure(failureTitle, error);
+        void showOperationError(failureTitle, error);
       }
     });
 

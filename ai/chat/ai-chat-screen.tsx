@@ -6,7 +6,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import styles from './ai-chat-screen.module.css';
-import { ChatWorkspace } from './chat-workspace.tsx';
+import { AIChatWorkspace } from './ai-chat-workspace.tsx';
 import { OpenChat } from './open-chat.tsx';
 
 const wholeLibrary = { kind: 'global' } as const;
@@ -24,7 +24,7 @@ export function AIChatScreen() {
     >
       {fromTerminal === '1' && <Text className={styles.note}>{t('chat.continuedFromTerminal')}</Text>}
       <OpenChat scope={wholeLibrary}>
-        <ChatWorkspace
+        <AIChatWorkspace
           onBack={navigation.back}
           onOpenHistory={() => navigation.push('/ai-history')}
           onOpenSettings={() => navigation.push('/ai')}

@@ -16,7 +16,7 @@ import { type Answer, type ModelRequest, type ModelService, startModelService } 
 import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 import { AIChat } from './ai-chat.ts';
 import type { AIChatScope } from './chat-scope.ts';
-import { chatTitle, openApproval, pendingApprovals } from './chat-state.ts';
+import { collectPendingApprovals, getAIChatTitle, openApproval } from './chat-state.ts';
 import type { AIChatMessage } from './timeline/chat-message.ts';
 import { joinAnswers } from './timeline/join-answers.ts';
 
@@ -111,7 +111,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     ];
     await ask('Look at it');
     await until(({ approvalId }) => approvalId);
-    expect(pendingApprovals(chat.get())[0]).toMatchObject({
+    expect(collectPendingApprovals(chat.get())[0]).toMatchObject({
       arguments: { command: 'reboot', hostName: 'web-1' },
     });
     await chat.decide(openApproval(chat.get()) as ToolExecution, false);
@@ -140,7 +140,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ loading }) => !loading);
     expect(shown()).toEqual(live);
     expect(chat.get().usage).toMatchObject({ context: { totalTokens: expect.any(Number) } });
-    expect(chatTitle(chat.get())).toBe('Look at it');
+    expect(getAIChatTitle(chat.get())).toBe('Look at it');
   });
 
   test('shows an answer that broke off and went on as it was, also after a reload', async () => {

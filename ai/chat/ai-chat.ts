@@ -33,10 +33,10 @@ import {
   type ChatDraft,
   type ChatState,
   chatProfile,
+  collectPendingApprovals,
   commandPolicy,
   createChatState,
   emptyDraft,
-  pendingApprovals,
 } from './chat-state.ts';
 import type { AIChatMessage } from './timeline/chat-message.ts';
 import {
@@ -452,7 +452,8 @@ export class AIChat {
   }
 }
 
-const firstApproval = (state: ChatState): string | null => pendingApprovals(state)[0]?.executionId ?? null;
+const firstApproval = (state: ChatState): string | null =>
+  collectPendingApprovals(state)[0]?.executionId ?? null;
 
 const draftOf = ({ content, sourceContent = content }: AIChatMessage): ChatDraft => ({
   text: content,

@@ -85,7 +85,7 @@ export const commandPolicy = ({ scope, settings }: ChatState): ApprovalPolicy =>
   (scope.kind === 'terminal' && scope.commandPolicy) || settings?.confirmMode || 'balanced';
 
 /** Steps of the turn that goes on: those of earlier ones are over. */
-export const pendingApprovals = ({ messages }: Pick<ChatState, 'messages'>): ToolExecution[] =>
+export const collectPendingApprovals = ({ messages }: Pick<ChatState, 'messages'>): ToolExecution[] =>
   messages
     .slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
     .flatMap(({ execution }) => (execution?.state === 'awaiting_approval' ? execution : []));
@@ -93,9 +93,9 @@ export const pendingApprovals = ({ messages }: Pick<ChatState, 'messages'>): Too
 export const openApproval = (state: ChatState): ToolExecution | null =>
   state.approvalId === null
     ? null
-    : (pendingApprovals(state).find(({ executionId }) => executionId === state.approvalId) ?? null);
+    : (collectPendingApprovals(state).find(({ executionId }) => executionId === state.approvalId) ?? null);
 
-export function chatTitle({ title, messages, queue, scope }: ChatState): string {
+export function getAIChatTitle({ title, messages, queue, scope }: ChatState): string {
   const asked = messages.find(({ role }) => role === 'user') ?? queue[0];
   if (title || asked) return title || compactText(asked?.content, 32);
   return i18n.t(scope.kind === 'global' ? 'ai:chat.console' : 'ai:chat.assistant');

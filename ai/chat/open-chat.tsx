@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import { AIChat } from './ai-chat.ts';
 import type { AIChatScope } from './chat-scope.ts';
-import { ChatContext } from './use-chat.ts';
+import { ChatContext } from './use-ai-chat.ts';
 
 /** Opens a chat for what it surrounds. Another scope needs another key. */
 export function OpenChat({ scope, children }: { scope: AIChatScope; children: ReactNode }) {

@@ -9,7 +9,7 @@ import {
 import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
@@ -47,7 +47,7 @@ export function AIHistoryWorkspace({
       await setActiveAIConversationId(id, conversationScope);
       onSelectionComplete();
     } catch (error) {
-      void showFailure(t('history.loadFailed'), error);
+      void showOperationError(t('history.loadFailed'), error);
     }
   };
 
@@ -117,7 +117,7 @@ function RenamePrompt({ conversation, onClose }: RenamePromptProps) {
       await renameAIConversation(conversation.id, text);
       onClose();
     } catch (error) {
-      void showFailure(t('history.renameTitle'), error);
+      void showOperationError(t('history.renameTitle'), error);
     } finally {
       setBusy(false);
     }

@@ -7,7 +7,7 @@ import {
   listAIConversations,
 } from '#ai/conversations/conversation-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 
 interface Conversations {
@@ -29,7 +29,7 @@ export function useConversations(scope: AIConversationScope): Conversations | nu
       setConversations({ list, activeId });
     } catch (error) {
       setConversations((last) => last ?? { list: [], activeId: null });
-      void showFailure(i18n.t('ai:history.loadFailed'), error);
+      void showOperationError(i18n.t('ai:history.loadFailed'), error);
     }
   }, [scopeType, scopeTargetId]);
   useFocusEffect(() => void load());

@@ -13,7 +13,7 @@ import {
 import { ChoiceSetting } from '#ai/settings/choice-setting.tsx';
 import { builtinProviderPresets, getBuiltinPreset } from '#ai/settings/provider-presets.ts';
 import { SettingsSection } from '#ai/settings/settings-section.tsx';
-import { confirm } from '#ui/alerts/confirm.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
@@ -101,7 +101,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
     const isUntouched = isNew && profile === stored;
     const mayReplace =
       isUntouched ||
-      (await confirm({
+      (await confirmAction({
         title: t('profile.switchTitle'),
         message: t('profile.switchDescription'),
         confirmLabel: t('profile.switch'),

@@ -5,7 +5,7 @@ import { listAIModels } from '#ai/settings/list-ai-models.host.ts';
 import { AI_OFFICIAL_BUILTIN_MODELS } from '#ai/settings/provider-presets.ts';
 import { SettingsSection } from '#ai/settings/settings-section.tsx';
 import { isCancelledError } from '#core/errors/translate-error.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { Input } from '#ui/controls/form-input.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
@@ -115,7 +115,7 @@ function FetchModelsRow({
       setLoaded(models.length);
     } catch (error) {
       if (!controller.signal.aborted && !isCancelledError(error)) {
-        void showFailure(t('profile.modelsLoadFailed'), error);
+        void showOperationError(t('profile.modelsLoadFailed'), error);
       }
     } finally {
       setBusy(false);

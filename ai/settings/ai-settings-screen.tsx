@@ -2,8 +2,8 @@ import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { clearAllAIConversations } from '#ai/conversations/delete-conversations.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { confirm } from '#ui/alerts/confirm.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -81,7 +81,7 @@ async function enable(enabled: boolean, isAccepted: boolean, change: ChangeAISet
   const hasAgreed =
     !enabled ||
     isAccepted ||
-    (await confirm({
+    (await confirmAction({
       title: i18n.t('ai:settings.alerts.enableTitle'),
       message: i18n.t('ai:settings.alerts.enableDescription'),
       confirmLabel: i18n.t('ai:settings.alerts.acknowledgeEnable'),
@@ -94,7 +94,7 @@ function HistorySection() {
   const { t } = useTranslation('ai');
   const [clearing, setClearing] = useState(false);
   const clear = async () => {
-    const isSure = await confirm({
+    const isSure = await confirmAction({
       title: t('settings.alerts.clearHistoryTitle'),
       message: t('settings.alerts.clearHistoryDescription'),
       confirmLabel: t('settings.clearHistory'),
@@ -105,7 +105,7 @@ function HistorySection() {
       await clearAllAIConversations();
       toast.success(t('settings.clearHistorySuccess'));
     } catch (error) {
-      void showFailure(t('settings.alerts.clearHistoryFailed'), error);
+      void showOperationError(t('settings.alerts.clearHistoryFailed'), error);
     } finally {
       setClearing(false);
     }

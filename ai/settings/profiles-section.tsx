@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { testAIProfile } from '#ai/agent/test-ai-profile.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { toast } from '#ui/controls/toast.tsx';
@@ -37,7 +37,7 @@ export function ProfilesSection({ settings, change }: ProfilesSectionProps) {
       const description = await testAIProfile(profile, settings.commandTimeoutSecs);
       toast.success(i18n.t('ai:settings.connectionSuccess'), { description });
     } catch (error) {
-      void showFailure(i18n.t('ai:settings.alerts.connectionFailed'), error);
+      void showOperationError(i18n.t('ai:settings.alerts.connectionFailed'), error);
     } finally {
       setTestedId(null);
     }

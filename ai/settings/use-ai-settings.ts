@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import type { AISettings } from './ai-settings.ts';
 import { readAISettings, saveAISettings } from './ai-settings-store.host.ts';
@@ -30,7 +30,7 @@ export function useAISettings() {
       saved.current = stored;
       show(stored);
     } catch (error) {
-      await showFailure(i18n.t('ai:settings.alerts.readFailed'), error);
+      await showOperationError(i18n.t('ai:settings.alerts.readFailed'), error);
     }
   }, [show]);
 
@@ -46,7 +46,8 @@ export function useAISettings() {
           saved.current = next;
         } catch (error) {
           // The save that follows tells by itself.
-          if (changes.current === own) void showFailure(i18n.t('ai:settings.alerts.saveFailed'), error);
+          if (changes.current === own)
+            void showOperationError(i18n.t('ai:settings.alerts.saveFailed'), error);
         }
       });
     },

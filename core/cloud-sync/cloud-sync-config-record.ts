@@ -94,7 +94,7 @@ export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<voi
  * For a change of local data, in its transaction. Touches no secret, so that a host can be saved while they are out of
  * reach. False when there is nothing to mark: sync isn't configured, or its record is damaged and has to be set up anew.
  */
-export async function markStoredConfigDirty(handle: DatabaseHandle): Promise<boolean> {
+export async function markCloudSyncLocalDirty(handle: DatabaseHandle): Promise<boolean> {
   const stored = await readStoredConfig(handle).catch((error) => {
     if (!(error instanceof AppError)) throw error;
     reportError(error);

@@ -1,7 +1,7 @@
 // Turns a release into an installed app. Loaded when an update is wanted.
 
 import type { FileFacts } from '#contract/platform/files.ts';
-import { safeFileName } from '#contract/safe-file-name.ts';
+import { safeLocalName } from '#contract/safe-local-name.ts';
 import type { VelmoraUpdaterModule } from '#contract/velmora-updater.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { platform } from '#platform/platform.ts';
@@ -85,7 +85,7 @@ export async function installPreparedAndroidUpdate({
 async function makeRoom({ version, versionCode }: AndroidRelease): Promise<string> {
   const { files } = platform();
   const folder = `${files.cacheDirectory}/velmora-updates`;
-  const name = safeFileName(`Velmora-${version}-${versionCode}.apk`);
+  const name = safeLocalName(`Velmora-${version}-${versionCode}.apk`);
   await files.createDirectory(folder);
   const packages = (await files.list(folder)).filter(
     (file) => !file.isDirectory && /\.apk$/i.test(file.name),

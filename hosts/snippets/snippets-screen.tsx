@@ -5,7 +5,7 @@ import { listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
 import { deleteSnippet, listSnippets, moveSnippetToGroup } from '#core/snippets/snippet-store.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
@@ -169,6 +169,6 @@ async function move({ id }: Snippet, groupId: string): Promise<void> {
   try {
     await moveSnippetToGroup(id, groupId);
   } catch (error) {
-    await showFailure(i18n.t('snippets:groupManagement.operationFailed'), error);
+    await showOperationError(i18n.t('snippets:groupManagement.operationFailed'), error);
   }
 }

@@ -1,7 +1,7 @@
 import { mkdir, open, readdir, rm, stat, unlink } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { safeFileName } from '#contract/safe-file-name.ts';
+import { safeLocalName } from '#contract/safe-local-name.ts';
 import type { PublishedDownload, PublishedUri, VelmoraFilesModule } from '#contract/velmora-files.ts';
 import { mediaTypeOf } from './media-type.ts';
 import { findSystemOpener } from './system-opener.ts';
@@ -46,7 +46,7 @@ export async function publishFile(
   downloadsFolder: string,
   displayName: string,
 ): Promise<string> {
-  const name = await reserveName(downloadsFolder, safeFileName(displayName));
+  const name = await reserveName(downloadsFolder, safeLocalName(displayName));
   const target = join(downloadsFolder, name);
   try {
     await moveWhole(path, target);

@@ -5,7 +5,7 @@ import { defaultTerminalTheme } from '#session/default-terminal-theme.ts';
 import type { TerminalThemePreset } from './terminal-theme.ts';
 
 /** The newest first. */
-export async function listSyncedTerminalThemes(): Promise<TerminalThemePreset[]> {
+export async function listSyncedTerminalThemePresets(): Promise<TerminalThemePreset[]> {
   const database = await openVelmoraDatabase();
   const rows = await database.all<{ payload: string }>(
     'SELECT payload FROM terminal_themes ORDER BY updatedAt DESC',

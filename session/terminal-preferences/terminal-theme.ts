@@ -1,6 +1,6 @@
 import type { XtermTheme } from '#contract/terminal-view.ts';
 import { builtInTerminalThemes } from './built-in-terminal-themes.ts';
-import { listSyncedTerminalThemes } from './synced-terminal-themes.host.ts';
+import { listSyncedTerminalThemePresets } from './synced-terminal-themes.host.ts';
 
 export interface TerminalThemePreset {
   id: string;
@@ -20,7 +20,7 @@ export interface TerminalResolvedTheme {
 
 /** The user's own themes come first, so that one of them can replace a built-in theme of the same id. */
 export async function listTerminalThemePresets(): Promise<TerminalThemePreset[]> {
-  return [...(await listSyncedTerminalThemes()), ...builtInTerminalThemes];
+  return [...(await listSyncedTerminalThemePresets()), ...builtInTerminalThemes];
 }
 
 export function resolveTerminalThemePreset(

@@ -1,5 +1,5 @@
 import { getPrivacySettings, saveTelemetryEnabled } from '#core/privacy/privacy-settings.host.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
@@ -15,7 +15,7 @@ export function TelemetryRow() {
       disabled={data === null}
       onValueChange={(enabled) =>
         saveTelemetryEnabled(enabled).catch((error) =>
-          showFailure(t('version.alerts.telemetrySaveFailed'), error),
+          showOperationError(t('version.alerts.telemetrySaveFailed'), error),
         )
       }
     />

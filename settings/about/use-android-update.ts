@@ -11,8 +11,8 @@ import {
   saveAndroidVersionSettings,
   type UpdateChannel,
 } from '#core/updates/update-channel.host.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
@@ -57,7 +57,7 @@ export function useAndroidUpdate() {
       await saveAndroidVersionSettings({ channel: next });
     } catch (error) {
       show(channel);
-      void showFailure(t('version.alerts.channelSaveFailed'), error);
+      void showOperationError(t('version.alerts.channelSaveFailed'), error);
     }
   };
 
@@ -71,7 +71,7 @@ export function useAndroidUpdate() {
       const description = t('version.currentVersion', { version: currentAppVersion() });
       toast.success(t('version.upToDate'), { description });
     } catch (error) {
-      void showFailure(t('version.alerts.checkFailed'), error);
+      void showOperationError(t('version.alerts.checkFailed'), error);
     } finally {
       setIsChecking(false);
     }
@@ -95,7 +95,7 @@ export function useAndroidUpdate() {
         );
       }
     } catch (error) {
-      if (!signal.aborted) void showFailure(t('version.alerts.installFailed'), error);
+      if (!signal.aborted) void showOperationError(t('version.alerts.installFailed'), error);
     } finally {
       setPhase(null);
     }

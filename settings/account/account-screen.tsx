@@ -9,8 +9,8 @@ import {
   reloadOfficialUser,
 } from '#core/account/official-user.host.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
-import { confirm } from '#ui/alerts/confirm.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
@@ -31,7 +31,7 @@ export function AccountScreen() {
   const [reload] = useState(() => library.retry);
   useEffect(() => subscribeOfficialAccountChanges(reload), [reload]);
   useFocusEffect(() => {
-    reloadOfficialUser().catch((error) => showFailure(t('account.alerts.readFailed'), error));
+    reloadOfficialUser().catch((error) => showOperationError(t('account.alerts.readFailed'), error));
   });
   return (
     <SettingsPage title={t('account.title')}>
@@ -62,7 +62,7 @@ export function AccountScreen() {
 function SignInRows() {
   const { t } = useTranslation('settings');
   const { isWaiting, signIn, cancel } = useOfficialSignIn((error) =>
-    showFailure(t('account.alerts.loginFailed'), error),
+    showOperationError(t('account.alerts.loginFailed'), error),
   );
   return (
     <RowGroup>
@@ -89,14 +89,14 @@ function AccountActions() {
     try {
       await work();
     } catch (error) {
-      void showFailure(failureTitle, error);
+      void showOperationError(failureTitle, error);
     } finally {
       setRunning(null);
     }
   };
 
   const logout = async () => {
-    const isSure = await confirm({
+    const isSure = await confirmAction({
       title: t('account.logoutTitle'),
       message: t('account.logoutConfirmation'),
       confirmLabel: t('account.logout'),
@@ -105,7 +105,7 @@ function AccountActions() {
   };
 
   const openDeletion = async () => {
-    const isSure = await confirm({
+    const isSure = await confirmAction({
       title: t('account.deleteTitle'),
       message: t('account.deleteDescription'),
       confirmLabel: t('account.openDeletion'),

@@ -1,6 +1,6 @@
 import type { AppLanguage, AppMode } from '#core/appearance/appearance.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { useAppI18n } from '#ui/language/app-i18n-provider.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -12,7 +12,7 @@ export function AppearanceSettingsScreen() {
   const { appMode, updateAppMode } = useAppTheme();
   const { appLanguage, updateAppLanguage } = useAppI18n();
   const orExplain = (saving: Promise<void>) =>
-    saving.catch((error) => showFailure(t('alerts.saveFailed'), error));
+    saving.catch((error) => showOperationError(t('alerts.saveFailed'), error));
   return (
     <SettingsPage title={t('appearance.title')}>
       <RowGroup longLines>

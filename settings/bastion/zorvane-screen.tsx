@@ -12,7 +12,7 @@ import {
   selectZorvaneProfile,
 } from '#session/bastion/zorvane-settings.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -22,7 +22,7 @@ import { LibraryPage } from '#ui/library/library-page.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
-import { InstanceRow } from './instance-row.tsx';
+import { ProfileRow } from './profile-row.tsx';
 
 /** Its id lets the form find itself again when the page was loaded anew meanwhile. */
 const add = () => navigation.push('/zorvane-profile', { newId: createVelmoraId() });
@@ -39,7 +39,7 @@ export function ZorvaneScreen() {
     try {
       await selectZorvaneProfile(profile.id);
     } catch (error) {
-      void showFailure(t('zorvane.alerts.switchFailed'), error);
+      void showOperationError(t('zorvane.alerts.switchFailed'), error);
     } finally {
       setChangingId(null);
     }
@@ -67,7 +67,7 @@ export function ZorvaneScreen() {
               />
               <RowGroup longLines>
                 {profiles.map((profile) => (
-                  <InstanceRow
+                  <ProfileRow
                     key={profile.id}
                     profile={profile}
                     isActive={profile.id === activeProfileId}

@@ -8,7 +8,7 @@ import {
 import { translateError } from '#core/errors/translate-error.ts';
 import { platform } from '#platform/platform.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
-import { confirm } from '#ui/alerts/confirm.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
@@ -52,7 +52,7 @@ export function DiagnosticsScreen() {
   };
 
   const clear = async () => {
-    const isSure = await confirm({
+    const isSure = await confirmAction({
       title: t('diagnostics.clearTitle'),
       message: t('diagnostics.clearMessage'),
       confirmLabel: t('diagnostics.clearConfirm'),

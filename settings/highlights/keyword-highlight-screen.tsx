@@ -8,7 +8,7 @@ import {
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
 import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
@@ -39,7 +39,7 @@ export function KeywordHighlightScreen() {
   const exportRules = () =>
     platform()
       .share.text(`Velmora ${t('highlights.title')}`, formatRules(rules))
-      .catch((error) => showFailure(t('highlights.exportFailed'), error));
+      .catch((error) => showOperationError(t('highlights.exportFailed'), error));
   return (
     <SettingsPage
       title={t('highlights.title')}

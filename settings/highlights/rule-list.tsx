@@ -18,8 +18,8 @@ import type { TerminalKeywordHighlightRule } from '#session/keyword-highlight/ke
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
+import { KeywordRuleRow } from './keyword-rule-row.tsx';
 import { ruleKeys } from './rule-keys.ts';
-import { RuleRow } from './rule-row.tsx';
 
 interface RuleListProps {
   rules: readonly TerminalKeywordHighlightRule[];
@@ -73,7 +73,7 @@ export function RuleList({ rules, onChange }: RuleListProps) {
       <SortableContext items={keys} strategy={verticalListSortingStrategy}>
         <RowGroup longLines>
           {rules.map((rule, index) => (
-            <RuleRow
+            <KeywordRuleRow
               key={keys[index]}
               id={keys[index] ?? ''}
               rule={rule}

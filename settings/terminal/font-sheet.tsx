@@ -10,7 +10,7 @@ import {
 import { terminalFontOptions } from '#session/terminal-fonts/terminal-font-options.ts';
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -61,7 +61,7 @@ export function FontSheet({
       const font = await pickFont();
       if (font) setChoice(font.id);
     } catch (error) {
-      void showFailure(t('terminal.alerts.importFailed'), error);
+      void showOperationError(t('terminal.alerts.importFailed'), error);
     } finally {
       setIsImporting(false);
     }

@@ -13,8 +13,8 @@ import { LibraryContent } from '#ui/library/library-content.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { FontSheet } from './font-sheet.tsx';
 import { FontSizeSheet } from './font-size-sheet.tsx';
-import { ThemeSheet } from './theme-sheet.tsx';
-import { useFontPreviews } from './use-font-previews.ts';
+import { TerminalThemePickerSheet } from './terminal-theme-picker-sheet.tsx';
+import { useTerminalFontPreviews } from './use-terminal-font-previews.ts';
 
 type Sheet = 'theme' | 'font' | 'fontSize';
 
@@ -23,7 +23,7 @@ export function TerminalSettingsScreen() {
   const settings = useTerminalSettings(t('alerts.saveFailed'));
   const { library, preferences, presets, customFonts, update } = settings;
   const { fontFamily, fontSize, darkThemeId } = preferences;
-  const familyOf = useFontPreviews(customFonts);
+  const familyOf = useTerminalFontPreviews(customFonts);
   const theme = resolveTerminalThemePreset(presets, darkThemeId);
   const [sheet, setSheet] = useState<Sheet | null>(null);
 
@@ -116,7 +116,7 @@ export function TerminalSettingsScreen() {
                 onValueChange={(maxSessionHistories) => update({ maxSessionHistories })}
               />
             </RowGroup>
-            <ThemeSheet {...picker('theme')} presets={presets} value={theme.id} />
+            <TerminalThemePickerSheet {...picker('theme')} presets={presets} value={theme.id} />
             <FontSheet
               {...picker('font')}
               value={fontFamily}

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { openRemoteTextFile, type RemoteTextFile } from './remote-text-file.ts';
 
 /** Reads the file that the editor shows. Null until it is there; `onFailed` closes the editor. */
@@ -13,7 +13,7 @@ export function useTextFile(
   const [file, setFile] = useState<RemoteTextFile | null>(null);
   const fail = useEffectEvent((error: unknown) => {
     onFailed();
-    void showFailure(i18n.t('sftp:screen.previewFailed'), error);
+    void showOperationError(i18n.t('sftp:screen.previewFailed'), error);
   });
   useEffect(() => {
     if (!entry) return;

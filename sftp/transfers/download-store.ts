@@ -1,5 +1,5 @@
 import type { FileFacts } from '#contract/platform/files.ts';
-import { safeFileName } from '#contract/safe-file-name.ts';
+import { safeLocalName } from '#contract/safe-local-name.ts';
 import type { PublishedUri, VelmoraFilesModule } from '#contract/velmora-files.ts';
 import { createSignal } from '#core/signal.ts';
 import { platform } from '#platform/platform.ts';
@@ -27,7 +27,7 @@ export function prepareSFTPDownload(name: string): Promise<PendingSFTPDownload> 
   const preparation = lastPreparation.then(async () => {
     const taken = new Set((await platform().files.list(downloadDirectory())).map((file) => file.name));
     const displayName = freeName(
-      safeFileName(name),
+      safeLocalName(name),
       (each) => taken.has(each) || taken.has(temporaryName(each)),
     );
     const temporaryUri = `${downloadDirectory()}/${encodeURIComponent(temporaryName(displayName))}`;

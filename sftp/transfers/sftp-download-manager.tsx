@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -26,7 +26,7 @@ export function SFTPDownloadManager({ visible, onClose }: SFTPDownloadManagerPro
   const { t } = useTranslation('sftp');
   const [files, setFiles] = useState<DownloadedFile[]>([]);
   const load = useEffectEvent(() => {
-    listDownloadedFiles().then(setFiles, (error) => showFailure(t('downloads.loadFailed'), error));
+    listDownloadedFiles().then(setFiles, (error) => showOperationError(t('downloads.loadFailed'), error));
   });
 
   useEffect(() => subscribeSFTPDownloads(() => load()), []);
@@ -67,11 +67,11 @@ export function SFTPDownloadManager({ visible, onClose }: SFTPDownloadManagerPro
 }
 
 const open = ({ uri }: DownloadedFile) =>
-  openDownloadedFile(uri).catch((error) => showFailure(i18n.t('sftp:downloads.openFailed'), error));
+  openDownloadedFile(uri).catch((error) => showOperationError(i18n.t('sftp:downloads.openFailed'), error));
 
 const share = ({ uri, name }: DownloadedFile) =>
   shareDownloadedFile(uri, i18n.t('sftp:screen.shareTitle', { name })).catch((error) =>
-    showFailure(i18n.t('sftp:screen.shareFailed'), error),
+    showOperationError(i18n.t('sftp:screen.shareFailed'), error),
   );
 
 async function askToRemove({ uri, name }: DownloadedFile): Promise<void> {
@@ -85,5 +85,7 @@ async function askToRemove({ uri, name }: DownloadedFile): Promise<void> {
     dismissible: true,
   });
   if (choice !== 'remove') return;
-  await deleteDownloadedFile(uri).catch((error) => showFailure(i18n.t('sftp:downloads.removeFailed'), error));
+  await deleteDownloadedFile(uri).catch((error) =>
+    showOperationError(i18n.t('sftp:downloads.removeFailed'), error),
+  );
 }

@@ -1,7 +1,7 @@
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { SFTPTransferCancelledError } from '#session/sftp-transfer.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { toast } from '#ui/controls/toast.tsx';
 
 let isAlertOpen = false;
@@ -21,6 +21,6 @@ export async function tellTransferFailure(
   // A lost connection ends all transfers at once: one alert says so, and the list of transfers names them.
   if (isAlertOpen) return;
   isAlertOpen = true;
-  await showFailure(i18n.t(title), error);
+  await showOperationError(i18n.t(title), error);
   isAlertOpen = false;
 }

@@ -49,7 +49,7 @@ export async function planLogoUploads(
 }
 
 /** Those that are not new are written only where the cloud's copy is missing, or can't be read with this password. */
-export async function uploadLogos(
+export async function uploadAssetLogos(
   config: CloudSyncConfig,
   pictures: LogoUploads['pictures'],
   passphrase: string,

@@ -10,7 +10,7 @@ import { ProviderVersionConflictError } from '#sync/remote/sync-provider.ts';
 import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
-import { downloadAssetLogos, planLogoUploads, uploadLogos } from './asset-logos.ts';
+import { downloadAssetLogos, planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { completeWithDeleted, deletedFrom } from './deleted-records.ts';
 import { lineageHere } from './lineage.ts';
@@ -78,7 +78,7 @@ export async function mergeCloudSyncInternal(
   const fetched = await downloadAssetLogos(config, data, passphrase);
   const kept = new Set(data.assetLogos.map(({ objectKey }) => objectKey));
   const pictures = logos.pictures.filter(({ logo }) => kept.has(logo.objectKey));
-  await uploadLogos(config, pictures, passphrase);
+  await uploadAssetLogos(config, pictures, passphrase);
   const current = await requireConfig();
   requireSameConfig(config, current);
   if (current.localRevision !== revision) throw conflict(true);

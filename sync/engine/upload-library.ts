@@ -3,7 +3,7 @@ import type { SyncAssetLogo, SyncData, SyncEnvelope } from '#contract/ssh/sync-d
 import { newSyncPassphraseCheck } from '#sync/remote/sync-crypto.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError, type SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
-import { planLogoUploads, uploadLogos } from './asset-logos.ts';
+import { planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { lineageIn, lineageOfOrphan } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
@@ -135,7 +135,7 @@ async function writeLibrary(
   await keepSent(sealed, facts);
   updateCloudSyncStatus({ phase: 'uploading' });
   try {
-    await uploadLogos(config, pictures, passphrase);
+    await uploadAssetLogos(config, pictures, passphrase);
     await uploadEnvelope(config, envelope, baseline);
   } catch (error) {
     if (!(error instanceof ProviderVersionConflictError)) throw error;

@@ -3,7 +3,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { getCloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
-import { confirm } from '#ui/alerts/confirm.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 
 /** Which side replaces the other. */
 export interface ConflictDecision {
@@ -39,20 +39,20 @@ export const isMergeConflict = (error: unknown): boolean =>
 /** An empty cloud has nothing to restore: the local data goes up instead. */
 export const confirmDownload = (isCloudEmpty: boolean): Promise<boolean> =>
   isCloudEmpty
-    ? confirm({
+    ? confirmAction({
         title: i18n.t('sync:settings.emptyCloudUploadTitle'),
         message: i18n.t('sync:settings.emptyCloudUploadDescription'),
         confirmLabel: i18n.t('sync:settings.emptyCloudUploadAction'),
         isDestructive: false,
       })
-    : confirm({
+    : confirmAction({
         title: i18n.t('sync:settings.downloadConfirmTitle'),
         message: i18n.t('sync:settings.downloadConfirmDescription'),
         confirmLabel: i18n.t('sync:settings.downloadReplace'),
       });
 
 export const confirmOverwrite = (): Promise<boolean> =>
-  confirm({
+  confirmAction({
     title: i18n.t('sync:settings.uploadConfirmTitle'),
     message: i18n.t('sync:settings.uploadConfirmDescription'),
     confirmLabel: i18n.t('sync:settings.uploadReplace'),

@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react';
 import { i18n } from '#core/localization/i18n.ts';
 import { removeCloudSyncConfiguration } from '#sync/sync-commands.host.ts';
-import { confirm } from '#ui/alerts/confirm.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -11,7 +11,7 @@ import type { SyncAction } from './use-sync-action.ts';
 export function RemoveRow({ action, disabled = false }: { action: SyncAction; disabled?: boolean }) {
   const { t } = useTranslation('sync');
   const remove = async () => {
-    const isSure = await confirm({
+    const isSure = await confirmAction({
       title: t('settings.removeTitle'),
       message: t('settings.removeDescription'),
       confirmLabel: i18n.t('common:actions.remove'),

@@ -31,7 +31,7 @@ async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
       list('SELECT payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id'),
       readAllSecrets(handle, credentialSecrets),
       listNetworkProxiesInternal(handle),
-      readSettings(handle),
+      getSharedSettingsForExport(handle),
     ]);
   const proxies = new Map(networkProxies.map((proxy) => [proxy.id, proxy]));
   return {
@@ -82,7 +82,7 @@ async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
   };
 }
 
-async function readSettings(handle: DatabaseHandle): Promise<Record<string, unknown> | null> {
+async function getSharedSettingsForExport(handle: DatabaseHandle): Promise<Record<string, unknown> | null> {
   const stored = await getJSONValue<unknown>(handle, sharedSettingsKey, null);
   if (!isPlainRecord(stored)) return null;
   // The part of the assistant is whole even where nobody has used it: filled in later, it would look changed.

@@ -73,7 +73,7 @@ export const dockTools: readonly DockTool[] = [
     isOffered: ({ supportsSSHTools }) => supportsSSHTools,
     isEnabled: ({ canWrite }) => canWrite,
     Overlay: lazy(async () => ({
-      default: (await import('#ai/chat/terminal-ai-chat.tsx')).TerminalAIChat,
+      default: (await import('#ai/chat/terminal-ai-chat-modal.tsx')).TerminalAIChatModal,
     })),
   },
   { id: 'keys', label: 'customKeys', icon: Grid2x2, Panel: CustomKeysPanel },
@@ -101,7 +101,7 @@ export const dockTools: readonly DockTool[] = [
     icon: DockerIcon,
     isOffered: hasServerTools,
     Overlay: lazy(async () => ({
-      default: (await import('#tools/docker/docker-manager.tsx')).DockerManager,
+      default: (await import('#tools/docker/docker-manager-modal.tsx')).DockerManagerModal,
     })),
   },
   {

@@ -1,9 +1,9 @@
 import { i18n } from '#core/localization/i18n.ts';
 import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
 import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
-import { confirm } from '#ui/alerts/confirm.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { asksForPassword } from './asks-for-password.ts';
 
 /** Without Return: the user still sees where it goes. A shell would show it, and keep it in its history. */
@@ -13,7 +13,7 @@ export async function sendSavedPassword(
 ): Promise<void> {
   const isWanted = async () =>
     asksForPassword(await interactions.textBeforeCursor()) ||
-    confirm({
+    confirmAction({
       title: i18n.t('terminalDock:passwordNotAskedTitle'),
       message: i18n.t('terminalDock:passwordNotAskedDescription'),
       confirmLabel: i18n.t('terminalDock:typePassword'),
@@ -21,7 +21,7 @@ export async function sendSavedPassword(
   try {
     if (await sendPassword(isWanted)) return;
   } catch (error) {
-    return showFailure(i18n.t('terminalDock:passwordReadFailed'), error);
+    return showOperationError(i18n.t('terminalDock:passwordReadFailed'), error);
   }
   await showMessage(i18n.t('terminalDock:noPasswordTitle'), i18n.t('terminalDock:noPasswordDescription'));
 }

@@ -1,6 +1,6 @@
 import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { TerminalThemeCard } from './terminal-theme-card.tsx';
 import styles from './themes-panel.module.css';
@@ -12,7 +12,7 @@ export function ThemesPanel() {
   const { presets, preferences } = useTerminalThemeSettings();
   const select = (darkThemeId: string) => {
     saveTerminalPreferences({ darkThemeId }).catch((error) =>
-      showFailure(screenText('routes.themeSaveFailed'), error),
+      showOperationError(screenText('routes.themeSaveFailed'), error),
     );
   };
   return (

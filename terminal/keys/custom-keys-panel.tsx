@@ -1,7 +1,7 @@
 import { ClipboardPaste, KeyRound } from 'lucide-react';
 import type { DockToolProps } from '#terminal/dock/dock-tools.tsx';
 import { sendSavedPassword } from '#terminal/dock/send-saved-password.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -14,7 +14,7 @@ export function CustomKeysPanel({ session, interactions }: DockToolProps) {
   const { t } = useTranslation('tools');
   const disabled = !session.canWrite;
   const paste = () => {
-    interactions.paste().catch((error) => showFailure(t('terminalKeyboard.pasteToTerminal'), error));
+    interactions.paste().catch((error) => showOperationError(t('terminalKeyboard.pasteToTerminal'), error));
   };
   const sendPassword = () => {
     interactions.resetModifiers();

@@ -19,8 +19,8 @@ import { navigation } from '#ui/navigation/navigation.ts';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import { ActiveSessionRow } from './active-session-row.tsx';
 import { confirmClearHistory, confirmDeleteHistory } from './forget-recent-connections.ts';
+import { HistoryRow } from './history-row.tsx';
 import { openSessionItem } from './open-session-item.ts';
-import { RecentConnectionRow } from './recent-connection-row.tsx';
 import { SessionDetailPane } from './session-detail-pane.tsx';
 import {
   activeSessionItems,
@@ -86,7 +86,7 @@ export function SessionsScreen() {
           <SectionHeader title={t('sections.recent')} detail={String(recent.length)} />
           <RowGroup>
             {recent.map((item) => (
-              <RecentConnectionRow key={item.key} item={item} {...row(item)} onDelete={() => forget(item)} />
+              <HistoryRow key={item.key} item={item} {...row(item)} onDelete={() => forget(item)} />
             ))}
           </RowGroup>
         </section>

@@ -1,7 +1,7 @@
 import type { RefObject } from 'react';
 import type { TerminalSelection } from '#contract/terminal-view.ts';
 import { platform } from '#platform/platform.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { TerminalViewHandle } from './terminal-native-view.tsx';
 import styles from './terminal-selection-menu.module.css';
@@ -23,7 +23,7 @@ export function TerminalSelectionMenu({ selection, terminal, onClose }: Terminal
   // Below, it keeps clear of the handles. A selection that fills the screen has it in front.
   const y = top >= height ? top - height : `min(${bottom + 32}px, 100% - ${height}px)`;
   const act = (title: string, action: () => Promise<unknown> | undefined) => () => {
-    void action()?.catch((error) => showFailure(title, error));
+    void action()?.catch((error) => showOperationError(title, error));
     void terminal.current?.view.clearSelection();
     onClose();
   };

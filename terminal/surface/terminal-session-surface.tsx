@@ -15,7 +15,7 @@ import { TerminalFontSizeHUD } from './terminal-font-size-hud.tsx';
 import { TerminalNativeView, type TerminalViewHandle } from './terminal-native-view.tsx';
 import { TerminalSelectionMenu } from './terminal-selection-menu.tsx';
 import styles from './terminal-session-surface.module.css';
-import { useFontSizePinch } from './use-font-size-pinch.ts';
+import { useTerminalFontLayout } from './use-terminal-font-layout.ts';
 
 /** Each tells first which session it is about. */
 export interface SurfaceEvents {
@@ -56,7 +56,7 @@ export function TerminalSessionSurface({
   const [gesture, setGesture] = useState(noGesture);
   const [selection, setSelection] = useState<TerminalSelection | null>(null);
   const [isCornerTaken, setIsCornerTaken] = useState(false);
-  const pinch = useFontSizePinch(id);
+  const fontLayout = useTerminalFontLayout(id);
   const properties = useViewProperties(preferences, theme, {
     shown: active,
     editable: active && session.status === 'connected' && session.nativeSessionId !== null,
@@ -87,11 +87,11 @@ export function TerminalSessionSurface({
         properties={properties}
         events={{
           onReady: (size) => {
-            pinch.resize(size);
+            fontLayout.resize(size);
             onReady();
           },
-          onResize: pinch.resize,
-          onFontSizeChange: pinch.change,
+          onResize: fontLayout.resize,
+          onFontSizeChange: fontLayout.change,
           onInput: ({ data }) => onInput(id, data),
           // Programs wait for these in hidden sessions too. A connection that breaks says so by itself.
           onReply: ({ data }) => void sshSessionManager.write(id, data).catch(() => {}),
@@ -103,7 +103,7 @@ export function TerminalSessionSurface({
         }}
       />
       <TerminalDirectionHUD state={gesture} theme={theme} />
-      <TerminalFontSizeHUD fontSize={pinch.shownFontSize} theme={theme} />
+      <TerminalFontSizeHUD fontSize={fontLayout.shownFontSize} theme={theme} />
       <TerminalLatencyIndicator
         latency={session.status === 'connected' && preferences.showLatency ? session.latency : null}
         givesWay={isCornerTaken}

@@ -10,11 +10,11 @@ import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { SectionList } from '#ui/section-list/section-list.tsx';
-import { DockerDetailSheet } from './docker-detail-sheet.tsx';
 import { DockerIcon } from './docker-icon.tsx';
 import { type DockerView, dockerItemKey, dockerSections, findDockerItem } from './docker-item.ts';
+import { DockerResourceDetailModal } from './docker-resource-detail-modal.tsx';
 import styles from './docker-resources.module.css';
-import { DockerRow } from './docker-row.tsx';
+import { ResourceRow } from './resource-row.tsx';
 import type { Docker } from './use-docker.ts';
 
 interface DockerResourcesProps {
@@ -93,13 +93,13 @@ export function DockerResources({
       >
         <SectionList scroller={scroller} sections={sections} folded={null}>
           {(item) => (
-            <DockerRow item={item} disabled={isBusy} onPress={() => setOpenedKey(dockerItemKey(item))} />
+            <ResourceRow item={item} disabled={isBusy} onPress={() => setOpenedKey(dockerItemKey(item))} />
           )}
         </SectionList>
       </PageScroll>
       <Kept value={opened}>
         {(item, presence) => (
-          <DockerDetailSheet
+          <DockerResourceDetailModal
             {...presence}
             item={item}
             docker={docker}

@@ -4,8 +4,8 @@ import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { platform } from '#platform/platform.ts';
 import { portForwardAccessTarget } from '#session/port-forward-rules.ts';
-import { confirm } from '#ui/alerts/confirm.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { openExternalPage } from '#ui/external-pages/open-external-page.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -37,7 +37,7 @@ export function AccessButton({ rule, forward }: AccessButtonProps) {
         machine ? { description: t('portForwarding.distantTitle', { machine }) } : {},
       );
     } catch (error) {
-      await showFailure(t(isWeb ? 'portForwarding.openFailed' : 'portForwarding.copyFailed'), error);
+      await showOperationError(t(isWeb ? 'portForwarding.openFailed' : 'portForwarding.copyFailed'), error);
     }
   };
   const AccessIcon = isWeb ? ExternalLink : Copy;
@@ -61,7 +61,7 @@ const distantMachineOf = (address: string): string | null =>
 /** A tunnel of the user's own may lead there. */
 function isReachedAllTheSame(address: string, machine: string): Promise<boolean> {
   const port = address.slice(address.lastIndexOf(':') + 1);
-  return confirm({
+  return confirmAction({
     title: i18n.t('tools:portForwarding.distantTitle', { machine }),
     message: i18n.t('tools:portForwarding.distantDescription', { address, port, machine }),
     confirmLabel: i18n.t('tools:portForwarding.openInBrowser'),

@@ -1,11 +1,11 @@
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
-import { showFailure } from '#ui/alerts/show-failure.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { openExternalPage } from '#ui/external-pages/open-external-page.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import styles from './rule-form-screen.module.css';
+import styles from './port-forward-rule-screen.module.css';
 
 const command = "sudo /usr/sbin/sshd -T | grep '^gatewayports'";
 
@@ -33,7 +33,9 @@ export function GatewayPortsSheet({ visible, onClose }: { visible: boolean; onCl
           type="button"
           className={styles.help}
           onClick={() =>
-            openExternalPage(guide).catch((error) => showFailure(t('portForwarding.gatewayPortsDocs'), error))
+            openExternalPage(guide).catch((error) =>
+              showOperationError(t('portForwarding.gatewayPortsDocs'), error),
+            )
           }
         >
           {t('portForwarding.gatewayPortsDocs')}

@@ -21,8 +21,8 @@ import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import { matchForwards } from './match-forwards.ts';
-import { OtherForwardRow } from './other-forward-row.tsx';
 import { RuleRow } from './rule-row.tsx';
+import { UnmatchedRuntimeRow } from './unmatched-runtime-row.tsx';
 
 interface Library {
   rules: PortForwardRule[];
@@ -126,7 +126,7 @@ export function PortForwardingScreen() {
             <SectionHeader title={t('portForwarding.unmatched')} detail={String(others.length)} />
             <RowGroup>
               {others.map((forward) => (
-                <OtherForwardRow
+                <UnmatchedRuntimeRow
                   key={forward.forwardId}
                   forward={forward}
                   host={sessionOf(forward.sessionId)?.host ?? null}

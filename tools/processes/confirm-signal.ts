@@ -1,6 +1,6 @@
 import type { ProcessDetail, ProcessSummary } from '#contract/ssh/processes.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { confirm } from '#ui/alerts/confirm.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 
 /** Says what the user may lose with the process. */
 export function confirmSignal(
@@ -15,7 +15,7 @@ export function confirmSignal(
     count > 0 && i18n.t('tools:processes.confirm.childrenWarning', { count }),
     (user === 'root' || /sshd/i.test(name)) && i18n.t('tools:processes.confirm.systemWarning'),
   ];
-  return confirm({
+  return confirmAction({
     title: i18n.t(`tools:processes.confirm.${isKill ? 'killTitle' : 'terminateTitle'}`),
     message: warnings.filter(Boolean).join('\n\n'),
     confirmLabel: i18n.t(`tools:processes.actions.${isKill ? 'kill' : 'terminate'}`),

@@ -10,7 +10,7 @@ import { ToolPanel } from '#tools/panel/tool-panel.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
 import { Kept } from '#tools/sheet/kept.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { ProcessDetailSheet } from './process-detail-sheet.tsx';
+import { ProcessDetailModal } from './process-detail-modal.tsx';
 import { ProcessRow } from './process-row.tsx';
 
 export type ProcessSort = 'memory' | 'cpu';
@@ -72,7 +72,7 @@ export function ProcessesPanel({ session, interactions }: DockToolProps) {
       {content()}
       <Kept value={opened}>
         {(process, presence) => (
-          <ProcessDetailSheet
+          <ProcessDetailModal
             {...presence}
             process={process}
             sessionId={sessionId}

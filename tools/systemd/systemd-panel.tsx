@@ -11,11 +11,11 @@ import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
 import { Kept } from '#tools/sheet/kept.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { SectionList } from '#ui/section-list/section-list.tsx';
-import { ServiceRow } from './service-row.tsx';
 import { type ServiceFilter, serviceSections } from './service-sections.ts';
-import { ServiceSheet } from './service-sheet.tsx';
 import { systemdStateLabel } from './service-texts.ts';
 import styles from './systemd-panel.module.css';
+import { SystemdServiceDetailModal } from './systemd-service-detail-modal.tsx';
+import { SystemdServiceRow } from './systemd-service-row.tsx';
 
 /** In milliseconds. */
 const pause = 10_000;
@@ -75,7 +75,7 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
       {content()}
       <Kept value={opened}>
         {(service, presence) => (
-          <ServiceSheet
+          <SystemdServiceDetailModal
             {...presence}
             service={service}
             sessionId={sessionId}
@@ -97,7 +97,7 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
     return (
       <div className={styles.services}>
         <SectionList scroller={scroller} sections={sections} folded={null}>
-          {(service) => <ServiceRow service={service} onPress={() => setOpened(service)} />}
+          {(service) => <SystemdServiceRow service={service} onPress={() => setOpened(service)} />}
         </SectionList>
       </div>
     );

@@ -6,7 +6,7 @@ import type { DockToolProps } from '#terminal/dock/dock-tools.tsx';
 import { PanelButton, RefreshButton } from '#tools/panel/panel-button.tsx';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { ToolPanel } from '#tools/panel/tool-panel.tsx';
-import { confirm } from '#ui/alerts/confirm.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -175,7 +175,7 @@ function TmuxSessionRow({
 async function confirmDestroy(session: TmuxSession, destroy: (session: TmuxSession) => void): Promise<void> {
   const { name, attachedClients: count } = session;
   const warning = count > 0 ? i18n.t('tools:tmux.clientWarning', { count }) : '';
-  const isConfirmed = await confirm({
+  const isConfirmed = await confirmAction({
     title: i18n.t('tools:tmux.destroyTitle'),
     message: i18n.t('tools:tmux.destroyDescription', { name, warning }),
     confirmLabel: i18n.t('tools:tmux.destroy'),

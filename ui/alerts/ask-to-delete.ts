@@ -1,6 +1,6 @@
 import { i18n } from '#core/localization/i18n.ts';
-import { confirm } from './confirm.ts';
-import { showFailure } from './show-failure.ts';
+import { confirmAction } from './confirm-action.ts';
+import { showOperationError } from './show-operation-error.ts';
 
 interface Deletion {
   title: string;
@@ -11,10 +11,10 @@ interface Deletion {
 }
 
 export async function askToDelete({ title, message, failureTitle, run }: Deletion): Promise<void> {
-  if (!(await confirm({ title, message, confirmLabel: i18n.t('common:actions.delete') }))) return;
+  if (!(await confirmAction({ title, message, confirmLabel: i18n.t('common:actions.delete') }))) return;
   try {
     await run();
   } catch (error) {
-    await showFailure(failureTitle, error);
+    await showOperationError(failureTitle, error);
   }
 }

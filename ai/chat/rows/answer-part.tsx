@@ -1,9 +1,9 @@
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import { Markdown } from '#ai/markdown/markdown.tsx';
 import { markdownPlainText } from '#ai/markdown/markdown-plain-text.ts';
+import type { ListControl } from './ai-chat-message-list.tsx';
 import styles from './answer-part.module.css';
 import type { ChatItem } from './chat-items.ts';
-import type { ListControl } from './chat-list.tsx';
 import { MessageActions } from './message-actions.tsx';
 import { ReasoningDisclosure } from './reasoning-disclosure.tsx';
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { pendingApprovals } from '#ai/chat/chat-state.ts';
+import { collectPendingApprovals } from '#ai/chat/chat-state.ts';
 import { joinAnswers } from '#ai/chat/timeline/join-answers.ts';
-import { useChat, useChatState } from '#ai/chat/use-chat.ts';
+import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { markdownPlainText } from '#ai/markdown/markdown-plain-text.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './chat-announcer.module.css';
@@ -12,8 +12,8 @@ const readAloud = 3000;
 /** Tells a screen reader each answer once, when it is complete, and when the user is asked for something. */
 export function ChatAnnouncer() {
   const { t } = useTranslation('ai');
-  const chat = useChat();
-  const approvals = useChatState((state) => pendingApprovals(state).length);
+  const chat = useAIChat();
+  const approvals = useChatState((state) => collectPendingApprovals(state).length);
   const last = useChatState(({ messages }) => messages.at(-1));
   const busy = useChatState((state) => state.busy);
   const [heard, setHeard] = useState(busy ? null : (last?.id ?? null));

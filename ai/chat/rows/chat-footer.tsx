@@ -1,5 +1,5 @@
 import type { ChatActivity } from '#ai/chat/timeline/chat-timeline.ts';
-import { useChatState } from '#ai/chat/use-chat.ts';
+import { useChatState } from '#ai/chat/use-ai-chat.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

@@ -1,11 +1,11 @@
 import { memo } from 'react';
-import { useChat } from '#ai/chat/use-chat.ts';
+import { useAIChat } from '#ai/chat/use-ai-chat.ts';
 import { ToolExecutionCard } from '#ai/tools/tool-execution-card.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
+import type { ListControl } from './ai-chat-message-list.tsx';
 import { AnswerPart } from './answer-part.tsx';
 import styles from './chat-item-view.module.css';
 import type { ChatItem } from './chat-items.ts';
-import type { ListControl } from './chat-list.tsx';
 import { ErrorMessage } from './error-message.tsx';
 import { ProcessHeader } from './process-header.tsx';
 import { QuestionSummary } from './question-summary.tsx';
@@ -20,15 +20,15 @@ export const ChatItemView = memo(function ChatItemView({ item, control }: ChatIt
   if (item.kind === 'process') return <ProcessHeader {...item} control={control} />;
   return (
     <div className={classNames(item.isInProcess && styles.inProcess)}>
-      <MessageItem {...item} control={control} />
+      <AIChatMessageBubble {...item} control={control} />
     </div>
   );
 });
 
-type MessageItemProps = ChatItem & { kind: 'message' } & { control: ListControl };
+type AIChatMessageBubbleProps = ChatItem & { kind: 'message' } & { control: ListControl };
 
-function MessageItem({ message, part, isInProcess, control }: MessageItemProps) {
-  const chat = useChat();
+function AIChatMessageBubble({ message, part, isInProcess, control }: AIChatMessageBubbleProps) {
+  const chat = useAIChat();
   const { id, role, execution } = message;
   if (execution?.name === 'ask_user_question') return <QuestionSummary execution={execution} />;
   if (execution) {

@@ -2,7 +2,7 @@ import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import { classifyError } from '#core/errors/classify-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { Text } from '#ui/controls/text.tsx';
-import type { ListControl } from './chat-list.tsx';
+import type { ListControl } from './ai-chat-message-list.tsx';
 import styles from './error-message.module.css';
 import { MessageActions } from './message-actions.tsx';
 

@@ -2,9 +2,9 @@ import { Copy, type LucideIcon, Pencil, TextSelect, Trash2 } from 'lucide-react'
 import { useState } from 'react';
 import { classNames } from '#ui/controls/class-names.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { AIMessageSelectionSheet } from './ai-message-selection-sheet.tsx';
 import { copyMessageText } from './copy-message-text.ts';
 import styles from './message-actions.module.css';
-import { MessageSelectionSheet } from './message-selection-sheet.tsx';
 
 interface MessageActionsProps {
   /** What is copied; made when it is wanted. */
@@ -37,7 +37,7 @@ export function MessageActions({ text, edit, onDelete, onInteraction }: MessageA
       {onDelete && (
         <Action icon={Trash2} label={t('chat.deleteQueuedMessage')} isDestructive onPress={onDelete} />
       )}
-      <MessageSelectionSheet text={selected} onClose={() => setSelected(null)} />
+      <AIMessageSelectionSheet text={selected} onClose={() => setSelected(null)} />
     </div>
   );
 }

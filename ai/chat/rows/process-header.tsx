@@ -1,10 +1,10 @@
 import { ChevronDown, ChevronUp } from 'lucide-react';
-import { useChatState } from '#ai/chat/use-chat.ts';
+import { useChatState } from '#ai/chat/use-ai-chat.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import type { ListControl } from './ai-chat-message-list.tsx';
 import { ActivityLine } from './chat-footer.tsx';
-import type { ListControl } from './chat-list.tsx';
 import type { AIChatProcessRow } from './chat-rows.ts';
 import styles from './process-header.module.css';
 

@@ -1,11 +1,11 @@
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
-import { useChat, useChatState } from '#ai/chat/use-chat.ts';
+import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import type { ListControl } from './chat-list.tsx';
+import type { ListControl } from './ai-chat-message-list.tsx';
 import { MessageActions } from './message-actions.tsx';
 import styles from './user-message.module.css';
 
@@ -17,7 +17,7 @@ interface UserMessageProps {
 /** A question, at the end of the line. */
 export function UserMessage({ message, control }: UserMessageProps) {
   const { t } = useTranslation('ai');
-  const chat = useChat();
+  const chat = useAIChat();
   const busy = useChatState((state) => state.busy);
   const isQueued = message.status === 'queued';
   const remove = () =>

@@ -1,5 +1,5 @@
 import { chatProfile, usedTokens } from '#ai/chat/chat-state.ts';
-import { useChatState } from '#ai/chat/use-chat.ts';
+import { useChatState } from '#ai/chat/use-ai-chat.ts';
 import { compactNumber } from '#ai/tools/tool-execution.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';

@@ -12,10 +12,10 @@ import { navigation } from '#ui/navigation/navigation.ts';
 import { FieldGroup } from './field-group.tsx';
 import { LocalFolderField } from './local-folder-field.tsx';
 import { ProviderField } from './provider-field.tsx';
-import { RegionField } from './region-field.tsx';
 import { GitFields, GitHubFields } from './repository-fields.tsx';
 import { SFTPFields } from './sftp-fields.tsx';
 import { FTPFields, S3Fields, WebDAVFields } from './storage-fields.tsx';
+import { SyncRegionField } from './sync-region-field.tsx';
 import type { ConnectionDraft } from './use-connection-draft.ts';
 
 interface ConnectionSectionProps {
@@ -48,7 +48,7 @@ export function ConnectionSection({ connection, account, action }: ConnectionSec
           value={draft.provider}
           onChange={(provider) => setDraft((current) => ({ ...current, provider }))}
         />
-        <ProviderFields connection={connection} account={account} action={action} />
+        <SyncProviderFields connection={connection} account={account} action={action} />
         <SettingsRow
           icon={Zap}
           iconColor="var(--accent-text)"
@@ -65,7 +65,7 @@ export function ConnectionSection({ connection, account, action }: ConnectionSec
   );
 }
 
-function ProviderFields({ connection, account, action }: ConnectionSectionProps) {
+function SyncProviderFields({ connection, account, action }: ConnectionSectionProps) {
   const { t } = useTranslation('settings');
   const { draft, setDraft } = connection;
   const props = { draft, setDraft };
@@ -78,7 +78,7 @@ function ProviderFields({ connection, account, action }: ConnectionSectionProps)
             signedOutDescription={t('account.syncDescription')}
             onPress={() => navigation.push('/account')}
           />
-          <RegionField
+          <SyncRegionField
             route={connection.region.route}
             chosen={connection.chosenRegion}
             onChange={connection.chooseRegion}

@@ -18,9 +18,9 @@ import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useBackCloses } from '#ui/navigation/screen.tsx';
-import { FirstSyncStep } from './first-sync-step.tsx';
-import { PasswordStep } from './password-step.tsx';
 import styles from './setup-step.module.css';
+import { SyncSecuritySetupContent } from './sync-security-setup-content.tsx';
+import { SyncSetupReviewContent } from './sync-setup-review-content.tsx';
 
 /** What the first look at the place and at this device has shown. */
 interface Found {
@@ -121,7 +121,7 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
           <ConnectionSection connection={connection} account={account} action={action} />
         )}
         {step === 'password' && (
-          <PasswordStep
+          <SyncSecuritySetupContent
             connection={connection}
             isExisting={found.remote !== null}
             passphrase={passphrase}
@@ -134,7 +134,7 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
           />
         )}
         {step === 'first-sync' && (
-          <FirstSyncStep
+          <SyncSetupReviewContent
             {...found}
             isNewRegion={connection.isNewRegion}
             direction={direction}

@@ -1,0 +1,248 @@
+import { ChevronDown, X } from 'lucide-react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useChatLook } from '#ai/chat/chat-look.ts';
+import { openApproval } from '#ai/chat/chat-state.ts';
+import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
+import { ExactText } from '#ai/tools/exact-text.tsx';
+import { FileChangeView } from '#ai/tools/file-change-view.tsx';
+import { CodeBox } from '#ai/tools/tool-detail-block.tsx';
+import {
+  fileChange,
+  shellIOInputPreview,
+  targetOf,
+  textArgument,
+  toolExecutionDisplayName,
+  writtenContent,
+} from '#ai/tools/tool-execution.ts';
+import { ToolExecutionIcon } from '#ai/tools/tool-execution-icon.tsx';
+import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import { AppDialog } from '#ui/controls/app-dialog.tsx';
+import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './ai-tool-approval-modal.module.css';
+
+/** A tap that was meant for what stood there before must not decide anything. */
+const unarmedMs = 500;
+
+/** Asks whether a step may be done, and shows all of it. */
+export function AIToolApprovalModal() {
+  const chat = useAIChat();
+  const { colors } = useChatLook();
+  const execution = useChatState(openApproval);
+  const [shown, setShown] = useState(execution);
+  // While it closes it keeps what it has shown.
+  if (execution && execution !== shown) setShown(execution);
+  const submitting = useChatState(
+    ({ decidingId }) => decidingId !== null && decidingId === shown?.executionId,
+  );
+  if (!shown) return null;
+  const close = () => chat.showApproval(null);
+  return (
+    <AppDialog
+      visible={execution !== null}
+      accessibilityLabel={toolExecutionDisplayName(shown)}
+      dismissible={!submitting}
+      frameStyle={{ ...colors, maxWidth: 420 }}
+      onClose={close}
+    >
+      <Header execution={shown} disabled={submitting} onClose={close} />
+      <Question key={contentOf(shown)} execution={shown} open={execution !== null} submitting={submitting} />
+    </AppDialog>
+  );
+}
+
+/** What is decided on. The same step may come back with another difference. */
+const contentOf = ({ executionId, attempt = 1 }: ToolExecution): string => `${executionId} ${attempt}`;
+
+interface HeaderProps {
+  execution: ToolExecution;
+  disabled: boolean;
+  onClose: () => void;
+}
+
+function Header({ execution, disabled, onClose }: HeaderProps) {
+  const { t } = useTranslation('ai');
+  return (
+    <div className={styles.header}>
+      <span className={styles.badge}>
+        <ToolExecutionIcon execution={execution} size={20} />
+      </span>
+      <div className={styles.titles}>
+        <Text as="h2" className={styles.title}>
+          {toolExecutionDisplayName(execution)}
+        </Text>
+        <Text className={styles.id}>{execution.name.trim() || t('tools.unknownTool')}</Text>
+      </div>
+      <IconButton
+        icon={X}
+        appearance="plain"
+        accessibilityLabel={t('tools.closeApproval')}
+        disabled={disabled}
+        onClick={onClose}
+      />
+    </div>
+  );
+}
+
+interface QuestionProps {
+  execution: ToolExecution;
+  /** The second of two quick taps meets a dialog that is closing. */
+  open: boolean;
+  submitting: boolean;
+}
+
+/** Nobody can allow what he hasn't had before him up to its end. */
+function Question({ execution, open, submitting }: QuestionProps) {
+  const { t } = useTranslation('ai');
+  const body = useRef<HTMLElement>(null);
+  const end = useRef<HTMLDivElement>(null);
+  const isRead = useSeen(end, body);
+  // Read from its beginning, with the keys too; another question may have had the focus.
+  useEffect(() => body.current?.focus({ preventScroll: true }), []);
+  const readOn = () => {
+    const height = body.current?.clientHeight ?? 0;
+    body.current?.scrollBy({ top: height - 40, behavior: 'smooth' });
+  };
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys. */}
+      <section ref={body} className={styles.body} aria-label={t('tools.request')} tabIndex={0}>
+        <Step execution={execution} />
+        <div ref={end} className={styles.end} />
+      </section>
+      <Decision execution={execution} open={open} submitting={submitting} onReadOn={isRead ? null : readOn} />
+    </>
+  );
+}
+
+/** Whether it has been in sight once. */
+function useSeen(element: RefObject<HTMLElement | null>, scroller: RefObject<HTMLElement | null>): boolean {
+  const [isSeen, setIsSeen] = useState(false);
+  useEffect(() => {
+    if (!element.current) return;
+    const observer = new IntersectionObserver(
+      (entries) => entries.some(({ intersectionRatio }) => intersectionRatio >= 0.5) && setIsSeen(true),
+      { root: scroller.current, threshold: 0.5 },
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element, scroller]);
+  return isSeen;
+}
+
+/** Nothing is cut here: who allows a step has to be able to read it. */
+function Step({ execution }: { execution: ToolExecution }) {
+  const { t } = useTranslation('ai');
+  const change = fileChange(execution);
+  const written = writtenContent(execution);
+  const input = shellIOInputPreview(execution);
+  const command = textArgument(execution, 'command');
+  const facts = [
+    [t('tools.target'), targetOf(execution)],
+    [t('tools.path'), textArgument(execution, 'path')],
+    [t('tools.url'), textArgument(execution, 'url')],
+    [t('tools.search'), textArgument(execution, 'keyword')],
+    [t('tools.group'), textArgument(execution, 'groupId')],
+  ].filter(([, value]) => value);
+  const explanation = textArgument(execution, 'explanation');
+  return (
+    <>
+      {explanation && (
+        <Text className={styles.explanation}>
+          <ExactText text={explanation} isProse />
+        </Text>
+      )}
+      {facts.length > 0 && (
+        <dl className={styles.facts}>
+          {facts.map(([label, value]) => (
+            <div key={label} className={styles.fact}>
+              <dt>{label}</dt>
+              <dd>
+                <ExactText text={value ?? ''} />
+              </dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {input !== undefined && (
+        <>
+          <Text className={styles.label}>{t('tools.shellInput')}</Text>
+          <CodeBox>
+            <ExactText text={input} />
+          </CodeBox>
+          <Text className={styles.note}>{t('tools.shellWriteHint')}</Text>
+        </>
+      )}
+      {command && (
+        <>
+          <Text className={styles.label}>{t('tools.command')}</Text>
+          <CodeBox>
+            <ExactText text={command} />
+          </CodeBox>
+        </>
+      )}
+      {change && <FileChangeView change={change} />}
+      {written !== null && (
+        <>
+          <Text className={styles.label}>{t('tools.writeContent')}</Text>
+          <CodeBox>{written ? <ExactText text={written} /> : t('tools.empty')}</CodeBox>
+        </>
+      )}
+    </>
+  );
+}
+
+interface DecisionProps extends QuestionProps {
+  /** Null once all was in sight. */
+  onReadOn: (() => void) | null;
+}
+
+function Decision({ execution, open, submitting, onReadOn }: DecisionProps) {
+  const { t } = useTranslation('ai');
+  const chat = useAIChat();
+  const isRead = onReadOn === null;
+  /** The last button takes another meaning at the end of a long step. */
+  const [armedFor, setArmedFor] = useState<boolean | null>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => setArmedFor(isRead), unarmedMs);
+    return () => clearTimeout(timer);
+  }, [isRead]);
+  const decide = (approve: boolean, remember = false) => {
+    if (open && armedFor === isRead) void chat.decide(execution, approve, remember);
+  };
+  return (
+    <div className={styles.buttons}>
+      <button
+        type="button"
+        className={styles.deny}
+        aria-label={t('tools.denyLabel')}
+        disabled={submitting}
+        onClick={() => decide(false)}
+      >
+        {t('tools.deny')}
+      </button>
+      {execution.name === 'terminal_execute' && (
+        <button
+          type="button"
+          className={styles.always}
+          aria-label={t('tools.alwaysAllowLabel')}
+          disabled={submitting || !isRead}
+          onClick={() => decide(true, true)}
+        >
+          {t('tools.alwaysAllow')}
+        </button>
+      )}
+      <button
+        type="button"
+        className={styles.allow}
+        aria-label={isRead ? t('tools.allowLabel') : undefined}
+        disabled={submitting}
+        onClick={onReadOn ?? (() => decide(true))}
+      >
+        {isRead ? t(submitting ? 'tools.processing' : 'tools.allow') : t('tools.readOn')}
+        {!isRead && <ChevronDown size={18} />}
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,95 @@
+import { Circle, CircleDot } from 'lucide-react';
+import { useState } from 'react';
+import { useAIChat } from '#ai/chat/use-ai-chat.ts';
+import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import { Button } from '#ui/controls/button.tsx';
+import { TextArea } from '#ui/controls/form-input.tsx';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './ai-question-card.module.css';
+import { readQuestion } from './read-question.ts';
+
+const longestAnswer = 10_000;
+
+/** The assistant waits for an answer. Another question gets a card of its own. */
+export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
+  const { t } = useTranslation('ai');
+  const chat = useAIChat();
+  const { question, options } = readQuestion(execution);
+  /** The position of an option; -1 is an answer of the user's own. */
+  const [choice, setChoice] = useState<number | null>(options.length ? null : -1);
+  const [text, setText] = useState('');
+  const [submitting, setSubmitting] = useState(false);
+  const answer = (choice === null ? '' : (options[choice] ?? text)).trim();
+
+  const send = async (words: string | null) => {
+    if (submitting || words === '') return;
+    setSubmitting(true);
+    // Once it has arrived the card goes.
+    if (!(await chat.answerQuestion(execution.executionId, words))) setSubmitting(false);
+  };
+
+  return (
+    <section className={styles.card} aria-label={question}>
+      <div className={styles.body}>
+        <Text className={styles.question}>{question}</Text>
+        {options.length > 0 && (
+          <div role="radiogroup" aria-label={question}>
+            {[...options, t('chat.questionOtherAnswer')].map((label, index) => {
+              const value = index < options.length ? index : -1;
+              const isChosen = value === choice;
+              const Mark = isChosen ? CircleDot : Circle;
+              return (
+                // biome-ignore lint/a11y/useSemanticElements: an answer may be as long as a text.
+                <button
+                  key={value}
+                  type="button"
+                  role="radio"
+                  aria-checked={isChosen}
+                  className={styles.option}
+                  disabled={submitting}
+                  onClick={() => setChoice(value)}
+                >
+                  <Mark size={17} className={styles.mark} />
+                  <Text className={styles.label}>{label}</Text>
+                </button>
+              );
+            })}
+          </div>
+        )}
+        {choice === -1 && (
+          <TextArea
+            autoFocus
+            className={styles.field}
+            aria-label={t('chat.questionCustomAnswer')}
+            placeholder={t('chat.questionCustomAnswer')}
+            enterKeyHint="send"
+            maxLength={longestAnswer}
+            disabled={submitting}
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+              event.preventDefault();
+              void send(answer);
+            }}
+          />
+        )}
+      </div>
+      <Text className={styles.note}>{t('chat.questionNotApproval')}</Text>
+      <div className={styles.buttons}>
+        <Button
+          variant="ghost"
+          label={t('chat.questionCancel')}
+          disabled={submitting}
+          onClick={() => void send(null)}
+        />
+        <Button
+          label={t('chat.questionSubmit')}
+          disabled={submitting || !answer}
+          onClick={() => void send(answer)}
+        />
+      </div>
+    </section>
+  );
+}

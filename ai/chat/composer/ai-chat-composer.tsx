@@ -1,0 +1,74 @@
+import { ArrowUp, Plus, Square } from 'lucide-react';
+import { useRef } from 'react';
+import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
+import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { toast } from '#ui/controls/toast.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
+import styles from './ai-chat-composer.module.css';
+import { AIChatRuntimeControls } from './ai-chat-runtime-controls.tsx';
+import { AIMentionInput, type MentionInputHandle } from './ai-mention-input.tsx';
+
+/** The band at the foot of a chat. Questions can be sent while the assistant works: they wait for their turn. */
+export function AIChatComposer() {
+  const { t } = useTranslation('ai');
+  const { horizontalPadding, isExpanded } = useAdaptiveLayout();
+  const chat = useAIChat();
+  const busy = useChatState((state) => state.busy);
+  const hasText = useChatState(({ draft }) => draft.text.trim() !== '');
+  const editing = useChatState((state) => state.editing);
+  const hasContext = useChatState(({ scope }) => scope.kind === 'global');
+  const input = useRef<MentionInputHandle>(null);
+  const mustWait = busy && editing !== null && editing.status !== 'queued';
+
+  const submit = () =>
+    // Only a change of a waiting question rejects: it has had its turn meanwhile.
+    chat
+      .submit()
+      .catch((error) =>
+        toast.error(i18n.t('ai:chat.queueOperationFailed'), { description: translateError(error) }),
+      );
+  return (
+    <div className={styles.band} style={{ paddingInline: horizontalPadding }}>
+      <div className={styles.box} style={{ maxWidth: isExpanded ? 920 : 760 }}>
+        <AIMentionInput key={editing?.id ?? 'composer'} ref={input} disabled={mustWait} />
+        <div className={styles.controls}>
+          {hasContext && !editing && (
+            <button
+              type="button"
+              className={styles.context}
+              aria-label={t('mentionInput.selectContext')}
+              onClick={() => input.current?.openContextPicker()}
+            >
+              <Plus size={20} />
+            </button>
+          )}
+          <span className={styles.space} />
+          {!editing && <AIChatRuntimeControls />}
+          {busy && (
+            <button
+              type="button"
+              className={styles.stop}
+              aria-label={t('chat.cancelRequest')}
+              onClick={() => void chat.cancel()}
+            >
+              <Square size={14} fill="currentColor" />
+            </button>
+          )}
+          {(!busy || hasText || editing) && (
+            <button
+              type="button"
+              className={styles.send}
+              aria-label={t(editing ? 'chat.submitEdit' : 'chat.send')}
+              disabled={!hasText || mustWait}
+              onClick={() => void submit()}
+            >
+              <ArrowUp size={20} strokeWidth={2.4} />
+            </button>
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}

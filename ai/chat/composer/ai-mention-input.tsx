@@ -1,0 +1,142 @@
+import { FolderTree, Pencil, Server, X } from 'lucide-react';
+import { type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
+import {
+  mentionQueryAt,
+  namedMentions,
+  typedMention,
+  withMentions,
+  withoutMention,
+} from '#ai/mentions/mention-input.ts';
+import { type AIMention, mentionKey } from '#hosts/assistant-hosts/ai-mention.ts';
+import { classNames } from '#ui/controls/class-names.ts';
+import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { AIHostPickerSheet } from './ai-host-picker-sheet.tsx';
+import styles from './ai-mention-input.module.css';
+
+export interface MentionInputHandle {
+  openContextPicker: () => void;
+}
+
+interface AIMentionInputProps {
+  disabled: boolean;
+  ref: Ref<MentionInputHandle>;
+}
+
+/** Where the user writes. An "@" lets him choose hosts and groups, which show above the text. */
+export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
+  const { t } = useTranslation('ai');
+  const chat = useAIChat();
+  const draft = useChatState((state) => state.draft);
+  const isEditing = useChatState(({ editing }) => editing !== null);
+  const hasContext = useChatState(({ scope }) => scope.kind === 'global');
+  const field = useRef<HTMLTextAreaElement>(null);
+  const nextCaret = useRef<number | null>(null);
+  const [caret, setCaret] = useState<number | null>(null);
+
+  const open = (at: number) => {
+    if (hasContext && !disabled && !isEditing) setCaret(at);
+  };
+  useImperativeHandle(ref, () => ({
+    openContextPicker: () => open(field.current?.selectionEnd ?? draft.text.length),
+  }));
+  useLayoutEffect(() => {
+    if (nextCaret.current === null) return;
+    field.current?.setSelectionRange(nextCaret.current, nextCaret.current);
+    nextCaret.current = null;
+  });
+
+  const change = (text: string) => {
+    const typed = typedMention(draft.text, text);
+    chat.write({ text, mentions: namedMentions(text, draft.mentions) });
+    if (typed) open(typed.caret);
+  };
+  const choose = (mentions: readonly AIMention[]) => {
+    const { caret: next, ...chosen } = withMentions(
+      { text: draft.text, mentions: [...draft.mentions] },
+      mentions,
+      caret ?? draft.text.length,
+    );
+    nextCaret.current = next;
+    chat.write(chosen);
+    setCaret(null);
+  };
+  const remove = (mention: AIMention) =>
+    chat.write(withoutMention({ text: draft.text, mentions: [...draft.mentions] }, mention));
+
+  return (
+    <div className={styles.input}>
+      {isEditing ? (
+        <div className={styles.chips}>
+          <span className={styles.editing}>
+            <Pencil size={13} />
+            {t('chat.editMessage')}
+          </span>
+          <button
+            type="button"
+            className={styles.cancel}
+            aria-label={t('chat.cancelEdit')}
+            onClick={() => chat.endEdit()}
+          >
+            <X size={16} />
+          </button>
+        </div>
+      ) : (
+        draft.mentions.length > 0 && <Chips mentions={draft.mentions} onRemove={remove} />
+      )}
+      <textarea
+        ref={field}
+        className={classNames(styles.field, isEditing && styles.tall)}
+        aria-label={t('mentionInput.inputLabel')}
+        placeholder={t(hasContext ? 'mentionInput.placeholder' : 'mentionInput.terminalPlaceholder')}
+        rows={1}
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked to change this text.
+        autoFocus={isEditing}
+        readOnly={disabled}
+        value={draft.text}
+        onChange={(event) => change(event.target.value)}
+      />
+      {hasContext && (
+        <AIHostPickerSheet
+          visible={caret !== null}
+          initialQuery={mentionQueryAt(draft.text, caret ?? 0)?.words ?? ''}
+          selectedMentions={draft.mentions}
+          onClose={() => setCaret(null)}
+          onConfirm={choose}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ChipsProps {
+  mentions: readonly AIMention[];
+  onRemove: (mention: AIMention) => void;
+}
+
+function Chips({ mentions, onRemove }: ChipsProps) {
+  const { t } = useTranslation('ai');
+  return (
+    <div className={styles.chips}>
+      {mentions.map((mention) => {
+        const Kind = mention.type === 'group' ? FolderTree : Server;
+        return (
+          <button
+            key={mentionKey(mention)}
+            type="button"
+            className={styles.chip}
+            aria-label={t('mentionInput.deselect', { name: mention.name })}
+            onClick={() => onRemove(mention)}
+          >
+            <Kind size={13} />
+            <Text lines={1} className={styles.name}>
+              {mention.name}
+            </Text>
+            <X size={13} />
+          </button>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
+import type { TerminalThemePreset } from '#session/terminal-preferences/terminal-theme.ts';
+import { TerminalThemeCard } from '#terminal/dock/terminal-theme-card.tsx';
+import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import styles from './terminal-theme-picker-sheet.module.css';
+import { usePickerChoice } from './use-picker-choice.ts';
+
+interface TerminalThemePickerSheetProps {
+  visible: boolean;
+  presets: readonly TerminalThemePreset[];
+  value: string;
+  onChoose: (change: Partial<TerminalPreferences>) => void;
+  onClose: () => void;
+}
+
+export function TerminalThemePickerSheet({
+  visible,
+  presets,
+  value,
+  onChoose,
+  onClose,
+}: TerminalThemePickerSheetProps) {
+  const { t } = useTranslation('settings');
+  const { t: common } = useTranslation('common');
+  const [choice, setChoice] = usePickerChoice(visible, value);
+  return (
+    <FormSheet
+      visible={visible}
+      title={t('terminal.theme')}
+      saveLabel={common('actions.done')}
+      saveActionVariant="done"
+      canSave
+      onSave={() => (choice === value ? onClose() : onChoose({ darkThemeId: choice }))}
+      onClose={onClose}
+    >
+      <div className={styles.container}>
+        <div role="radiogroup" aria-label={t('terminal.theme')} className={styles.themes}>
+          {presets.map((preset) => (
+            <TerminalThemeCard
+              key={`${preset.id}${preset.custom}`}
+              theme={preset}
+              selected={preset.id === choice}
+              accessibilityLabel={t('terminal.selectTheme', { name: preset.name })}
+              onPress={() => setChoice(preset.id)}
+            />
+          ))}
+        </div>
+      </div>
+    </FormSheet>
+  );
+}

@@ -1,0 +1,57 @@
+import { Play, Power, RefreshCw, RotateCw, Square, SquareTerminal } from 'lucide-react';
+import type { SystemdAction, SystemdServiceDetail } from '#contract/ssh/systemd.ts';
+import { ToolMenu } from '#tools/sheet/tool-menu.tsx';
+import type { NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+
+interface SystemdServiceActionsMenuProps {
+  /** Null until it has been loaded: nothing can then be changed. */
+  detail: SystemdServiceDetail | null;
+  busy: boolean;
+  onAction: (action: SystemdAction) => void;
+  onFollowLogs: () => void;
+  onRefresh: () => void;
+}
+
+export function SystemdServiceActionsMenu({
+  detail,
+  busy,
+  onAction,
+  onFollowLogs,
+  onRefresh,
+}: SystemdServiceActionsMenuProps) {
+  const { t } = useTranslation('tools');
+  const isActive = detail?.activeState === 'active';
+  const startsAtBoot = /^enabled/.test(detail?.unitFileState ?? '');
+  const action = (name: SystemdAction, changes: Partial<NativeMenuAction>): NativeMenuAction => ({
+    id: name,
+    title: t(`systemd.actions.${name}`),
+    destructive: name === 'stop' || name === 'disable',
+    disabled: !detail,
+    onPress: () => onAction(name),
+    ...changes,
+  });
+  return (
+    <ToolMenu
+      accessibilityLabel={t('systemd.actions.more')}
+      busy={busy}
+      actions={[
+        isActive
+          ? action('stop', { icon: Square, disabled: !detail.canStop })
+          : action('start', { icon: Play, disabled: !detail?.canStart }),
+        action('restart', { icon: RotateCw }),
+        action(startsAtBoot ? 'disable' : 'enable', {
+          icon: Power,
+          disabled: !detail || /^(static|masked)$/.test(detail.unitFileState),
+        }),
+        {
+          id: 'follow',
+          title: t('systemd.actions.followLogs'),
+          icon: SquareTerminal,
+          onPress: onFollowLogs,
+        },
+        { id: 'refresh', title: t('systemd.actions.refresh'), icon: RefreshCw, onPress: onRefresh },
+      ]}
+    />
+  );
+}

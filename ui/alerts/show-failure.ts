@@ -1,5 +1,0 @@
-import { translateError } from '#core/errors/translate-error.ts';
-import { showMessage } from './show-message.ts';
-
-export const showFailure = (title: string, error: unknown): Promise<void> =>
-  showMessage(title, translateError(error));

@@ -3,6 +3,7 @@ import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type Answer, type ModelService, startModelService } from '#lab/model-service.ts';
 import { expect, startApp, test } from './app.ts';
+import { goBack } from './go-back.ts';
 import { openHost, openShell } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
 
@@ -40,7 +41,7 @@ test.describe('over a terminal', () => {
 
   test('says what nobody can know after the host was killed', async ({ page, app }) => {
     await setUpAssistant(page, service.url);
-    await page.goBack();
+    await goBack(page);
     await openShell(page, port);
     await button(page, 'AI assistant').click();
     answers = [runs('sleep 25')];
@@ -63,7 +64,7 @@ test.describe('over a terminal', () => {
 
   test('allows only what was shown up to its end, one question after the other', async ({ page }) => {
     await setUpAssistant(page, service.url);
-    await page.goBack();
+    await goBack(page);
     await openShell(page, port);
     await button(page, 'AI assistant').click();
     const short = 'touch /tmp/one\ntouch /tmp/two';
@@ -91,7 +92,7 @@ test.describe('over a terminal', () => {
 
   test('works on the server under approval, and loses nothing on the way', async ({ page }) => {
     await setUpAssistant(page, service.url);
-    await page.goBack();
+    await goBack(page);
     await openShell(page, port);
     await button(page, 'AI assistant').click();
 
@@ -254,6 +255,6 @@ test('a conversation of yesterday goes on, is renamed and deleted', async ({ pag
   await page.getByRole('button', { name: 'Delete Disk' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect(button(page, 'Disk')).toBeHidden();
-  await page.goBack();
+  await goBack(page);
   await expect(page.getByText('How can I help?')).toBeVisible();
 });

@@ -2,6 +2,7 @@ import AxeBuilder from '@axe-core/playwright';
 import { expect, type Locator, type Page } from '@playwright/test';
 import { testBuiltPage } from './built-page.ts';
 import { expectFocusFrames } from './focus-frames.ts';
+import { goBack } from './go-back.ts';
 
 const test = testBuiltPage('gallery.html');
 
@@ -114,7 +115,7 @@ test('a key or tap closes one layer, and a tap on a toast none', async ({ page }
   await button(page, 'Form sheet').click();
   const sheet = page.getByRole('dialog', { name: 'Edit host' });
   const alert = page.getByRole('alertdialog');
-  const close = [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5), () => page.goBack()];
+  const close = [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5), () => goBack(page)];
   for (const closeFront of close) {
     await button(sheet, 'Delete host').first().click();
     await frontLayer(page);
@@ -127,7 +128,7 @@ test('a key or tap closes one layer, and a tap on a toast none', async ({ page }
   const toasts = page.getByRole('region', { name: 'Notification' });
   await toasts.getByText('Answer: null').first().click();
   await expect(sheet).toBeVisible();
-  await page.goBack();
+  await goBack(page);
   await expect(sheet).toBeHidden();
 });
 

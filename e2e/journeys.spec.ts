@@ -6,6 +6,7 @@ import type { BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { startModelService } from '#lab/model-service.ts';
 import { expect, startApp, test } from './app.ts';
+import { goBack } from './go-back.ts';
 import { openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
 
@@ -87,7 +88,7 @@ test('a service that fails is found, mended and proved to run without typing a c
   await button(page, 'Save remote file').click();
   await expect(page.getByText('shop.conf was written back')).toBeVisible(patient);
 
-  await page.goBack();
+  await goBack(page);
   await button(page, /^shop\.service, /).click();
   await button(page, 'More service actions').click();
   await button(page, 'Restart').click();
@@ -110,7 +111,7 @@ test('the assistant finds the fault and shows what it would change; the user goe
     { text: 'The shop runs again.' },
   ]);
   await setUpAssistant(page, service.url);
-  await page.goBack();
+  await goBack(page);
   await addBrokenShop(page, 'systemd.asked');
   await openTerminal(page, '#');
   await button(page, 'AI assistant').click();
@@ -148,7 +149,7 @@ test('on a train, a download and a turn of the assistant outlive the line and th
   const run = { name: 'terminal_execute', arguments: { command: 'echo once >> ~/ridden' } };
   const service = await startModelService([{ calls: [run] }, { text: 'Written down.' }]);
   await setUpAssistant(page, service.url);
-  await page.goBack();
+  await goBack(page);
   const port = await lab.start('delay');
   await openShell(page, port);
   await button(page, 'AI assistant').click();
@@ -156,7 +157,7 @@ test('on a train, a download and a turn of the assistant outlive the line and th
   await button(page, 'Send message').click();
   const approval = page.getByRole('dialog', { name: 'Run terminal command' });
   await expect(approval).toBeVisible(patient);
-  await page.goBack();
+  await goBack(page);
   await button(page, 'Close').click();
   await button(page, 'SFTP files').click();
   await button(page, 'More actions for film.mkv').click(patient);
@@ -170,7 +171,7 @@ test('on a train, a download and a turn of the assistant outlive the line and th
   await expect(button(page, 'Open transfer center')).toBeHidden({ timeout: 60_000 });
   expect(statSync(join(app.dataFolder, 'user-downloads/Velmora/film.mkv')).size).toBe(200_000_000);
 
-  await page.goBack();
+  await goBack(page);
   await button(page, 'AI assistant').click();
   await expect(approval).toBeVisible(patient);
   await page.waitForTimeout(600);
@@ -241,8 +242,8 @@ test('behind a proxy and two jump hosts: terminal, files and a web page, and all
   await openLabHost(page);
   await button(page, 'SFTP files').click();
   await expect(page.getByLabel('Edit remote path')).toHaveValue('/home/tester', patient);
-  await page.goBack();
-  await page.goBack();
+  await goBack(page);
+  await goBack(page);
 
   await openMore(page, 'Port forwarding');
   await button(page, 'Add port forward').first().click();

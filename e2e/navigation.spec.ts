@@ -1,5 +1,6 @@
 import { expect, type Page } from '@playwright/test';
 import { testBuiltPage } from './built-page.ts';
+import { goBack } from './go-back.ts';
 
 const test = testBuiltPage('ui/navigation/sample/index.html');
 
@@ -25,7 +26,7 @@ test('screens keep state, scrolling and focus while others cover them', async ({
   await press(page, 'Open screen');
   await expectFront(page, '/host-form 11', 2);
 
-  await page.goBack();
+  await goBack(page);
   await expectFront(page, '/host-form 1', 1);
   await expect(front(page).getByRole('button', { name: 'Count 1' })).toBeVisible();
   await expect(front(page)).toContainText('Visits: 2');
@@ -37,7 +38,7 @@ test('forward opens a closed screen again, and a reload shows all that was open'
   await press(page, 'Open screen');
   await press(page, 'Open screen');
   await expectFront(page, '/host-form 11', 2);
-  await page.goBack();
+  await goBack(page);
   await expectFront(page, '/host-form 1', 1);
   await page.goForward();
   await expectFront(page, '/host-form 11', 2);
@@ -60,7 +61,7 @@ test('screens opened and closed faster than they slide end up in order', async (
   await press(page, 'Back');
   await press(page, 'Back');
   await expectFront(page, '/host-form 1', 1);
-  await page.goBack();
+  await goBack(page);
   await expectFront(page, '/');
 });
 
@@ -74,7 +75,7 @@ test('a screen can take the place of others', async ({ page }) => {
   await press(page, 'Dismiss to settings');
   await expectFront(page, '/settings', 1);
   await expect(front(page).getByRole('button', { name: 'Count 1' })).toBeVisible();
-  await page.goBack();
+  await goBack(page);
   await expectFront(page, '/');
 });
 
@@ -83,7 +84,7 @@ test('back closes an open layer before the screen below it', async ({ page }) =>
   await press(page, 'Open settings');
   await press(page, 'Open layer');
   await page.waitForFunction('history.state.position === 3');
-  await page.goBack();
+  await goBack(page);
   await expect(layer).toBeHidden();
   await expectFront(page, '/settings', 1);
 
@@ -91,7 +92,7 @@ test('back closes an open layer before the screen below it', async ({ page }) =>
   await layer.getByRole('button').click();
   await expectFront(page, '/host-form from layer', 2);
   await page.waitForFunction('history.state.position === 3');
-  await page.goBack();
+  await goBack(page);
   await expectFront(page, '/settings', 1);
   await expect(layer).toBeHidden();
 });
@@ -115,9 +116,7 @@ test('what opens while a slow browser goes back stays open, until the user goes 
   // Its own entry comes once the browser has arrived.
   await page.waitForFunction('history.state.position === 3 && history.state.open.screens.length === 1');
   await expect(layer).toBeVisible();
-  // A back counts for what the user has seen.
-  await page.waitForTimeout(200);
-  await page.goBack();
+  await goBack(page);
   await expect(layer).toBeHidden();
   await expectFront(page, '/settings', 1);
 });
@@ -150,11 +149,11 @@ test('tabs keep their state, and back leads through them', async ({ page }) => {
   await tab('More').click();
   await press(page, 'Open settings');
   await expectFront(page, '/settings', 1);
-  await page.goBack();
+  await goBack(page);
   await expect(tab('More')).toHaveAttribute('aria-current', 'page');
-  await page.goBack();
+  await goBack(page);
   await expectFront(page, '/sessions');
-  await page.goBack();
+  await goBack(page);
   await expectFront(page, '/');
   await expect(front(page).getByRole('button', { name: 'Count 1' })).toBeVisible();
 });

@@ -64,6 +64,7 @@ test('an open terminal shows each change, also after a reload', async ({ page })
     await tab(page, 'Hosts').click();
     await openHost(page);
     const rows = shownRows(page);
+    await expect(page.locator('[data-active=true] textarea')).toBeFocused();
     await page.keyboard.type('clear; echo an "ERR"OR\n');
     await expect(rows.getByText('ERROR', { exact: true }).last()).toHaveCSS('color', 'rgb(255, 170, 0)');
     await expect(rows).toHaveCSS('font-size', '20px');

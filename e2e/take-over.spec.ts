@@ -46,7 +46,7 @@ test('programs go on over a reload, a closed tab and another window', async ({ p
     await expect(shownRows(page)).toContainText('5,2');
     await page.keyboard.type('k');
     await expect(shownRows(page)).toContainText('4,2');
-    await button(page, 'Switch to session Lab').click();
+    await button(page, 'Switch to session Lab (2)').click();
   };
   await check(page);
 

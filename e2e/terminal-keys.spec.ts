@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { goBack } from './go-back.ts';
 import { openShell, shownRows } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -97,7 +98,7 @@ test('saved password, snippet and theme come from the panels', async ({ page }) 
   await expect(page.locator('[data-active=true]')).toHaveCSS('background-color', 'rgb(1, 22, 39)');
 
   // Back closes the panel first.
-  await page.goBack();
+  await goBack(page);
   await expect(page.getByRole('tab')).toHaveCount(0);
   await expect(shownRows(page)).toBeVisible();
 });

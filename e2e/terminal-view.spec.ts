@@ -1,6 +1,7 @@
 import type { CDPSession, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { goBack } from './go-back.ts';
 import { openHost, openShell, shownRows } from './open-shell.ts';
 import { touch } from './touch.ts';
 
@@ -115,7 +116,7 @@ test('programs get the answers that they may have, once', async ({ page }) => {
   // The window's title, the clipboard, and where the cursor is.
   await showInput(page, '\\033[21t\\033]52;c;?\\007\\033[6n');
   await expect(shownRows(page)).toHaveText('>^[[1;1R');
-  await page.goBack();
+  await goBack(page);
   await openHost(page);
   await page.keyboard.type('x');
   await expect(shownRows(page)).toHaveText('>^[[1;1Rx');

@@ -85,7 +85,10 @@ async function start() {
   await readHostsAhead();
   startErrorCapture();
   steadyTaps();
-  addEventListener('error', ({ error, message }) => recordUncaughtError(error ?? message, false));
+  addEventListener('error', ({ error, message }) => {
+    // Only says that something changed its size twice in one frame; nothing has failed.
+    if (!message.startsWith('ResizeObserver loop')) recordUncaughtError(error ?? message, false);
+  });
   addEventListener('unhandledrejection', ({ reason }) => recordUncaughtError(reason, false));
   root.render(
     <StrictMode>

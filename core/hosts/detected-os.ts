@@ -20,7 +20,7 @@ function withDetectedOS(host: StoredHost, system: string): StoredHost | null {
   if (host.restrictedShell) return null;
   const known = host.detectedOS?.trim();
   const detectedOS = known || system;
-  const logo = host.logo?.trim() || resolveDetectedOSLogo(detectedOS);
+  const logo = host.logo?.trim() ?? resolveDetectedOSLogo(detectedOS);
   if (known && (host.logo !== undefined || !logo)) return null;
   const now = Date.now();
   const detectedAt = (known && host.detectedAt) || now;

@@ -188,6 +188,8 @@ test('the first detected system stays, and gives a logo', async () => {
   await saveHost(input({ id: 'h', logo: '' }));
   await saveHost(input({ id: 'h', name: 'renamed', logo: '' }));
   expect(await saveDetectedHostOS('h', 'Debian')).toBeNull();
+  await saveHost(input({ id: 'letter', logo: '' }));
+  expect(await saveDetectedHostOS('letter', 'Debian')).toMatchObject({ detectedOS: 'Debian', logo: '' });
   expect(await saveDetectedHostOS('switch', 'IOS')).toBeNull();
   expect(await saveDetectedHostOS('h', ' ')).toBeNull();
 });

@@ -29,8 +29,8 @@ export function mergeHost(
     // A serial host has none.
     address: merged.address ?? '',
     username: input.username?.trim() || undefined,
-    // Empty rather than missing: the user has taken it away, so the detected system's doesn't come back.
-    logo: merged.logo ?? (stored?.logo === undefined ? undefined : ''),
+    // Empty rather than missing: the user wants none, so the detected system's doesn't come.
+    logo: (input.logo ?? stored?.logo)?.trim(),
     // A network device would take the question whether it is still there for a command.
     sshKeepAlive: !merged.restrictedShell && merged.sshKeepAlive,
     aiCommandPolicy: merged.aiCommandPolicy === 'default' ? undefined : merged.aiCommandPolicy,

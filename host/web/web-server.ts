@@ -127,8 +127,9 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
   function acceptReturn(url: URL, request: IncomingMessage, response: ServerResponse): void {
     const isAwaited = request.method === 'GET' && core.signInBrowser.takeReturn(url);
     if (!isAwaited) sendMessage(response, 403, messages.strayReturn);
-    // The browser would keep this address, and what it holds, among the places it has visited.
-    else if (url.searchParams.has('token')) response.writeHead(204, commonHeaders).end();
+    // The browser would keep this address, and what it holds, among the places it has visited and in its cache.
+    else if (url.searchParams.has('token'))
+      response.writeHead(204, { ...commonHeaders, 'cache-control': 'no-store' }).end();
     else sendMessage(response, 200, messages.signedIn);
   }
 

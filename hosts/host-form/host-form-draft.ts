@@ -4,7 +4,8 @@ import type { Host, HostAuthMode, HostConnectMode } from '#core/hosts/host.ts';
 export interface HostFormDraft extends HostConnectionDraft, ChosenSettings {
   name: string;
   customId: string;
-  logo: string;
+  /** Null until there is one: the detected system gives it. Empty: the name's letter was chosen. */
+  logo: string | null;
   remark: string;
   protocol: Host['protocol'];
   address: string;
@@ -54,7 +55,7 @@ export interface ChosenSettings {
 export const hostFormDraft = (host: Partial<Host> = {}): HostFormDraft => ({
   name: host.name ?? '',
   customId: host.customId ?? '',
-  logo: host.logo ?? '',
+  logo: host.logo ?? null,
   remark: host.remark ?? '',
   protocol: host.protocol ?? 'ssh',
   address: host.address ?? '',

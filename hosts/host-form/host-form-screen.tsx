@@ -38,7 +38,11 @@ export function HostFormScreen({ host, onClose }: HostFormScreenProps) {
     >
       <HostFormCard>
         <div className={styles.identity}>
-          <HostLogoField hostName={draft.name} value={draft.logo} onChange={(logo) => change({ logo })} />
+          <HostLogoField
+            hostName={draft.name}
+            value={draft.logo ?? ''}
+            onChange={(logo) => change({ logo })}
+          />
           <InlineField
             label={t('form.name')}
             required

@@ -39,7 +39,7 @@ export function hostInput(draft: HostFormDraft, host: Host | null, secrets: Host
     id: host?.id,
     name: name.trim(),
     customId,
-    logo,
+    logo: logo ?? undefined,
     remark,
     protocol,
     address: address.trim(),

@@ -51,6 +51,17 @@ test('forward opens a closed screen again, and a reload shows all that was open'
   await expectFront(page, '/host-form 1', 1);
 });
 
+test('a reload that finds the state of an entry that was never added stays in the app', async ({ page }) => {
+  await page.evaluate(() => history.replaceState({ ...history.state, position: 2 }, ''));
+  await page.reload();
+  await page.waitForFunction('history.state.position === 1');
+  await expectFront(page, '/');
+  await press(page, 'Open screen');
+  await page.waitForFunction('history.state.position === 2');
+  await goBack(page);
+  await expectFront(page, '/');
+});
+
 test('screens opened and closed faster than they slide end up in order', async ({ page }) => {
   await press(page, 'Open screen');
   await press(page, 'Open screen');
@@ -104,8 +115,11 @@ test('what opens while a slow browser goes back stays open, until the user goes 
   await press(page, 'Open screen');
   await page.waitForFunction('history.state.position === 3');
   await page.evaluate(() => {
-    const back = history.back.bind(history);
-    history.back = () => Object.assign(window, { arrive: back });
+    const back = navigation.back.bind(navigation);
+    navigation.back = () => {
+      Object.assign(window, { arrive: back });
+      return {};
+    };
   });
   await press(page, 'Back');
   await expectFront(page, '/settings', 1);

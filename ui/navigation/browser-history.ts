@@ -121,6 +121,26 @@ function untilPainted() {
   requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(() => (isUnseen = false))));
 }
 
+/**
+ * After a reload that met the adding of an entry, its state can lie in the entry before it: then `history.back()` would
+ * leave the app. The newer call only leads to entries of ours.
+ */
+function goBackOurselves() {
+  isReturning = true;
+  if (!window.navigation) {
+    history.back();
+    return;
+  }
+  const { committed, finished } = navigation.back();
+  finished?.catch(() => {});
+  committed?.catch((error: DOMException) => {
+    if (error.name !== 'InvalidStateError') return;
+    isReturning = false;
+    position = 1;
+    align();
+  });
+}
+
 /** Soon makes the history as long as what is open. A layer that closes while a screen opens leaves its entry to it. */
 function align() {
   clearTimeout(alignment);
@@ -129,8 +149,7 @@ function align() {
     const { open } = screenStack.get();
     const wanted = openCount(open) + layers.length;
     if (wanted < position) {
-      isReturning = true;
-      history.back();
+      goBackOurselves();
       return;
     }
     history.replaceState({ position, open } satisfies HistoryEntry, '');

@@ -126,7 +126,17 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
             {pageText('reconnecting')}
           </Text>
         )}
-        <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
+        <div className={styles.helps}>
+          <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
+          {savedHostId && (
+            <Button
+              variant="ghost"
+              icon={Pencil}
+              label={hostText('actions.edit')}
+              onClick={() => navigation.push('/host-form', { hostId: savedHostId })}
+            />
+          )}
+        </div>
         <div className={styles.actions}>
           <Button
             variant="secondary"
@@ -136,14 +146,6 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
           />
           {!isMissing && <Button icon={RefreshCw} label={t('connection.reconnect')} onClick={retry} />}
         </div>
-        {savedHostId && (
-          <Button
-            variant="ghost"
-            icon={Pencil}
-            label={hostText('actions.edit')}
-            onClick={() => navigation.push('/host-form', { hostId: savedHostId })}
-          />
-        )}
       </div>
     </div>
   );

@@ -90,7 +90,6 @@ test('a service that fails is found, mended and proved to run without typing a c
 
   await goBack(page);
   await button(page, /^shop\.service, /).click();
-  await button(page, 'More service actions').click();
   await button(page, 'Restart').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Restart' }).click();
   await expect(page.getByText('Active · running')).toBeVisible(patient);

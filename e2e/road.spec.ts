@@ -119,11 +119,15 @@ test('a terminal that ends gives way to another one', async ({ page }) => {
   await expectShell(page, 60);
 });
 
-test('a refused port is explained', async ({ page }) => {
+test('a refused port is explained, and can be corrected from there', async ({ page }) => {
   await addHost(page, 1);
   await openHost(page);
   const failure = page.getByRole('alert').filter({ hasText: 'Connection failed' });
   await expect(failure).toContainText('The server refused the connection.');
-  await failure.getByRole('button', { name: 'Back to hosts' }).click();
-  await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible();
+  await failure.getByRole('button', { name: 'Edit host' }).click();
+  await page.getByRole('textbox', { name: 'Port' }).fill(String(port));
+  await button(page, 'Save').click();
+  await failure.getByRole('button', { name: 'Reconnect' }).click();
+  await trustServer(page);
+  await expectShell(page, 70);
 });

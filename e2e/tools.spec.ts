@@ -94,7 +94,6 @@ test('a broken service is found, and who may not restart it is told so', async (
   await button(page, 'View service logs').click();
   await expect(page.getByText('This server keeps no journal.')).toBeVisible();
   await button(page, 'Close').click();
-  await button(page, 'More service actions').click();
   await button(page, 'Restart').click();
   await confirm(page, 'Restart');
   await expect(page.getByText('does not have permission to manage this service')).toBeVisible();

@@ -15,6 +15,8 @@ export interface TransientAuthentication {
 export class SessionLogin {
   /** By the server's host id. */
   private readonly typed = new Map<string, TransientAuthentication>();
+  /** Host id to the saved login that the last connection began with. */
+  private readonly saved = new Map<string, string>();
   /** Servers whose one-time passwords the user answers, because the automatic answer has failed. */
   private readonly manualOTP = new Set<string>();
   private otpWasRefused = false;
@@ -70,6 +72,10 @@ export class SessionLogin {
   }
 
   private applyToServer<Server extends LoginServer>(server: Server): Server {
+    const saved = `${server.authMethod} ${server.username}`;
+    // What the user has saved since is newer than what was typed.
+    if (saved !== (this.saved.get(server.hostId) ?? saved)) this.typed.delete(server.hostId);
+    this.saved.set(server.hostId, saved);
     const login = applyTransientAuthentication(server, this.typedFor(server.hostId));
     if (!this.manualOTP.has(server.hostId)) return login;
     return { ...login, otpEnabled: false, otpSecret: null, otpPrompt: null };

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit } from '#contract/ssh/session.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
-import { getHost } from '#core/hosts/host-store.host.ts';
+import { getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
@@ -55,6 +55,18 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     const id = manager.openHostSession(host.id);
     const { pendingAuthentication } = await sessions.until(id, (each) => each.pendingAuthentication);
     expect(pendingAuthentication).toMatchObject({ type: 'password', retry: false });
+  });
+
+  test('takes a login that was corrected in the saved host for newer than the typed one', async () => {
+    await sessions.connect();
+    const host = await sessions.addHost({ username: '' });
+    const id = manager.openHostSession(host.id);
+    await sessions.until(id, (each) => each.pendingAuthentication?.type === 'username');
+    await manager.submitUsername(id, 'tseter');
+    expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ username: 'tseter' });
+    await saveHost({ ...host, username: 'tester', password: 'pw-1' });
+    await manager.retry(id);
+    expect(manager.getSession(id)?.status).toBe('connected');
   });
 
   test('asks for the passphrase of a key', async () => {

@@ -64,6 +64,7 @@ const keysByText: [RegExp, TextKey][] = [
   [/client certificate is encrypted/i, 'errors:connection.clientCertificateOutdated'],
   [/client certificate is no readable/i, 'errors:connection.clientCertificateUnreadable'],
   [/x509|certificate|SSLHandshake|CERT_|TLS handshake/i, 'errors:connection.certificate'],
+  [/EPROTO/, 'errors:connection.notSecure'],
   [/ECONNREFUSED|connection refused/i, 'errors:connection.refused'],
   [
     /ENOTFOUND|EAI_AGAIN|no such host|name or service not known|nodename nor servname|cannot resolve|could not resolve/i,

@@ -39,6 +39,14 @@ test.each<[string, unknown, string[]]>([
     ],
   ],
   [
+    'a server that speaks no TLS',
+    Object.assign(new Error('write EPROTO: wrong version number'), { code: 'EPROTO' }),
+    [
+      'No secure connection could be made. Check the port, and whether the address begins with http:// or https://.',
+      'EPROTO: write EPROTO: wrong version number',
+    ],
+  ],
+  [
     'a secret without its key',
     { code: 'secret_unreadable' },
     [

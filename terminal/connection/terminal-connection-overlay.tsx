@@ -1,4 +1,4 @@
-import { ChevronLeft, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
+import { ChevronLeft, Pencil, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { Button } from '#ui/controls/button.tsx';
@@ -6,6 +6,7 @@ import { classNames } from '#ui/controls/class-names.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import { useIsFocused } from '#ui/navigation/screen.tsx';
 import { LinkedText } from './linked-text.tsx';
 import styles from './terminal-connection-overlay.module.css';
@@ -99,7 +100,10 @@ function ClosedBar({ session: { managedSession, retry } }: Pick<TerminalConnecti
 function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
   const { t } = useTranslation('terminal');
   const { t: pageText } = useTranslation('page');
+  const { t: hostText } = useTranslation('hosts');
   const { connectionState, connectionError, managedSession, retry, disconnect } = session;
+  // A bastion's hosts are not the user's to edit.
+  const savedHostId = managedSession?.zorvaneTarget ? undefined : managedSession?.hostId;
   const isMissing = connectionState === 'missing-host';
   // The first line is for the user, the others say what the system said.
   const [message, ...details] = (connectionError ?? '').split('\n').filter(Boolean);
@@ -122,7 +126,17 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
             {pageText('reconnecting')}
           </Text>
         )}
-        <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
+        <div className={styles.helps}>
+          <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
+          {savedHostId && (
+            <Button
+              variant="ghost"
+              icon={Pencil}
+              label={hostText('actions.edit')}
+              onClick={() => navigation.push('/host-form', { hostId: savedHostId })}
+            />
+          )}
+        </div>
         <div className={styles.actions}>
           <Button
             variant="secondary"

@@ -3,6 +3,7 @@ import type { SystemdAction, SystemdServiceDetail } from '#contract/ssh/systemd.
 import { ToolMenu } from '#tools/sheet/tool-menu.tsx';
 import type { NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { serviceSwitch } from './service-switch.ts';
 
 interface SystemdServiceActionsMenuProps {
   /** Null until it has been loaded: nothing can then be changed. */
@@ -21,7 +22,7 @@ export function SystemdServiceActionsMenu({
   onRefresh,
 }: SystemdServiceActionsMenuProps) {
   const { t } = useTranslation('tools');
-  const isActive = detail?.activeState === 'active';
+  const main = detail && serviceSwitch(detail);
   const startsAtBoot = /^enabled/.test(detail?.unitFileState ?? '');
   const action = (name: SystemdAction, changes: Partial<NativeMenuAction>): NativeMenuAction => ({
     id: name,
@@ -36,9 +37,10 @@ export function SystemdServiceActionsMenu({
       accessibilityLabel={t('systemd.actions.more')}
       busy={busy}
       actions={[
-        isActive
-          ? action('stop', { icon: Square, disabled: !detail.canStop })
-          : action('start', { icon: Play, disabled: !detail?.canStart }),
+        action(main?.action ?? 'start', {
+          icon: main?.action === 'stop' ? Square : Play,
+          disabled: !main?.isAllowed,
+        }),
         action('restart', { icon: RotateCw }),
         action(startsAtBoot ? 'disable' : 'enable', {
           icon: Power,

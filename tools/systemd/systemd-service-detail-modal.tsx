@@ -14,6 +14,7 @@ import { Button } from '#ui/controls/button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useManagedSSHSession } from '#ui/sessions/use-managed-sessions.ts';
 import { confirmServiceAction } from './confirm-service-action.ts';
+import { ServiceButtons } from './service-buttons.tsx';
 import { serviceFacts } from './service-facts.ts';
 import { serviceTone, systemdStateLabel } from './service-texts.ts';
 import { SystemdLogsModal } from './systemd-logs-modal.tsx';
@@ -121,6 +122,11 @@ export function SystemdServiceDetailModal({
       {problem && (
         <ToolFailure failure={problem} runLabel={t('systemd.runInTerminal')} onRun={runInTerminal} />
       )}
+      <ServiceButtons
+        service={shown}
+        disabled={!detail || isBusy || isLoading}
+        onAction={(action) => void act(action)}
+      />
       <Button
         variant="secondary"
         icon={ScrollText}

@@ -46,7 +46,11 @@ export function ConnectionSection({ connection, account, action }: ConnectionSec
       <FieldGroup>
         <ProviderField
           value={draft.provider}
-          onChange={(provider) => setDraft((current) => ({ ...current, provider }))}
+          onChange={(provider) => {
+            // What failed was the other place.
+            action.clearError();
+            setDraft((current) => ({ ...current, provider }));
+          }}
         />
         <SyncProviderFields connection={connection} account={account} action={action} />
         <SettingsRow

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isDeepStrictEqual } from 'node:util';
 import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncEnvelope, SyncRecord } from '#contract/ssh/sync-data.ts';
 import type { OfficialAccount } from '#core/account/official-account-record.ts';
 import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
 import { startUnsteadyLink, type UnsteadyLink } from '#lab/unsteady-link.ts';
@@ -113,7 +113,7 @@ class Run {
   readonly #options: RunOptions;
   readonly #random: () => number;
   /** Envelopes that the place has held, the newest last. */
-  readonly #held: string[] = [];
+  readonly #held: SyncEnvelope[] = [];
   #names = 0;
   /** What early clients have changed and no device has taken yet. */
   readonly #onlyInPlace: Change[] = [];
@@ -313,8 +313,9 @@ class Run {
   /** For whoever keeps the place: he can bring back what it has held. */
   async #remember(): Promise<void> {
     if (this.#options.drive || this.#random() < 0.7) return;
-    const envelope = await engineHere.downloadSyncProviderEnvelope(JSON.stringify(this.#options.direct));
-    if (envelope !== 'null' && envelope !== this.#held.at(-1)) this.#held.push(envelope);
+    const envelope = await engineHere.downloadSyncProviderEnvelope(this.#options.direct);
+    if (envelope && !isDeepStrictEqual(envelope, this.#held.at(-1)))
+      this.#held.push(envelope as SyncEnvelope);
   }
 
   /** The place loses everything, or goes back to an old snapshot, which may get a new number. */
@@ -331,11 +332,11 @@ class Run {
       this.#count('rolled back');
     } else {
       const old = this.#held[Math.floor(pick * this.#held.length)];
-      const now = JSON.parse(this.#held.at(-1) ?? 'null');
+      const now = this.#held.at(-1);
       if (!old || !now) return;
-      const envelope = JSON.parse(old);
+      const envelope = { ...old };
       if (number < 0.7) Object.assign(envelope, { version: now.version + 5, updatedAt: Date.now() });
-      await engineHere.uploadSyncProviderEnvelope(JSON.stringify(direct), JSON.stringify(envelope));
+      await engineHere.uploadSyncProviderEnvelope(direct, envelope);
       this.#lostWithPlace.push(...this.#onlyInPlace.splice(0));
       this.#count('rolled back');
     }

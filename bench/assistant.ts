@@ -2,7 +2,6 @@ import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import type { AgentStartRequest, AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
-import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import { startRequest } from '#modules/velmora-ssh/agent/lab-agent.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { median, type Row } from './row.ts';
@@ -15,24 +14,20 @@ export async function rows(): Promise<Row[]> {
   const engine = createVelmoraSSH({ folder: '/nonexistent' });
   const start = async (hosts: AIGlobalHost[], conversation: AIConversation | null) => {
     const request = startRequest(service.url, { hosts }, {});
-    const text = JSON.stringify({
-      ...request,
-      initialConversation: conversation,
-    } satisfies AgentStartRequest);
+    const whole: AgentStartRequest = { ...request, initialConversation: conversation };
     const begin = process.threadCpuUsage();
-    const id = await engine.startAI(text);
+    const id = await engine.startAI(whole);
     return { id, ms: workSince(begin) };
   };
   /** Resolves when the turn is over. */
   const say = async (id: string) => {
     const { promise, resolve } = Promise.withResolvers<number>();
     let lastText = 0;
-    const unlisten = engine.listen('onAIEvent', ({ eventJSON }) => {
-      const { type }: AgentEvent = JSON.parse(eventJSON);
+    const unlisten = engine.listen('onAIEvent', ({ event: { type } }) => {
       if (type === 'assistant_text') lastText = performance.timeOrigin + performance.now();
       if (type === 'idle') resolve(lastText);
     });
-    await engine.sendAI(id, JSON.stringify({ type: 'prompt', text: 'Hi', model: 'm', clientMessageId: 'c' }));
+    await engine.sendAI(id, { type: 'prompt', text: 'Hi', model: 'm', clientMessageId: 'c' });
     const seen = await promise;
     unlisten();
     return seen;
@@ -58,7 +53,7 @@ export async function rows(): Promise<Row[]> {
   for (let round = 0; round < rounds; round++) {
     const before = process.threadCpuUsage();
     await say(long.id);
-    await engine.takeOverAI(long.id);
+    JSON.stringify(await engine.takeOverAI(long.id));
     costs.push(workSince(before));
   }
   await engine.close();

@@ -31,7 +31,7 @@ export interface LibraryTimes {
   saveHost: number;
 }
 
-export async function measureLibrary(hostCount = 5000): Promise<LibraryTimes> {
+async function measureLibrary(hostCount = 5000): Promise<LibraryTimes> {
   const host = await openLinkedHost();
   sendHostedCallsTo(host.connection);
   try {

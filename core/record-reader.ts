@@ -23,11 +23,6 @@ export const readText = (value: unknown): string => (typeof value === 'string' ?
 
 export const readTrimmedText = (value: unknown): string => readText(value).trim();
 
-export const readOptionalText = (value: unknown): string | undefined => readText(value) || undefined;
-
-/** Never below 0, which also stands for a missing number. */
-export const readCount = (value: unknown): number => Math.max(0, Number(value) || 0);
-
 export const readList = <Entry>(value: unknown): Entry[] => (Array.isArray(value) ? value : []);
 
 /** Reads one of a few values; the first stands in for anything else. */

@@ -1,5 +1,6 @@
 import { storeConversation } from '#ai/conversations/conversation-records.ts';
 import type { DatabaseLayer } from '#contract/platform/database.ts';
+import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import { databaseName } from '#core/database/database-name.ts';
 import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 
@@ -10,9 +11,10 @@ const saveEveryMs = 10_000;
  * Events after which the conversation is kept at once: a question was taken up, something is being done on a server, or
  * all is over.
  */
-const isTurningPoint = (eventJSON: string): boolean =>
-  /^\{"type":"(user_message|idle)"/.test(eventJSON) ||
-  (eventJSON.startsWith('{"type":"tool_execution"') && eventJSON.includes('"state":"running"'));
+const isTurningPoint = (event: AgentEvent): boolean =>
+  event.type === 'user_message' ||
+  event.type === 'idle' ||
+  (event.type === 'tool_execution' && event.execution.state === 'running');
 
 /**
  * Stores what comes to the assistant's conversations, whether a page is open or not. One that is deleted has no session
@@ -51,8 +53,8 @@ export function keepConversations(
     }
   }
 
-  engine.listen('onAIEvent', ({ aiSessionId, eventJSON }) => {
-    if (isTurningPoint(eventJSON)) save(aiSessionId);
+  engine.listen('onAIEvent', ({ aiSessionId, event }) => {
+    if (isTurningPoint(event)) save(aiSessionId);
     else saveLater(aiSessionId);
   });
   return {

@@ -1,4 +1,5 @@
 import type { HostServiceEvents } from '#contract/host-services.ts';
+import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 
 type EventNames = { [Service in keyof HostServiceEvents]: Record<keyof HostServiceEvents[Service], true> };
 
@@ -39,16 +40,13 @@ export function reportSubject(service: string, name: string, event: unknown): st
     'VelmoraSSH.onScreen': fields.screenId,
     'VelmoraSSH.onSFTPTransferProgress': fields.transferId,
     'VelmoraSSH.onPortForwardEvent': fields.forwardId,
-    'VelmoraSSH.onAIEvent': toolRunId(fields.eventJSON),
+    'VelmoraSSH.onAIEvent': toolRunId(event as { event?: AgentEvent }),
     'downloads.onProgress': fields.id,
   };
   const subject = subjects[`${service}.${name}`];
   return subject && `${name} ${subject}`;
 }
 
-function toolRunId(eventJSON = ''): string | undefined {
-  // Most events are single words of an answer, which are not worth reading.
-  if (!eventJSON.includes('"tool_execution"')) return undefined;
-  const event = JSON.parse(eventJSON);
-  return event.type === 'tool_execution' ? event.execution.executionId : undefined;
+function toolRunId({ event }: { event?: AgentEvent }): string | undefined {
+  return event?.type === 'tool_execution' ? event.execution.executionId : undefined;
 }

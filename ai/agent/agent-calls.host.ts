@@ -1,19 +1,33 @@
+import { getAIConversation } from '#ai/conversations/conversation-store.host.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { withRealKeys } from '#ai/settings/key-marks.ts';
 import type { AgentCommand } from '#contract/ssh/agent.ts';
+import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 import { agentSettings } from './agent-settings.ts';
 import { closeEngineAgent, sendToEngineAgent, startEngineAgent } from './engine-agents.ts';
-import type { NewAgent } from './new-agent.ts';
+import type { EarlierWords, NewAgent } from './new-agent.ts';
 
 // What an agent needs of keys and tokens is added here: a page has none.
 
-/** With the conversation that it goes on with, as JSON. Resolves to its id. */
+/** Resolves to its id. */
 export async function startAgent(
   request: NewAgent,
   settings: AISettings,
-  conversation: string | null,
+  earlier: EarlierWords,
 ): Promise<string> {
-  return startEngineAgent(request, await agentSettings(withRealKeys(settings)), conversation);
+  const engineSettings = await agentSettings(withRealKeys(settings));
+  return startEngineAgent({
+    ...request,
+    settings: engineSettings,
+    initialConversation: await findConversation(earlier),
+  });
+}
+
+async function findConversation({ agentId, conversationId }: EarlierWords): Promise<AIConversation | null> {
+  const { conversation } = agentId ? await getVelmoraNativeModule().takeOverAI(agentId) : {};
+  if (conversation?.messages.length) return conversation;
+  return conversationId ? getAIConversation(conversationId) : null;
 }
 
 /** Resolves when the agent has taken the command. */

@@ -1,13 +1,11 @@
 import type { AISettings } from '#ai/settings/ai-settings.ts';
-import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, LiveAgentSession } from '#contract/ssh/agent.ts';
-import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
 import { closeAgent, sendToAgent, startAgent } from './agent-calls.host.ts';
-import type { NewAgent } from './new-agent.ts';
+import type { EarlierWords, NewAgent } from './new-agent.ts';
 
 type Listener = (event: AgentEvent, number: number) => void;
 
@@ -17,24 +15,19 @@ class NativeAIClient {
   private readonly listeners = new Map<string, Set<Listener>>();
   private readonly closed = new Set<string>();
 
-  /** With the conversation that it goes on with. */
-  async start(
-    request: NewAgent,
-    settings: AISettings,
-    conversation: JSONText<AIConversation> | null,
-  ): Promise<string> {
+  async start(request: NewAgent, settings: AISettings, earlier: EarlierWords): Promise<string> {
     this.module();
-    return startAgent(request, settings, conversation);
+    return startAgent(request, settings, earlier);
   }
 
   /** All that live, also those that an earlier page began. */
   async list(): Promise<LiveAgentSession[]> {
-    return JSON.parse(await this.module().listAI());
+    return this.module().listAI();
   }
 
   /** Subscribe first: events may overtake the state. It tells the number of the last one that it holds. */
   async takeOver(id: string): Promise<AgentSessionState> {
-    return JSON.parse(await this.module().takeOverAI(id));
+    return this.module().takeOverAI(id);
   }
 
   /** Resolves when the agent has taken the command. */
@@ -68,11 +61,8 @@ class NativeAIClient {
     const module = getVelmoraNativeModule();
     if (module === this.connected) return module;
     this.connected = module;
-    module.listen('onAIEvent', ({ aiSessionId, number, eventJSON }) => {
-      const listeners = this.listeners.get(aiSessionId);
-      if (!listeners) return;
-      const event: AgentEvent = JSON.parse(eventJSON);
-      for (const listener of listeners) listener(event, number);
+    module.listen('onAIEvent', ({ aiSessionId, number, event }) => {
+      for (const listener of this.listeners.get(aiSessionId) ?? []) listener(event, number);
     });
     return module;
   }

@@ -1,6 +1,5 @@
 import type { BuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import { withRealKey } from '#ai/settings/key-marks.ts';
-import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { getVelmoraNativeModule } from '#session/native-client/native-module.ts';
@@ -16,20 +15,21 @@ export async function testAIProfile(profile: BuiltinProfile, limit: number): Pro
   const { promise, resolve, reject } = Promise.withResolvers<string>();
   let reply = '';
   let id = '';
-  const unlisten = getVelmoraNativeModule().listen('onAIEvent', ({ aiSessionId, eventJSON }) => {
+  const unlisten = getVelmoraNativeModule().listen('onAIEvent', ({ aiSessionId, event }) => {
     if (aiSessionId !== id) return;
-    const event: AgentEvent = JSON.parse(eventJSON);
     if (event.type === 'assistant_text') reply += event.delta;
     if (event.type === 'idle') resolve(reply.trim() || i18n.t('errors:ai.apiNoText'));
     if (event.type === 'error') reject(new Error(event.message || i18n.t('errors:ai.requestFailed')));
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   try {
-    id = await startEngineAgent(
-      { language: i18n.language, scopeKind: 'global', globalHosts: [] },
+    id = await startEngineAgent({
+      language: i18n.language,
+      scopeKind: 'global',
+      globalHosts: [],
       settings,
-      null,
-    );
+      initialConversation: null,
+    });
     timer = setTimeout(() => reject(new AppError('errors:ai.timeout')), seconds * 1000);
     const { model } = profile;
     const clientMessageId = `profile-test-${Date.now()}`;

@@ -1,12 +1,10 @@
 import { aiClient } from '#ai/agent/ai-client.ts';
 import { loadGlobalAIContext } from '#ai/agent/global-ai-context.ts';
-import { getAIConversationText } from '#ai/conversations/conversation-store.host.ts';
+import type { EarlierWords } from '#ai/agent/new-agent.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { readAISettings } from '#ai/settings/ai-settings-store.host.ts';
-import type { JSONText } from '#contract/json-text.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, AIGlobalHost, LiveAgentSession } from '#contract/ssh/agent.ts';
-import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import {
   subscribeCloudSyncDataApplied,
@@ -171,8 +169,8 @@ export class ChatAgent {
       return session.id;
     }
 
-    const conversation = await this.conversationSoFar(conversationId);
-    const id = await start(this.scope, settings, hosts, conversation);
+    const agentId = session && !this.isGone ? session.id : null;
+    const id = await start(this.scope, settings, hosts, { agentId, conversationId });
     configurations.set(id, configuration);
     this.unfollow();
     if (session) await end(session.id);
@@ -180,13 +178,6 @@ export class ChatAgent {
     if (this.isLeft && this.commands === 0) await end(id);
     else this.follow(id);
     return id;
-  }
-
-  private async conversationSoFar(conversationId: string | null): Promise<JSONText<AIConversation> | null> {
-    // What has just been said may not be stored yet.
-    const conversation = (await this.state())?.conversation;
-    if (conversation?.messages.length) return JSON.stringify(conversation);
-    return conversationId ? getAIConversationText(conversationId) : null;
   }
 
   private async loadHosts({ includeHostRemark }: AISettings): Promise<AIGlobalHost[]> {
@@ -227,7 +218,7 @@ async function start(
   scope: AIChatScope,
   settings: AISettings,
   globalHosts: AIGlobalHost[],
-  conversation: JSONText<AIConversation> | null,
+  earlier: EarlierWords,
 ): Promise<string> {
   const { scopeTargetId } = conversationsOf(scope);
   const { language } = i18n;
@@ -236,7 +227,7 @@ async function start(
       ? { language, scopeKind: 'terminal', terminalSessionId: scope.nativeSessionId, scopeTargetId }
       : { language, scopeKind: 'global', scopeTargetId: 'default', globalHosts },
     settings,
-    conversation,
+    earlier,
   );
 }
 

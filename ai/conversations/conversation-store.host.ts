@@ -1,4 +1,3 @@
-import type { JSONText } from '#contract/json-text.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import type { PayloadRow } from '#core/database/payload.ts';
@@ -54,11 +53,6 @@ export async function getAIConversation(id: string): Promise<AIConversation | nu
 export const getActiveAIConversationId = async (
   scope: AIConversationScope = globalAIConversationScope,
 ): Promise<string | null> => readActiveId(await openConversations(), conversationScope(scope));
-
-/** As it was stored: a long one takes time to read. */
-export async function getAIConversationText(id: string): Promise<JSONText<AIConversation> | null> {
-  return (await findPayload(await openConversations(), id))?.payload ?? null;
-}
 
 interface ConversationEnd {
   /** With its last messages only. */

@@ -21,7 +21,7 @@ const closed: string[] = [];
 const live = [{ aiSessionId: 's1', conversationId: 'busy' }];
 const engine = {
   listen: () => () => {},
-  listAI: async () => JSON.stringify(live),
+  listAI: async () => live,
   closeAI: async (id: string) => void closed.push(id),
 };
 

@@ -1,17 +1,11 @@
-import type { JSONText } from '#contract/json-text.ts';
 import type { HTTPHeader, ProxyType } from './connection.ts';
 
 export interface BastionCalls {
   /**
-   * The body of a 2xx answer; "" and "null" mean an empty one. Any other answer rejects with its `status`.
-   * The path carries its query; the body is "" when there is none.
+   * The text of a 2xx answer: another program's, so that it may be no JSON at all. Any other answer rejects with its
+   * `status`. The path carries its query; the body is "" when there is none.
    */
-  zorvaneRequest(
-    config: JSONText<BastionAccess>,
-    method: 'GET' | 'POST',
-    path: string,
-    body: JSONText<unknown>,
-  ): Promise<JSONText<unknown>>;
+  zorvaneRequest(access: BastionAccess, method: 'GET' | 'POST', path: string, body: string): Promise<string>;
 }
 
 export interface BastionAccess {

@@ -1,4 +1,3 @@
-import type { JSONText } from '#contract/json-text.ts';
 import type { NativeSyncConfig } from './sync-config.ts';
 import type { SyncAssetLogo, SyncConflictItem, SyncData, SyncEnvelope } from './sync-data.ts';
 
@@ -8,42 +7,32 @@ export interface SyncCalls extends SyncTransportCalls, SyncCipherCalls, SyncRule
 /** One call at a time, up to three reads of objects aside. A refused HTTP request rejects with its `status`. */
 export interface SyncTransportCalls {
   /** Resolves when the place can be read; writes nothing. */
-  testSyncProvider(config: JSONText<NativeSyncConfig>): Promise<void>;
+  testSyncProvider(config: NativeSyncConfig): Promise<void>;
   /**
    * For a place that the user hasn't saved yet. Null only when it is certainly empty: the app then fills it with its own
    * library.
    */
-  downloadSyncProviderEnvelope(config: JSONText<NativeSyncConfig>): Promise<JSONText<SyncEnvelope | null>>;
+  downloadSyncProviderEnvelope(config: NativeSyncConfig): Promise<FoundEnvelope | null>;
   /** The app only looks whether it is there, and calls `uploadSyncRemote`. */
-  uploadSyncProviderEnvelope(
-    config: JSONText<NativeSyncConfig>,
-    envelope: JSONText<SyncEnvelope>,
-  ): Promise<void>;
+  uploadSyncProviderEnvelope(config: NativeSyncConfig, envelope: SyncEnvelope): Promise<void>;
   /** Costs one small request while nothing has changed since the previous read. */
   readSyncRemote(
-    config: JSONText<NativeSyncConfig>,
-    previous: JSONText<SyncRemoteMark | null>,
-  ): Promise<JSONText<SyncRemoteSnapshot | 'unchanged'>>;
+    config: NativeSyncConfig,
+    previous: SyncRemoteMark | null,
+  ): Promise<SyncRemoteSnapshot | 'unchanged'>;
   /**
    * Readers see the old envelope or the new one, never half of one. With a baseline the call rejects with
    * "version conflict" when the cloud has changed since; one with the mark null means "only if still empty".
    * Resolves to the baseline for the next upload, null where the service doesn't tell it.
    */
   uploadSyncRemote(
-    config: JSONText<NativeSyncConfig>,
-    envelope: JSONText<SyncEnvelope>,
-    baseline: JSONText<SyncRemoteMark | null>,
-  ): Promise<JSONText<SyncRemoteMark | null>>;
-  readSyncProviderObject(
-    config: JSONText<NativeSyncConfig>,
-    objectKey: string,
-  ): Promise<JSONText<SyncObject>>;
+    config: NativeSyncConfig,
+    envelope: SyncEnvelope,
+    baseline: SyncRemoteMark | null,
+  ): Promise<SyncRemoteMark | null>;
+  readSyncProviderObject(config: NativeSyncConfig, objectKey: string): Promise<SyncObject>;
   /** Replaces the object; makes missing folders. */
-  writeSyncProviderObject(
-    config: JSONText<NativeSyncConfig>,
-    objectKey: string,
-    contentBase64: string,
-  ): Promise<void>;
+  writeSyncProviderObject(config: NativeSyncConfig, objectKey: string, contentBase64: string): Promise<void>;
   /**
    * The key of an SFTP server binds it from the first sync on; a mere test binds nothing. Another key rejects every call
    * that reaches the server, with the code "ssh_host_key_changed" and a `ChangedHostKey` as details.
@@ -62,15 +51,19 @@ export interface SyncRemoteMark {
 }
 
 export interface SyncRemoteSnapshot extends SyncRemoteMark {
-  envelope: SyncEnvelope | null;
+  envelope: FoundEnvelope | null;
 }
+
+/** Anybody may have written it: the app checks each field. */
+export type FoundEnvelope = Partial<SyncEnvelope>;
 
 export type SyncObject = { exists: true; contentBase64: string } | { exists: false };
 
 /** A wrong password rejects with "invalid sync passphrase", damaged text with "invalid ciphertext". */
 export interface SyncCipherCalls {
-  encryptSyncData(password: string, data: JSONText<SyncData>): Promise<string>;
-  decryptSyncData(password: string, encrypted: string): Promise<JSONText<SyncData>>;
+  /** Text, since that is what gets sealed: the app reads and writes it, also as earlier versions wrote it. */
+  encryptSyncData(password: string, data: string): Promise<string>;
+  decryptSyncData(password: string, encrypted: string): Promise<string>;
   /** Decrypting gives back exactly the base64 text that went in. */
   encryptSyncAsset(password: string, contentBase64: string): Promise<string>;
   decryptSyncAsset(password: string, encrypted: string): Promise<string>;
@@ -86,18 +79,18 @@ export interface SyncCipherCalls {
 export interface SyncRuleCalls {
   /** Resolutions are named by the `key` of the conflict. */
   mergeSyncSnapshots(
-    past: JSONText<SyncPast>,
-    local: JSONText<SyncData>,
-    remote: JSONText<SyncData>,
-    resolutions: JSONText<Record<string, 'local' | 'remote'>>,
-  ): Promise<JSONText<SyncMerge>>;
+    past: SyncPast,
+    local: SyncData,
+    remote: SyncData,
+    resolutions: Record<string, 'local' | 'remote'>,
+  ): Promise<SyncMerge>;
   planSyncAssetUploads(
-    current: JSONText<SyncAssetLogo[]>,
-    previous: JSONText<SyncAssetLogo[]>,
+    current: SyncAssetLogo[],
+    previous: SyncAssetLogo[],
     password: string,
-  ): Promise<JSONText<SyncAssetPlan>>;
+  ): Promise<SyncAssetPlan>;
   /** Resolves when the content is the picture that the record describes. */
-  validateSyncAssetLogo(logo: JSONText<SyncAssetLogo>, contentBase64: string): Promise<void>;
+  validateSyncAssetLogo(logo: SyncAssetLogo, contentBase64: string): Promise<void>;
 }
 
 /** What both sides of a merge come from. */

@@ -46,7 +46,7 @@ const proxy = {
 const remoteFolder = folder('remote', defaultRemoteSyncDirectory);
 
 /** All that the app knows of each place, apart from its form. Every field of the settings has to say what it is. */
-export const syncPlaces: { [Name in SyncPlaceName]: Fields<CloudSyncConfig[Name]> } = {
+const syncPlaces: { [Name in SyncPlaceName]: Fields<CloudSyncConfig[Name]> } = {
   github: {
     repository: address,
     branch: address,

@@ -12,40 +12,40 @@ const keptStatements = 300;
  * roll-back that isn't its own. Statements block the host's thread: each must be short.
  */
 export class SQLiteConnection {
-  readonly #database: DatabaseSync;
-  readonly #statements = new Map<string, StatementSync>();
+  private readonly database: DatabaseSync;
+  private readonly statements = new Map<string, StatementSync>();
   /** Resolves when the transactions that came before have ended. */
-  #turn: Promise<void> = Promise.resolve();
+  private turn: Promise<void> = Promise.resolve();
   /** Its number, so that nothing runs in a transaction that has ended. */
-  #running: number | null = null;
-  #lastNumber = 0;
+  private running: number | null = null;
+  private lastNumber = 0;
 
   constructor(file: string, schema: string) {
     // SQLite gives its other files the same rights.
     closeSync(openSync(file, 'a', 0o600));
-    this.#database = new DatabaseSync(file, { enableForeignKeyConstraints: true, timeout: 1_000 });
+    this.database = new DatabaseSync(file, { enableForeignKeyConstraints: true, timeout: 1_000 });
     try {
       // "Full" waits for the disk at each commit, so that not even a power cut takes back what was saved.
-      this.#database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; ${schema}`);
+      this.database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; ${schema}`);
     } catch (error) {
-      this.#database.close();
+      this.database.close();
       throw error;
     }
   }
 
   run(transaction: number | null, sql: string, parameters: SQLValue[]): Promise<{ changes: number }> {
-    return this.#inTurn(transaction, () => {
-      const { changes } = this.#statement(sql).run(...parameters);
+    return this.inTurn(transaction, () => {
+      const { changes } = this.statement(sql).run(...parameters);
       return { changes: Number(changes) };
     });
   }
 
   all(transaction: number | null, sql: string, parameters: SQLValue[]): Promise<unknown[]> {
-    return this.#inTurn(transaction, () => this.#statement(sql).all(...parameters));
+    return this.inTurn(transaction, () => this.statement(sql).all(...parameters));
   }
 
   script(transaction: number | null, sql: string): Promise<void> {
-    return this.#inTurn(transaction, () => this.#database.exec(sql));
+    return this.inTurn(transaction, () => this.database.exec(sql));
   }
 
   /** Commits when the work returns, and rolls back when it throws. */
@@ -53,56 +53,56 @@ export class SQLiteConnection {
     kind: 'plain' | 'exclusive',
     work: (transaction: number) => Promise<Result>,
   ): Promise<Result> {
-    const turn = this.#turn;
+    const turn = this.turn;
     const { promise: ended, resolve: release } = Promise.withResolvers<void>();
-    this.#turn = ended;
+    this.turn = ended;
     await turn;
     try {
       // A plain one takes the write lock at once too: getting it later can fail half way.
-      this.#database.exec(kind === 'plain' ? 'BEGIN IMMEDIATE' : 'BEGIN EXCLUSIVE');
-      const transaction = ++this.#lastNumber;
-      this.#running = transaction;
+      this.database.exec(kind === 'plain' ? 'BEGIN IMMEDIATE' : 'BEGIN EXCLUSIVE');
+      const transaction = ++this.lastNumber;
+      this.running = transaction;
       const result = await work(transaction);
-      this.#requireOpen(transaction);
-      this.#database.exec('COMMIT');
+      this.requireOpen(transaction);
+      this.database.exec('COMMIT');
       return result;
     } catch (error) {
       // Also after a refused commit, which leaves it open.
-      this.#rollBack();
+      this.rollBack();
       throw error;
     } finally {
-      this.#running = null;
+      this.running = null;
       release();
     }
   }
 
   close(): void {
-    this.#rollBack();
-    this.#database.close();
+    this.rollBack();
+    this.database.close();
   }
 
-  async #inTurn<Result>(transaction: number | null, work: () => Result): Promise<Result> {
-    if (transaction === null) await this.#turn;
-    else this.#requireOpen(transaction);
+  private async inTurn<Result>(transaction: number | null, work: () => Result): Promise<Result> {
+    if (transaction === null) await this.turn;
+    else this.requireOpen(transaction);
     return work();
   }
 
-  #requireOpen(transaction: number): void {
+  private requireOpen(transaction: number): void {
     // SQLite itself rolls back when the disk is full, for instance.
-    if (this.#running !== transaction || !this.#database.isTransaction) throw transactionEnded();
+    if (this.running !== transaction || !this.database.isTransaction) throw transactionEnded();
   }
 
-  #rollBack(): void {
-    if (this.#running !== null && this.#database.isTransaction) this.#database.exec('ROLLBACK');
-    this.#running = null;
+  private rollBack(): void {
+    if (this.running !== null && this.database.isTransaction) this.database.exec('ROLLBACK');
+    this.running = null;
   }
 
-  #statement(sql: string): StatementSync {
-    const known = this.#statements.get(sql);
+  private statement(sql: string): StatementSync {
+    const known = this.statements.get(sql);
     if (known) return known;
-    if (this.#statements.size >= keptStatements) this.#statements.clear();
-    const statement = this.#database.prepare(sql);
-    this.#statements.set(sql, statement);
+    if (this.statements.size >= keptStatements) this.statements.clear();
+    const statement = this.database.prepare(sql);
+    this.statements.set(sql, statement);
     return statement;
   }
 }

@@ -11,20 +11,20 @@ const freshFor = 120_000;
  * show a cookie for it. Other ports get to see that too, so it lets nobody in for long.
  */
 export class ClearedBrowsers {
-  readonly #key = randomBytes(32);
-  readonly #confirmed = new Set<string>();
-  readonly #letInAt = new Map<string, number>();
+  private readonly key = randomBytes(32);
+  private readonly confirmed = new Set<string>();
+  private readonly letInAt = new Map<string, number>();
 
   /**
    * The browser has come to where only the clearing answer leads. It goes there when all is cleared, but shows the cookie
    * before that, also with pages that a worker still gets to see.
    */
   confirm(browser: string): void {
-    this.#confirmed.add(browser);
+    this.confirmed.add(browser);
   }
 
   isConfirmed(browser: string): boolean {
-    return this.#confirmed.has(browser);
+    return this.confirmed.has(browser);
   }
 
   /**
@@ -32,14 +32,14 @@ export class ClearedBrowsers {
    * can be left at any moment.
    */
   isFresh(browser: string): boolean {
-    return Date.now() - (this.#letInAt.get(browser) ?? Number.NEGATIVE_INFINITY) < freshFor;
+    return Date.now() - (this.letInAt.get(browser) ?? Number.NEGATIVE_INFINITY) < freshFor;
   }
 
   /** The browser's name, or null. */
   find({ headers }: IncomingMessage, own: OwnAddress): string | null {
     for (const cookie of headers.cookie?.split('; ') ?? []) {
       const [name, browser = '', signature = ''] = cookie.split(/[=.]/);
-      if (name === cookieName(own) && sameText(signature, this.#sign(browser, own))) return browser;
+      if (name === cookieName(own) && sameText(signature, this.sign(browser, own))) return browser;
     }
     return null;
   }
@@ -47,16 +47,16 @@ export class ClearedBrowsers {
   /** Headers of an answer that clears the browser. It has to lead on: a worker sees the answer, but not where to. */
   clear({ headers }: IncomingMessage, own: OwnAddress, browser: string): Record<string, string> {
     // Clearing it once more doesn't make it fresh again.
-    if (!this.#letInAt.has(browser)) this.#letInAt.set(browser, Date.now());
+    if (!this.letInAt.has(browser)) this.letInAt.set(browser, Date.now());
     return {
       // Others may take the script of a new worker out of their cache. Chromium asks us, and takes long to clear that.
       'clear-site-data': headers['sec-ch-ua'] ? '"storage"' : '"cache", "storage"',
-      'set-cookie': `${cookieName(own)}=${browser}.${this.#sign(browser, own)}; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax`,
+      'set-cookie': `${cookieName(own)}=${browser}.${this.sign(browser, own)}; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax`,
     };
   }
 
-  #sign(browser: string, { host }: OwnAddress): string {
-    return createHmac('sha256', this.#key).update(`${host} ${browser}`).digest('hex');
+  private sign(browser: string, { host }: OwnAddress): string {
+    return createHmac('sha256', this.key).update(`${host} ${browser}`).digest('hex');
   }
 }
 

@@ -33,44 +33,44 @@ const invitationLasts = 120_000;
 export class Entrance {
   /** New with each start. */
   readonly run = randomBytes(8).toString('hex');
-  readonly #options: EntranceOptions;
-  readonly #page: EntryPage;
-  readonly #cleared = new ClearedBrowsers();
+  private readonly options: EntranceOptions;
+  private readonly page: EntryPage;
+  private readonly cleared = new ClearedBrowsers();
   /** For browsers that come back. They let nobody in by themselves. */
-  readonly #questions = new OneTimeCodes();
-  #invitedUntil = 0;
+  private readonly questions = new OneTimeCodes();
+  private invitedUntil = 0;
 
   constructor(options: EntranceOptions) {
-    this.#options = options;
-    this.#page = new EntryPage(options.pageFolder);
+    this.options = options;
+    this.page = new EntryPage(options.pageFolder);
   }
 
   /** The next browser of this user needs no code. Works only where the system tells whose a connection is. */
   invite(): void {
-    this.#invitedUntil = Date.now() + invitationLasts;
+    this.invitedUntil = Date.now() + invitationLasts;
   }
 
   /** The invited browser is in. */
   endInvitation(): void {
-    this.#invitedUntil = 0;
+    this.invitedUntil = 0;
   }
 
   async answer(url: URL, own: OwnAddress, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { login, codes, onStranger, showTerminal } = this.#options;
+    const { login, codes, onStranger, showTerminal } = this.options;
     if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
     // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
     if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
     const code = url.searchParams.get('code') ?? '';
-    const browser = this.#cleared.find(request, own);
+    const browser = this.cleared.find(request, own);
     if (browser && browser === nameOfCode(code) && codes.isOurs(code)) {
-      this.#cleared.confirm(browser);
-      return this.#sendPage(request, response, browser, await login.letIn(browser, own), true);
+      this.cleared.confirm(browser);
+      return this.sendPage(request, response, browser, await login.letIn(browser, own), true);
     }
     // The code itself may have been seen on its way here.
     if (request.method === 'GET' && codes.take(code))
-      return this.#clear(this.#takeNewCode(), own, request, response);
-    if (!browser && url.pathname === '/' && (await this.#isInvited(request)))
-      return this.#clear(this.#takeNewCode(), own, request, response);
+      return this.clear(this.takeNewCode(), own, request, response);
+    if (!browser && url.pathname === '/' && (await this.isInvited(request)))
+      return this.clear(this.takeNewCode(), own, request, response);
 
     // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
     if (comesFromElsewhere(request)) return sendMessage(response, 200, messages.ask(url.pathname));
@@ -80,12 +80,12 @@ export class Entrance {
     if (!known) {
       onStranger();
       sendMessage(response, 503, messages.locked);
-    } else if (browser && this.#cleared.isConfirmed(browser))
-      await this.#sendPage(request, response, browser, known, this.#cleared.isFresh(browser));
-    else if (request.method === 'GET' && browser && this.#cleared.isFresh(browser))
+    } else if (browser && this.cleared.isConfirmed(browser))
+      await this.sendPage(request, response, browser, known, this.cleared.isFresh(browser));
+    else if (request.method === 'GET' && browser && this.cleared.isFresh(browser))
       // It was led elsewhere while it was being cleared, or another tab of it still is.
-      this.#clear(this.#takeNewCode(browser), own, request, response);
-    else this.#ask(request, response);
+      this.clear(this.takeNewCode(browser), own, request, response);
+    else this.ask(request, response);
   }
 
   /** A browser that was let in before shows so, or wants to know how. */
@@ -99,58 +99,58 @@ export class Entrance {
     if (request.headers['sec-purpose'] || comesFromElsewhere(request))
       return sendMessage(response, 403, messages.foreign);
     const { question, browser = '', signature = '' } = Object.fromEntries(url.searchParams);
-    if (question === undefined) return this.#ask(request, response);
-    const { key } = await this.#options.login.of(browser, own);
+    if (question === undefined) return this.ask(request, response);
+    const { key } = await this.options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
-    if (request.method === 'GET' && sameText(signature, expected) && this.#questions.take(question))
-      this.#clear(this.#takeNewCode(nameOfCode(question)), own, request, response);
+    if (request.method === 'GET' && sameText(signature, expected) && this.questions.take(question))
+      this.clear(this.takeNewCode(nameOfCode(question)), own, request, response);
     else lead(response, hostAddress.login);
   }
 
   /** A browser without a login learns how to get one, unless it was let in just now: clearing took the old one. */
   turnAway(own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
-    const browser = this.#cleared.find(request, own);
-    if (browser && this.#cleared.isFresh(browser)) lead(response, '/');
+    const browser = this.cleared.find(request, own);
+    if (browser && this.cleared.isFresh(browser)) lead(response, '/');
     else {
-      this.#options.onStranger();
+      this.options.onStranger();
       sendMessage(response, 401, messages.stranger);
     }
   }
 
-  async #isInvited(request: IncomingMessage): Promise<boolean> {
+  private async isInvited(request: IncomingMessage): Promise<boolean> {
     // The browser itself opens the address: no page has led here.
     const isOpened = request.method === 'GET' && request.headers['sec-fetch-site'] === 'none';
-    return isOpened && Date.now() < this.#invitedUntil && (await isFromThisUser(request.socket));
+    return isOpened && Date.now() < this.invitedUntil && (await isFromThisUser(request.socket));
   }
 
-  #takeNewCode(name?: string): string {
-    const { codes } = this.#options;
+  private takeNewCode(name?: string): string {
+    const { codes } = this.options;
     const code = makeOneTimeCode(codes.key, name);
     codes.take(code);
     return code;
   }
 
-  #ask(request: IncomingMessage, response: ServerResponse): void {
+  private ask(request: IncomingMessage, response: ServerResponse): void {
     for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
-    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.#questions.key)));
+    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.questions.key)));
   }
 
   /**
    * Ahead of our page, so that nothing stands between it and us. A worker that does now is handed this answer, and may
    * hold it back, but doesn't learn where it leads, and can't come back after it.
    */
-  #clear(code: string, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
+  private clear(code: string, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
     response.writeHead(303, {
       ...commonHeaders,
       ...openerPolicy(request),
-      ...this.#cleared.clear(request, own, nameOfCode(code)),
+      ...this.cleared.clear(request, own, nameOfCode(code)),
       'cache-control': 'no-store',
       location: `/?code=${code}`,
     });
     response.end();
   }
 
-  async #sendPage(
+  private async sendPage(
     request: IncomingMessage,
     response: ServerResponse,
     browser: string,
@@ -158,7 +158,7 @@ export class Entrance {
     needsKey: boolean,
   ): Promise<void> {
     const mark = { run: this.run, browser, secret: pageSecret };
-    const page = await this.#page.write(mark, needsKey ? key : undefined);
+    const page = await this.page.write(mark, needsKey ? key : undefined);
     if (!page) return sendMessage(response, 503, messages.notBuilt);
     response.writeHead(200, {
       ...commonHeaders,

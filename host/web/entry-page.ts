@@ -15,20 +15,20 @@ interface Build {
 
 /** The page that starts the app. It names the digest of every script, and nothing else runs in it. */
 export class EntryPage {
-  readonly #folder: string;
-  #build: Build | null = null;
+  private readonly folder: string;
+  private build: Build | null = null;
 
   constructor(pageFolder: string) {
-    this.#folder = pageFolder;
+    this.folder = pageFolder;
   }
 
   /** Null when the page has not been built. A browser that has just been let in finds its key in it. */
   async write(mark: PageMark, key?: Buffer): Promise<Pick<Build, 'html' | 'scriptSources'> | null> {
-    const facts = await stat(join(this.#folder, 'index.html')).catch(() => null);
+    const facts = await stat(join(this.folder, 'index.html')).catch(() => null);
     if (!facts) return null;
-    if (this.#build?.builtAt !== facts.mtimeMs)
-      this.#build = { builtAt: facts.mtimeMs, ...(await this.#read()) };
-    const { html, scriptSources } = this.#build;
+    if (this.build?.builtAt !== facts.mtimeMs)
+      this.build = { builtAt: facts.mtimeMs, ...(await this.read()) };
+    const { html, scriptSources } = this.build;
     const metas = [
       [markName, `${mark.run}.${mark.browser}.${mark.secret}`],
       [keyName, key?.toString('hex')],
@@ -36,19 +36,19 @@ export class EntryPage {
     return { html: html.replace('<head>', `<head>${metas.join('')}`), scriptSources };
   }
 
-  async #read(): Promise<Omit<Build, 'builtAt'>> {
-    const names = await readdir(this.#folder, { recursive: true });
+  private async read(): Promise<Omit<Build, 'builtAt'>> {
+    const names = await readdir(this.folder, { recursive: true });
     const paths = names.map((name) => `/${name.replaceAll('\\', '/')}`);
     const digests = new Map(
       await Promise.all(
         paths
           .filter((path) => /\.(js|css)$/.test(path))
-          .map(async (path) => [path, digestOf(await readFile(join(this.#folder, path)))] as const),
+          .map(async (path) => [path, digestOf(await readFile(join(this.folder, path)))] as const),
       ),
     );
     const scripts = [...digests].filter(([path]) => path.endsWith('.js'));
     const importMap = JSON.stringify({ integrity: Object.fromEntries(scripts) });
-    const html = (await readFile(join(this.#folder, 'index.html'), 'utf8'))
+    const html = (await readFile(join(this.folder, 'index.html'), 'utf8'))
       .replace(/(?:src|href)="([^"]+)"/g, (address, path) =>
         digests.has(path) ? `${address} integrity="${digests.get(path)}"` : address,
       )
@@ -57,7 +57,7 @@ export class EntryPage {
         `<head><script type="importmap">${importMap}</script><script>${clearLeftovers}</script>`,
       );
     // The text editor's frame takes over the page's policy, and brings its script along.
-    const editor = await readFile(join(this.#folder, hostAddress.editor), 'utf8').catch(() => '');
+    const editor = await readFile(join(this.folder, hostAddress.editor), 'utf8').catch(() => '');
     const [editorScript = ''] = /'sha256-[^']+'/.exec(editor) ?? [];
     const ownScripts = [...html.matchAll(/<script(?: type="importmap")?>(.*?)<\/script>/gs)];
     return {

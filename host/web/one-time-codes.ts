@@ -15,7 +15,7 @@ export const nameOfCode = (code: string): string => code.split('.')[1] ?? '';
 export class OneTimeCodes {
   /** New with each start, so no code outlives its host. */
   readonly key = randomBytes(32).toString('base64url');
-  readonly #used = new Map<string, number>();
+  private readonly used = new Map<string, number>();
 
   /** Whether we have made it, and not too long ago. It may have been used. */
   isOurs(code: string): boolean {
@@ -26,14 +26,14 @@ export class OneTimeCodes {
   }
 
   isGood(code: string): boolean {
-    return this.isOurs(code) && !this.#used.has(code);
+    return this.isOurs(code) && !this.used.has(code);
   }
 
   /** True once for each good code. */
   take(code: string): boolean {
     if (!this.isGood(code)) return false;
-    for (const [old, forgetAt] of this.#used) if (forgetAt < Date.now()) this.#used.delete(old);
-    this.#used.set(code, Date.now() + lifetime);
+    for (const [old, forgetAt] of this.used) if (forgetAt < Date.now()) this.used.delete(old);
+    this.used.set(code, Date.now() + lifetime);
     return true;
   }
 }

@@ -19,16 +19,16 @@ const compressible = /^text\/|javascript|json|svg|wasm/;
 
 /** The built page. Each file is read once for every build. */
 export class PageFiles {
-  readonly #folder: string;
-  readonly #files = new Map<string, PageFile>();
+  private readonly folder: string;
+  private readonly files = new Map<string, PageFile>();
 
   constructor(folder: string) {
-    this.#folder = folder;
+    this.folder = folder;
   }
 
   /** False when there is no such file. */
   async send(path: string, request: IncomingMessage, response: ServerResponse): Promise<boolean> {
-    const file = await this.#read(path);
+    const file = await this.read(path);
     if (!file) return false;
     const type = mediaTypeOf(path);
     const gzipped = request.headers['accept-encoding']?.includes('gzip') ? file.gzipped : null;
@@ -56,21 +56,21 @@ export class PageFiles {
     return true;
   }
 
-  async #read(path: string): Promise<PageFile | null> {
+  private async read(path: string): Promise<PageFile | null> {
     // Normal form leads nowhere above the root that it begins with.
-    const place = join(this.#folder, normalize(path));
+    const place = join(this.folder, normalize(path));
     const facts = await stat(place).catch(() => null);
     if (!facts?.isFile()) {
-      this.#files.delete(place);
+      this.files.delete(place);
       return null;
     }
     const tag = `"${facts.mtimeMs.toString(36)}-${facts.size.toString(36)}"`;
-    const known = this.#files.get(place);
+    const known = this.files.get(place);
     if (known?.tag === tag) return known;
     const content = await readFile(place);
     const gzipped = compressible.test(mediaTypeOf(path)) ? await compress(content) : null;
     const file = { tag, content, gzipped };
-    this.#files.set(place, file);
+    this.files.set(place, file);
     return file;
   }
 }

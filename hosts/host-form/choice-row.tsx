@@ -16,7 +16,7 @@ interface ChoiceRowProps<Value extends string> {
 export function ChoiceRow<Value extends string>({ label, inline = false, ...choice }: ChoiceRowProps<Value>) {
   return (
     <div className={classNames(styles.row, inline && styles.inline)}>
-      <Text className={styles.label}>{label}</Text>
+      <Text variant="rowName">{label}</Text>
       <CompactSegmentedControl accessibilityLabel={label} fullWidth={!inline} {...choice} />
     </div>
   );

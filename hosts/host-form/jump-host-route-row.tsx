@@ -29,10 +29,10 @@ export function JumpHostRouteRow({
     <div className={styles.row}>
       <span className={styles.position}>{position}</span>
       <span className={styles.texts}>
-        <Text lines={1} className={styles.label}>
+        <Text lines={1} variant="rowName">
           {label}
         </Text>
-        <Text lines={2} className={styles.detail}>
+        <Text lines={2} variant="rowDetail">
           {detail}
         </Text>
       </span>

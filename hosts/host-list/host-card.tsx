@@ -51,7 +51,7 @@ export const HostCard = memo(function HostCard({
           <Text lines={1} className={styles.name}>
             {host.name}
           </Text>
-          <Text id={`${id}connection`} lines={1} className={styles.connection}>
+          <Text id={`${id}connection`} lines={1} variant="rowDetail">
             {connectionLabel}
           </Text>
         </span>

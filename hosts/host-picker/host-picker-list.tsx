@@ -134,10 +134,10 @@ const GroupRow = ({ target, isChecked, accessibilityLabel, onPress }: GroupRowPr
   >
     <IconTile icon={FolderTree} tone={isChecked ? 'chosen' : 'accent'} />
     <span className={styles.texts}>
-      <Text lines={1} className={styles.label}>
+      <Text lines={1} variant="rowName" className={styles.label}>
         {target.label}
       </Text>
-      <Text lines={1} className={styles.detail}>
+      <Text lines={1} variant="rowDetail">
         {target.detail}
       </Text>
     </span>

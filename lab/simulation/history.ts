@@ -3,35 +3,35 @@ import type { Change } from './change-library.ts';
 
 /** What all devices have done, and whether a library has the sum of it. */
 export class History {
-  readonly #events: Change[] = [];
+  private readonly events: Change[] = [];
   /** Names that an answer to a conflict has given up. */
-  readonly #givenUp = new Set<string>();
+  private readonly givenUp = new Set<string>();
   /** Records whose deletion was given up. */
-  readonly #kept = new Set<string>();
+  private readonly kept = new Set<string>();
 
   /** Records that others have referred to: deleted elsewhere at the same time, they come back. */
-  readonly #used = new Set<string>();
+  private readonly used = new Set<string>();
 
   add(change: Change): void {
-    if (change.record) this.#events.push(change);
-    for (const record of change.uses ?? []) this.#used.add(record);
+    if (change.record) this.events.push(change);
+    for (const record of change.uses ?? []) this.used.add(record);
   }
 
   /** Somebody has changed this version of a record. */
   isBuiltOn(name: string | null): boolean {
-    return this.#events.some(({ before }) => before === name);
+    return this.events.some(({ before }) => before === name);
   }
 
   /** Also when the answer failed: it may have reached the cloud. */
   answer({ key, kind, ...item }: SyncConflictItem, side: 'local' | 'remote'): void {
     const lost = side === 'local' ? item.remoteDetails : item.localDetails;
     const wasDeleted = side === 'local' ? item.remoteDeleted : item.localDeleted;
-    if (wasDeleted) this.#kept.add(key);
-    if (lost.name) this.#givenUp.add(String(lost.name));
+    if (wasDeleted) this.kept.add(key);
+    if (lost.name) this.givenUp.add(String(lost.name));
     // The settings show no values.
     if (kind === 'settings') {
-      for (const { record, after } of this.#events) {
-        if (record.startsWith('settings/') && after) this.#givenUp.add(after);
+      for (const { record, after } of this.events) {
+        if (record.startsWith('settings/') && after) this.givenUp.add(after);
       }
     }
   }
@@ -46,7 +46,7 @@ export class History {
     const lost: string[] = [];
     const cameBack: string[] = [];
     let deletions = 0;
-    for (const [record, events] of Map.groupBy(this.#events, (event) => event.record)) {
+    for (const [record, events] of Map.groupBy(this.events, (event) => event.record)) {
       const current = names.get(record) ?? null;
       const isDeleted = (event: Change) => event.after === null;
       // What a change was made on top of is in it.
@@ -58,9 +58,9 @@ export class History {
         }
       };
       settle(current);
-      for (const name of this.#givenUp) if (events.some(({ after }) => after === name)) settle(name);
+      for (const name of this.givenUp) if (events.some(({ after }) => after === name)) settle(name);
       // Deleted elsewhere at the same time, it may have been kept. The changes before the deletion are gone with it.
-      const isKept = this.#kept.has(record) || this.#used.has(record);
+      const isKept = this.kept.has(record) || this.used.has(record);
       if (!current || isKept || canComeBack)
         for (const event of events.filter(isDeleted)) settle(event.before);
       for (const event of events) {

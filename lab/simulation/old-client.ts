@@ -20,10 +20,9 @@ export async function changeAsOldClient(
   name: string,
   [which = 0, what = 0]: number[],
 ): Promise<Change | null> {
-  const text = JSON.stringify(config);
-  const remote = JSON.parse(await engine.readSyncRemote(text, 'null'));
-  const envelope: SyncEnvelope | null = remote.envelope;
-  if (!envelope) return null;
+  const remote = await engine.readSyncRemote(config, null);
+  if (remote === 'unchanged' || !remote.envelope) return null;
+  const envelope = remote.envelope as SyncEnvelope;
   for (const password of passwords) {
     const plain = await engine.decryptSyncData(password, envelope.data).catch(() => null);
     if (plain === null) continue;
@@ -43,7 +42,7 @@ export async function changeAsOldClient(
       envelopeSha256: await sha256(encrypted),
       data: encrypted,
     };
-    return engine.uploadSyncRemote(text, JSON.stringify(next), JSON.stringify(remote)).then(
+    return engine.uploadSyncRemote(config, next, remote).then(
       () => change,
       () => null,
     );

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isDeepStrictEqual } from 'node:util';
 import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncEnvelope, SyncRecord } from '#contract/ssh/sync-data.ts';
 import type { OfficialAccount } from '#core/account/official-account-record.ts';
 import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
 import { startUnsteadyLink, type UnsteadyLink } from '#lab/unsteady-link.ts';
@@ -106,28 +106,28 @@ interface RunOptions {
 class Run {
   readonly faults: string[] = [];
   readonly counts: Record<string, number> = {};
-  readonly #members: Member[] = [];
-  readonly #history = new History();
+  private readonly members: Member[] = [];
+  private readonly history = new History();
   /** The newest first. Of the last change nobody may know whether it worked. */
-  readonly #passwords = ['password-0'];
-  readonly #options: RunOptions;
-  readonly #random: () => number;
+  private readonly passwords = ['password-0'];
+  private readonly options: RunOptions;
+  private readonly random: () => number;
   /** Envelopes that the place has held, the newest last. */
-  readonly #held: string[] = [];
-  #names = 0;
+  private readonly held: SyncEnvelope[] = [];
+  private names = 0;
   /** What early clients have changed and no device has taken yet. */
-  readonly #onlyInPlace: Change[] = [];
+  private readonly onlyInPlace: Change[] = [];
   /** The place has lost these, and may still get them back with an old snapshot. */
-  readonly #lostWithPlace: Change[] = [];
+  private readonly lostWithPlace: Change[] = [];
 
   constructor(options: RunOptions) {
-    this.#options = options;
-    this.#random = options.random;
+    this.options = options;
+    this.random = options.random;
   }
 
   async addDevice(folder: string, number: number): Promise<void> {
-    const { account, drive } = this.#options;
-    const config = drive?.configOf(number) ?? this.#options.config;
+    const { account, drive } = this.options;
+    const config = drive?.configOf(number) ?? this.options.config;
     const folders = drive
       ? [drive.folderOf(number)]
       : config.provider === 'local_folder'
@@ -137,7 +137,7 @@ class Run {
     const clockShiftMs = (number - 1) * (account ? 60_000 : 3_600_000);
     const options = { ...account?.device, clockShiftMs, hasCheapKeys: true, ...(folders && { folders }) };
     const device = await startSyncDevice(folder, options);
-    this.#members.push({ number, device, folder, options });
+    this.members.push({ number, device, folder, options });
     if (account) {
       await device.call(
         '#core/account/official-account-store.ts',
@@ -147,7 +147,7 @@ class Run {
     }
     await device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
       config: account ? config : { ...config, ownerAccountId: 'local' },
-      passphrase: this.#passwords[0],
+      passphrase: this.passwords[0],
       remember: true,
     });
     await drive?.copy(number);
@@ -155,70 +155,70 @@ class Run {
 
   /** Some devices change something, some sync, and one may die meanwhile. */
   async round(round: number): Promise<void> {
-    const random = this.#random;
+    const random = this.random;
     await Promise.all(
-      this.#members.map(async (member) => {
+      this.members.map(async (member) => {
         const [what, wait] = [random(), random()];
-        if (what < 0.4) return this.#change(member);
-        if (what < 0.7) return this.#sync(member);
-        if (what < 0.9) return this.#changeWhileSyncing(member, wait * 60);
-        if (what < 0.91) return this.#dieWhileSyncing(member, wait * 60);
-        if (what < 0.912) return this.#changePassword(member, round);
-        if (await this.#options.drive?.copy(member.number)) this.#count('conflicted copies');
+        if (what < 0.4) return this.change(member);
+        if (what < 0.7) return this.sync(member);
+        if (what < 0.9) return this.changeWhileSyncing(member, wait * 60);
+        if (what < 0.91) return this.dieWhileSyncing(member, wait * 60);
+        if (what < 0.912) return this.changePassword(member, round);
+        if (await this.options.drive?.copy(member.number)) this.count('conflicted copies');
       }),
     );
-    await this.#lookForTaken();
-    if (this.#options.hasOldClient && random() < 0.03) await this.#workAsOldClient();
-    await this.#remember();
-    if (random() < 0.02) await this.#spoilPlace();
+    await this.lookForTaken();
+    if (this.options.hasOldClient && random() < 0.03) await this.workAsOldClient();
+    await this.remember();
+    if (random() < 0.02) await this.spoilPlace();
   }
 
   /** Until nobody has anything new. */
   async settle(): Promise<void> {
-    const { drive, hasOldClient } = this.#options;
+    const { drive, hasOldClient } = this.options;
     for (let pass = 0; pass < 40; pass++) {
       const actions: (string | undefined)[] = [];
-      for (const member of this.#members) {
+      for (const member of this.members) {
         await drive?.copy(member.number);
-        actions.push(await this.#sync(member));
+        actions.push(await this.sync(member));
         await drive?.copy(member.number);
       }
       if (actions.every((action) => action === 'none')) break;
       if (pass === 39) this.faults.push(`The devices come to no rest: ${actions.join(', ')}`);
     }
     // Another program can have replaced them. In a common place nobody has.
-    if (!drive) for (const change of this.#onlyInPlace) this.#history.add(change);
+    if (!drive) for (const change of this.onlyInPlace) this.history.add(change);
     const libraries = await Promise.all(
-      this.#members.map(({ device }) =>
+      this.members.map(({ device }) =>
         device.call<SyncData>('#sync/snapshot/export-sync-data.ts', 'exportSyncData'),
       ),
     );
     const [first, ...others] = libraries.map(inOrder);
-    for (const [index, other] of others.entries()) this.#compare(first as SyncData, other, index + 1);
-    const lost = this.#history.findLost(libraries[0] as SyncData, drive !== null || hasOldClient);
+    for (const [index, other] of others.entries()) this.compare(first as SyncData, other, index + 1);
+    const lost = this.history.findLost(libraries[0] as SyncData, drive !== null || hasOldClient);
     this.faults.push(...lost, ...mixedSecrets(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }
 
   async end(): Promise<void> {
-    await Promise.all(this.#members.map(({ device }) => device.kill()));
+    await Promise.all(this.members.map(({ device }) => device.kill()));
   }
 
-  async #change({ device }: Member): Promise<void> {
-    const numbers = Array.from({ length: 4 }, this.#random);
-    const name = `name-${++this.#names}`;
+  private async change({ device }: Member): Promise<void> {
+    const numbers = Array.from({ length: 4 }, this.random);
+    const name = `name-${++this.names}`;
     const change = await device.call<Change | null>(
       '#lab/simulation/change-library.ts',
       'changeLibrary',
       name,
       numbers,
     );
-    if (change) this.#history.add(change);
-    this.#count('changes');
+    if (change) this.history.add(change);
+    this.count('changes');
   }
 
   /** Resolves to what the sync did; undefined when it failed. */
-  async #sync(member: Member): Promise<string | undefined> {
+  private async sync(member: Member): Promise<string | undefined> {
     const { device } = member;
     try {
       const result = await device.call<SyncReconcileResult | null>(
@@ -226,23 +226,23 @@ class Run {
         'autoSyncCloud',
       );
       if (result) {
-        this.#count(result.action);
+        this.count(result.action);
         return result.action;
       }
-      return await this.#helpOut(member);
+      return await this.helpOut(member);
     } catch (error) {
-      return await this.#judge(member, error as Error);
+      return await this.judge(member, error as Error);
     }
   }
 
   /** Sync waits for the user: to type a changed password, or to decide something. */
-  async #helpOut(member: Member): Promise<string | undefined> {
+  private async helpOut(member: Member): Promise<string | undefined> {
     const { device } = member;
-    const status = await this.#status(device);
-    if (status.conflict) return this.#answer(member, status);
+    const status = await this.status(device);
+    if (status.conflict) return this.answer(member, status);
     // Another device may change it just now, so that the old one no longer fits, and the new one didn't yet.
     for (let pass = 0; pass < 3; pass++) {
-      for (const password of [...this.#passwords]) {
+      for (const password of [...this.passwords]) {
         try {
           const result = await device.call<SyncReconcileResult>(
             `${engine}transfers.ts`,
@@ -250,11 +250,11 @@ class Run {
             password,
             true,
           );
-          this.#count('unlocked');
+          this.count('unlocked');
           return result.action;
         } catch (error) {
           if (/password(Incorrect|Changed)/.test(String(error))) continue;
-          return this.#judge(member, error as Error);
+          return this.judge(member, error as Error);
         }
       }
     }
@@ -262,19 +262,19 @@ class Run {
     return undefined;
   }
 
-  async #answer({ device }: Member, status: CloudSyncStatus): Promise<string | undefined> {
+  private async answer({ device }: Member, status: CloudSyncStatus): Promise<string | undefined> {
     const session = await device.call<string>(
       `${engine}session-passphrase.ts`,
       'getCloudSyncSessionPassphrase',
     );
     const { mergeConflicts = [], mergeToken } = status;
-    const answers = mergeConflicts.map((item) => [item, this.#random() < 0.5 ? 'local' : 'remote'] as const);
-    this.#count('answered');
+    const answers = mergeConflicts.map((item) => [item, this.random() < 0.5 ? 'local' : 'remote'] as const);
+    this.count('answered');
     // Nobody should ever have to give up one of the two libraries.
     if (answers.length === 0) this.faults.push(`A device asks for a whole side: ${status.error}`);
     try {
       const choices = Object.fromEntries(answers.map(([{ key }, side]) => [key, side]));
-      for (const [item, side] of answers) this.#history.answer(item, side);
+      for (const [item, side] of answers) this.history.answer(item, side);
       await device.call(
         `${engine}resolve-conflicts.ts`,
         'resolveCloudSyncConflicts',
@@ -284,80 +284,80 @@ class Run {
       );
       return 'download';
     } catch (error) {
-      return this.#judge({ device } as Member, error as Error);
+      return this.judge({ device } as Member, error as Error);
     }
   }
 
-  async #judge({ device }: Member, error: Error): Promise<undefined> {
+  private async judge({ device }: Member, error: Error): Promise<undefined> {
     const text = `${error.name}: ${error.message}`;
-    if (brokenLine.test(text)) this.#count('broken');
-    else if (/password(Incorrect|Changed)|merge.changed/.test(text)) this.#count('asked again');
+    if (brokenLine.test(text)) this.count('broken');
+    else if (/password(Incorrect|Changed)|merge.changed/.test(text)) this.count('asked again');
     else if (error.name === 'LocalDirtyConflictError') {
-      const { mergeConflicts } = await this.#status(device);
-      this.#count(mergeConflicts ? 'conflicts' : 'races lost');
+      const { mergeConflicts } = await this.status(device);
+      this.count(mergeConflicts ? 'conflicts' : 'races lost');
     } else {
       this.faults.push(text);
-      this.#options.log(error.stack ?? text);
+      this.options.log(error.stack ?? text);
     }
     return undefined;
   }
 
   /** People don't wait for a sync to end. */
-  async #changeWhileSyncing(member: Member, after: number): Promise<void> {
-    const syncing = this.#sync(member);
+  private async changeWhileSyncing(member: Member, after: number): Promise<void> {
+    const syncing = this.sync(member);
     await sleep(after);
-    await this.#change(member);
+    await this.change(member);
     await syncing;
   }
 
   /** For whoever keeps the place: he can bring back what it has held. */
-  async #remember(): Promise<void> {
-    if (this.#options.drive || this.#random() < 0.7) return;
-    const envelope = await engineHere.downloadSyncProviderEnvelope(JSON.stringify(this.#options.direct));
-    if (envelope !== 'null' && envelope !== this.#held.at(-1)) this.#held.push(envelope);
+  private async remember(): Promise<void> {
+    if (this.options.drive || this.random() < 0.7) return;
+    const envelope = await engineHere.downloadSyncProviderEnvelope(this.options.direct);
+    if (envelope && !isDeepStrictEqual(envelope, this.held.at(-1))) this.held.push(envelope as SyncEnvelope);
   }
 
   /** The place loses everything, or goes back to an old snapshot, which may get a new number. */
-  async #spoilPlace(): Promise<void> {
-    const { drive, empty = drive?.empty, direct } = this.#options;
-    const [what, pick, number] = [this.#random(), this.#random(), this.#random()];
+  private async spoilPlace(): Promise<void> {
+    const { drive, empty = drive?.empty, direct } = this.options;
+    const [what, pick, number] = [this.random(), this.random(), this.random()];
     if (what < 0.3) {
       if (!empty) return;
       await empty();
-      this.#lostWithPlace.push(...this.#onlyInPlace.splice(0));
-      this.#count('emptied');
+      this.lostWithPlace.push(...this.onlyInPlace.splice(0));
+      this.count('emptied');
     } else if (drive) {
       await drive.rollBack(pick);
-      this.#count('rolled back');
+      this.count('rolled back');
     } else {
-      const old = this.#held[Math.floor(pick * this.#held.length)];
-      const now = JSON.parse(this.#held.at(-1) ?? 'null');
+      const old = this.held[Math.floor(pick * this.held.length)];
+      const now = this.held.at(-1);
       if (!old || !now) return;
-      const envelope = JSON.parse(old);
+      const envelope = { ...old };
       if (number < 0.7) Object.assign(envelope, { version: now.version + 5, updatedAt: Date.now() });
-      await engineHere.uploadSyncProviderEnvelope(JSON.stringify(direct), JSON.stringify(envelope));
-      this.#lostWithPlace.push(...this.#onlyInPlace.splice(0));
-      this.#count('rolled back');
+      await engineHere.uploadSyncProviderEnvelope(direct, envelope);
+      this.lostWithPlace.push(...this.onlyInPlace.splice(0));
+      this.count('rolled back');
     }
   }
 
-  async #dieWhileSyncing(member: Member, after: number): Promise<void> {
-    const syncing = this.#sync(member);
+  private async dieWhileSyncing(member: Member, after: number): Promise<void> {
+    const syncing = this.sync(member);
     await sleep(after);
     await member.device.kill();
     await syncing;
     member.device = await startSyncDevice(member.folder, member.options);
-    this.#count('killed');
+    this.count('killed');
   }
 
-  async #changePassword(member: Member, round: number): Promise<void> {
+  private async changePassword(member: Member, round: number): Promise<void> {
     const next = `password-${round}`;
     const session = await member.device.call<string>(
       `${engine}session-passphrase.ts`,
       'getCloudSyncSessionPassphrase',
     );
     if (!session) return;
-    this.#passwords.unshift(next);
+    this.passwords.unshift(next);
     try {
       await member.device.call(
         `${engine}change-passphrase.ts`,
@@ -366,58 +366,58 @@ class Run {
         next,
         true,
       );
-      this.#count('passwords');
+      this.count('passwords');
     } catch (error) {
       if (String(error).includes('resolveConflictBeforeChange')) return;
-      await this.#judge(member, error as Error);
+      await this.judge(member, error as Error);
     }
   }
 
-  async #workAsOldClient(): Promise<void> {
-    const { drive, direct } = this.#options;
-    const where = drive?.configOf(Math.floor(this.#random() * this.#members.length)) ?? direct;
-    const numbers = [this.#random(), this.#random()];
+  private async workAsOldClient(): Promise<void> {
+    const { drive, direct } = this.options;
+    const where = drive?.configOf(Math.floor(this.random() * this.members.length)) ?? direct;
+    const numbers = [this.random(), this.random()];
     // In the process of another device: there its keys are as cheap.
-    const [{ device }] = this.#members as [Member];
+    const [{ device }] = this.members as [Member];
     const change = await device.call<Change | null>(
       '#lab/simulation/old-client.ts',
       'changeAsOldClient',
       where,
-      this.#passwords,
-      `name-${++this.#names}`,
+      this.passwords,
+      `name-${++this.names}`,
       numbers,
     );
     if (!change) return;
-    this.#onlyInPlace.push(change);
-    this.#count('old client');
+    this.onlyInPlace.push(change);
+    this.count('old client');
   }
 
   /** An early client has no library here that outlives the place: only what a device has taken can't get lost. */
-  async #lookForTaken(): Promise<void> {
-    const lists = [this.#onlyInPlace, this.#lostWithPlace];
+  private async lookForTaken(): Promise<void> {
+    const lists = [this.onlyInPlace, this.lostWithPlace];
     if (lists.every(({ length }) => length === 0)) return;
     const names = await Promise.all(
-      this.#members.map(({ device }) =>
+      this.members.map(({ device }) =>
         device.call<string[]>('#lab/simulation/change-library.ts', 'listHostNames'),
       ),
     );
     const here = new Set(names.flat());
     for (const list of lists) {
       const [taken, others] = [true, false].map((isTaken) =>
-        list.filter(({ after }) => (here.has(String(after)) || this.#history.isBuiltOn(after)) === isTaken),
+        list.filter(({ after }) => (here.has(String(after)) || this.history.isBuiltOn(after)) === isTaken),
       ) as [Change[], Change[]];
-      for (const change of taken) this.#history.add(change);
+      for (const change of taken) this.history.add(change);
       list.splice(0, list.length, ...others);
     }
   }
 
-  #status(device: SyncDevice): Promise<CloudSyncStatus> {
+  private status(device: SyncDevice): Promise<CloudSyncStatus> {
     return device
       .call<CloudSyncStatus>(`${engine}cloud-sync-status.ts`, 'getCloudSyncStatus')
       .catch(() => ({ phase: 'idle', error: null, conflict: false }));
   }
 
-  #compare(first: SyncData, other: SyncData, number: number): void {
+  private compare(first: SyncData, other: SyncData, number: number): void {
     for (const [name, value] of Object.entries(first)) {
       const there = other[name as keyof SyncData];
       if (isDeepStrictEqual(value, there)) continue;
@@ -425,7 +425,7 @@ class Run {
     }
   }
 
-  #count(what: string): void {
+  private count(what: string): void {
     this.counts[what] = (this.counts[what] ?? 0) + 1;
   }
 }

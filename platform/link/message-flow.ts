@@ -48,60 +48,60 @@ export class MessageFlow<Outgoing extends Numbered, Incoming extends Numbered> {
   waitingSize = 0;
   readonly files = new ArrivedFiles();
 
-  readonly #handle: (message: Incoming) => void;
-  readonly #handleOutput: (frame: Frame) => void;
-  #socket: LinkSocket | null = null;
-  #waiting: Waiting[] = [];
-  readonly #replaceable = new Map<string, Waiting>();
-  #waitingFiles: Waiting[] = [];
-  #unconfirmed: Sent[] = [];
-  #unconfirmedSize = 0;
-  #unconfirmedFileSize = 0;
-  #sent = 0;
-  #handledSinceConfirmation = 0;
-  #confirmationTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly handle: (message: Incoming) => void;
+  private readonly handleOutput: (frame: Frame) => void;
+  private socket: LinkSocket | null = null;
+  private waiting: Waiting[] = [];
+  private readonly replaceable = new Map<string, Waiting>();
+  private waitingFiles: Waiting[] = [];
+  private unconfirmed: Sent[] = [];
+  private unconfirmedSize = 0;
+  private unconfirmedFileSize = 0;
+  private sent = 0;
+  private handledSinceConfirmation = 0;
+  private confirmationTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(handle: (message: Incoming) => void, handleOutput: (frame: Frame) => void = () => {}) {
-    this.#handle = handle;
-    this.#handleOutput = handleOutput;
+    this.handle = handle;
+    this.handleOutput = handleOutput;
   }
 
   get hasUnconfirmed(): boolean {
-    return this.#unconfirmed.length > 0;
+    return this.unconfirmed.length > 0;
   }
 
   /** Goes on over this socket, after both ends have told each other what they have. */
   attach(socket: LinkSocket, receivedThere: number): void {
-    this.#forget(receivedThere);
-    this.#socket = socket;
-    for (const { data } of this.#unconfirmed) socket.send(data);
-    this.#sendWaiting();
+    this.forget(receivedThere);
+    this.socket = socket;
+    for (const { data } of this.unconfirmed) socket.send(data);
+    this.sendWaiting();
   }
 
   detach(): void {
-    this.#socket = null;
-    clearTimeout(this.#confirmationTimer);
-    this.#confirmationTimer = undefined;
-    this.#handledSinceConfirmation = 0;
+    this.socket = null;
+    clearTimeout(this.confirmationTimer);
+    this.confirmationTimer = undefined;
+    this.handledSinceConfirmation = 0;
   }
 
   send(message: Unnumbered<Outgoing>, { files, ...options }: SendOptions = {}): void {
     // Written at once: the caller may change the objects later.
     const data = JSON.stringify(message);
     if (!files?.length) {
-      this.#enqueue({ data, ...options });
+      this.enqueue({ data, ...options });
       return;
     }
     for (const { channel, bytes } of files) {
       let start = 0;
       do {
         const piece = bytes.subarray(start, start + framePayloadLimit);
-        this.#waitingFiles.push({ data: createFrame(frameKind.bytes, channel, piece), isFile: true });
+        this.waitingFiles.push({ data: createFrame(frameKind.bytes, channel, piece), isFile: true });
         start += framePayloadLimit;
       } while (start < bytes.length);
     }
-    this.#waitingFiles.push({ data, isFile: true, ...options });
-    this.#sendWaiting();
+    this.waitingFiles.push({ data, isFile: true, ...options });
+    this.sendWaiting();
   }
 
   sendOutput(channel: number, text: string): void {
@@ -109,93 +109,93 @@ export class MessageFlow<Outgoing extends Numbered, Incoming extends Numbered> {
     while (rest.length > framePayloadLimit) {
       let end = framePayloadLimit;
       while (isInsideCharacter(rest[end])) end -= 1;
-      this.#enqueue({ data: createFrame(frameKind.output, channel, rest.subarray(0, end)) });
+      this.enqueue({ data: createFrame(frameKind.output, channel, rest.subarray(0, end)) });
       rest = rest.subarray(end);
     }
-    this.#enqueue({ data: createFrame(frameKind.output, channel, rest) });
+    this.enqueue({ data: createFrame(frameKind.output, channel, rest) });
   }
 
   /** Takes a message from the current socket. */
   receive(data: string | Uint8Array): void {
     const message = typeof data === 'string' ? (JSON.parse(data) as Incoming | Received) : readFrame(data);
     if ('type' in message && message.type === 'received') {
-      this.#forget((message as Received).upTo);
-      this.#sendWaiting();
+      this.forget((message as Received).upTo);
+      this.sendWaiting();
       return;
     }
     const { seq } = message as Numbered;
     if (seq <= this.received) return;
     if (seq !== this.received + 1) throw new Error(`Message ${this.received + 1} of the link is missing.`);
     this.received = seq;
-    this.#confirmSoon(data.length);
-    if (!('payload' in message)) this.#handle(message as Incoming);
+    this.confirmSoon(data.length);
+    if (!('payload' in message)) this.handle(message as Incoming);
     else if (message.kind === frameKind.bytes) this.files.add(message.channel, message.payload);
-    else this.#handleOutput(message);
+    else this.handleOutput(message);
   }
 
-  #enqueue(message: Waiting): void {
+  private enqueue(message: Waiting): void {
     if (message.replaces !== undefined) {
-      const earlier = this.#replaceable.get(message.replaces);
+      const earlier = this.replaceable.get(message.replaces);
       if (earlier) {
-        this.#waiting.splice(this.#waiting.lastIndexOf(earlier), 1);
+        this.waiting.splice(this.waiting.lastIndexOf(earlier), 1);
         this.waitingSize -= earlier.data.length;
       }
-      this.#replaceable.set(message.replaces, message);
+      this.replaceable.set(message.replaces, message);
     }
     this.waitingSize += message.data.length;
-    this.#waiting.push(message);
-    this.#sendWaiting();
+    this.waiting.push(message);
+    this.sendWaiting();
   }
 
-  #sendWaiting(): void {
-    while (this.#socket && this.#unconfirmedSize < unconfirmedLimit) {
-      const next = this.#waiting.shift();
+  private sendWaiting(): void {
+    while (this.socket && this.unconfirmedSize < unconfirmedLimit) {
+      const next = this.waiting.shift();
       if (next) {
         this.waitingSize -= next.data.length;
-        if (next.replaces !== undefined) this.#replaceable.delete(next.replaces);
-        this.#leave(next, this.#socket);
+        if (next.replaces !== undefined) this.replaceable.delete(next.replaces);
+        this.leave(next, this.socket);
         continue;
       }
-      const file = this.#unconfirmedFileSize < unconfirmedFileLimit ? this.#waitingFiles.shift() : undefined;
+      const file = this.unconfirmedFileSize < unconfirmedFileLimit ? this.waitingFiles.shift() : undefined;
       if (!file) return;
-      this.#leave(file, this.#socket);
+      this.leave(file, this.socket);
     }
   }
 
-  #leave({ data, isFile = false, onNumbered }: Waiting, socket: LinkSocket): void {
-    this.#sent += 1;
-    const seq = this.#sent;
+  private leave({ data, isFile = false, onNumbered }: Waiting, socket: LinkSocket): void {
+    this.sent += 1;
+    const seq = this.sent;
     if (typeof data === 'string') data = `{"seq":${seq},${data.slice(1)}`;
     else numberFrame(data, seq);
-    this.#unconfirmed.push({ seq, data, isFile });
-    this.#unconfirmedSize += data.length;
-    if (isFile) this.#unconfirmedFileSize += data.length;
+    this.unconfirmed.push({ seq, data, isFile });
+    this.unconfirmedSize += data.length;
+    if (isFile) this.unconfirmedFileSize += data.length;
     socket.send(data);
     onNumbered?.(seq);
   }
 
-  #forget(upTo: number): void {
+  private forget(upTo: number): void {
     let count = 0;
-    for (const { seq, data, isFile } of this.#unconfirmed) {
+    for (const { seq, data, isFile } of this.unconfirmed) {
       if (seq > upTo) break;
       count += 1;
-      this.#unconfirmedSize -= data.length;
-      if (isFile) this.#unconfirmedFileSize -= data.length;
+      this.unconfirmedSize -= data.length;
+      if (isFile) this.unconfirmedFileSize -= data.length;
     }
-    this.#unconfirmed.splice(0, count);
+    this.unconfirmed.splice(0, count);
   }
 
-  #confirmSoon(size: number): void {
-    this.#handledSinceConfirmation += size;
-    if (this.#handledSinceConfirmation >= confirmEvery.bytes) this.#confirm();
-    else this.#confirmationTimer ??= setTimeout(() => this.#confirm(), confirmEvery.milliseconds);
+  private confirmSoon(size: number): void {
+    this.handledSinceConfirmation += size;
+    if (this.handledSinceConfirmation >= confirmEvery.bytes) this.confirm();
+    else this.confirmationTimer ??= setTimeout(() => this.confirm(), confirmEvery.milliseconds);
   }
 
-  #confirm(): void {
-    clearTimeout(this.#confirmationTimer);
-    this.#confirmationTimer = undefined;
-    this.#handledSinceConfirmation = 0;
-    this.#socket?.send(JSON.stringify({ type: 'received', upTo: this.received } satisfies Received));
+  private confirm(): void {
+    clearTimeout(this.confirmationTimer);
+    this.confirmationTimer = undefined;
+    this.handledSinceConfirmation = 0;
+    this.socket?.send(JSON.stringify({ type: 'received', upTo: this.received } satisfies Received));
   }
 }
 

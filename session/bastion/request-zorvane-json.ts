@@ -19,7 +19,7 @@ export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
   if (!module?.zorvaneRequest) throw new AppError('errors:zorvane.nativeRequestMissing');
   const [method, path] = request.split(' ') as ['GET' | 'POST', string];
   const answer = await module.zorvaneRequest(
-    JSON.stringify(accessOf(profile)),
+    accessOf(profile),
     method,
     path + query,
     body ? JSON.stringify(body) : '',

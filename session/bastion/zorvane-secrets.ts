@@ -49,7 +49,7 @@ export async function sealZorvaneSecrets(
 export const deleteZorvaneSecrets = (handle: DatabaseHandle, profileId: string): Promise<void> =>
   handle.secrets.delete(secretName(profileId));
 
-export const withoutZorvaneSecrets = (settings: ZorvaneSettings): ZorvaneSettings => ({
+const withoutZorvaneSecrets = (settings: ZorvaneSettings): ZorvaneSettings => ({
   ...settings,
   profiles: settings.profiles.map(({ isLocked: _, ...profile }) => ({
     ...profile,

@@ -60,12 +60,12 @@ export const FileRow = memo(function FileRow({
           />
           <span className={styles.texts}>
             <span className={styles.head}>
-              <Text lines={1} className={styles.name}>
+              <Text lines={1} variant="rowName">
                 {name}
               </Text>
               {entry.isSymlink && <span className={styles.badge}>LINK</span>}
             </span>
-            <Text lines={1} className={styles.detail}>
+            <Text lines={1} variant="rowDetail" className={styles.detail}>
               {entryDetail(entry)}
             </Text>
           </span>

@@ -35,7 +35,7 @@ export function TransferTaskRow({
       <div className={styles.line}>
         <IconTile icon={badge} tone={hasFailed ? 'danger' : 'accent'} />
         <div className={styles.texts}>
-          <Text lines={1} className={styles.name}>
+          <Text lines={1} variant="rowName">
             {name}
           </Text>
           <Text

@@ -31,7 +31,6 @@ test('pictures come with the library, also under a new password, and none that i
 
   // Only other clients add pictures.
   const engine = createVelmoraSSH({ folder: root });
-  const text = JSON.stringify(config);
   const logos = ['cat.png', 'gone.png'].map((name) => ({ name, objectKey: `old/${name}`, sha256: digest }));
   const lists = {
     hosts: [],
@@ -46,13 +45,13 @@ test('pictures come with the library, also under a new password, and none that i
     JSON.stringify({ version: '1', exportedAt: 1, ...lists, assetLogos: logos }),
   );
   await engine.writeSyncProviderObject(
-    text,
+    config,
     'old/cat.png',
     btoa(await engine.encryptSyncAsset('one', picture)),
   );
   const facts = { version: 1, device: 'other', deviceId: 'other', updatedAt: 1 };
   const envelope = { ...facts, envelopeSha256: await sha256(data), data };
-  await engine.uploadSyncRemote(text, JSON.stringify(envelope), 'null');
+  await engine.uploadSyncRemote(config, envelope, null);
 
   const call = (device: SyncDevice, file: string, name: string, ...args: unknown[]) =>
     device.call<SyncReconcileResult>(`#sync/engine/${file}.ts`, name, ...args);

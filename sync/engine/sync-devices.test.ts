@@ -7,16 +7,16 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
-import type { JSONText } from '#contract/json-text.ts';
-import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { HostInput } from '#core/hosts/host.ts';
 import { startOfficialCloud } from '#lab/official-cloud.ts';
 import type { Change } from '#lab/simulation/change-library.ts';
 import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
 import { type SyncPlaces, startSyncPlaces } from '#lab/sync-places.ts';
+import { openPlace } from '#modules/velmora-ssh/sync/places/open-place.ts';
+import { dataFile } from '#modules/velmora-ssh/sync/places/place.ts';
 import { createServerKeys } from '#modules/velmora-ssh/sync/places/server-keys.ts';
-import { createTransportCalls } from '#modules/velmora-ssh/sync/transport-calls.ts';
 import type { CloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncReconcileResult } from './reconcile.ts';
 import type { SyncConfigurationRequest } from './save-configuration.ts';
@@ -35,16 +35,20 @@ afterAll(async () => {
 });
 
 /** What whoever keeps the place can do with it. */
-function keeperOf(config: CloudSyncConfig) {
-  const calls = createTransportCalls({
+function keeperOf(config: NativeSyncConfig) {
+  const place = openPlace(config, {
     serverKeys: createServerKeys(join(root, 'keeper-keys')),
     locate: async (uri) => fileURLToPath(uri),
   });
-  const text = JSON.stringify(config);
+  const find = async () => {
+    const file = await place.read(dataFile);
+    if (!file || file === 'unchanged') throw new Error('The place is empty.');
+    return file;
+  };
   return {
-    read: () => calls.downloadSyncProviderEnvelope(text) as Promise<JSONText<SyncEnvelope>>,
-    write: (envelope: string) => calls.uploadSyncProviderEnvelope(text, envelope),
-    close: calls.closePlaces,
+    read: async () => String((await find()).content),
+    write: async (text: string) => void (await place.replaceData(Buffer.from(text), (await find()).mark)),
+    close: () => place.close(),
   };
 }
 

@@ -1,13 +1,6 @@
 import { type Failure, failureWords } from '#contract/failure.ts';
-import type { JSONText } from '#contract/json-text.ts';
-import { parseLongJSON, recordAsJSON } from '#contract/long-json.ts';
 import type { ChangedHostKey } from '#contract/ssh/session.ts';
-import type {
-  SyncRemoteSnapshot as ReadRemote,
-  SyncObject,
-  SyncRemoteMark,
-  SyncTransportCalls,
-} from '#contract/ssh/sync.ts';
+import type { SyncRemoteMark, SyncTransportCalls } from '#contract/ssh/sync.ts';
 import type { CloudSyncConfig, NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { AppError } from '#core/errors/app-error.ts';
@@ -16,7 +9,7 @@ import { platform } from '#platform/platform.ts';
 import { fetchOfficialSyncSession } from '#sync/access/official-sync-route.ts';
 import { requireOwner } from '#sync/access/sync-access.ts';
 import { requiresRegionConfirmation } from '#sync/access/sync-region.ts';
-import { checkEnvelope, readEnvelope } from './sync-envelope-format.ts';
+import { checkEnvelope } from './sync-envelope-format.ts';
 import {
   ProviderVersionConflictError,
   type SyncProvider,
@@ -31,13 +24,12 @@ export const nativeSyncProvider: SyncProvider = {
   },
 
   async download(config) {
-    const text = await call('downloadSyncProviderEnvelope', config);
-    return text === 'null' ? null : readEnvelope(text);
+    const envelope = await call('downloadSyncProviderEnvelope', config);
+    return envelope && checkEnvelope(envelope);
   },
 
   async readRemote(config, previous) {
-    const text = await call('readSyncRemote', config, markOf(previous));
-    const answer = parseLongJSON(text) as ReadRemote | 'unchanged';
+    const answer = await call('readSyncRemote', config, markOf(previous));
     if (answer === 'unchanged') {
       if (!previous) throw new AppError('errors:sync.invalidEnvelope');
       return previous;
@@ -47,10 +39,8 @@ export const nativeSyncProvider: SyncProvider = {
   },
 
   async upload(config, envelope, baseline) {
-    const text = recordAsJSON(envelope, 'data');
     try {
-      const answer = await call('uploadSyncRemote', config, text, markOf(baseline));
-      const mark: SyncRemoteMark | null = JSON.parse(answer);
+      const mark = await call('uploadSyncRemote', config, envelope, markOf(baseline));
       return mark && { ...mark, envelope };
     } catch (error) {
       if (rawErrorMessage(error).includes(failureWords.syncConflict))
@@ -60,7 +50,7 @@ export const nativeSyncProvider: SyncProvider = {
   },
 
   async readObject(config, key) {
-    const object: SyncObject = JSON.parse(await call('readSyncProviderObject', config, key));
+    const object = await call('readSyncProviderObject', config, key);
     return object.exists ? object.contentBase64 || null : null;
   },
 
@@ -70,9 +60,7 @@ export const nativeSyncProvider: SyncProvider = {
 };
 
 type Transports = Omit<SyncTransportCalls, 'acceptSyncServerKey' | 'forgetSyncServerKey'>;
-type Rest<Call> = Call extends (config: JSONText<NativeSyncConfig>, ...rest: infer Others) => unknown
-  ? Others
-  : never;
+type Rest<Call> = Call extends (config: NativeSyncConfig, ...rest: infer Others) => unknown ? Others : never;
 
 async function call<Name extends keyof Transports>(
   name: Name,
@@ -104,21 +92,20 @@ function requireEngine(): VelmoraSSHModule {
 }
 
 /** What the engine knows the cloud again by. The snapshot itself stays here. */
-const markOf = (snapshot: SyncRemoteSnapshot | null): JSONText<SyncRemoteMark | null> =>
-  JSON.stringify(
-    snapshot?.mark === undefined ? null : { mark: snapshot.mark, fullCheckedAt: snapshot.fullCheckedAt },
-  );
+const markOf = (snapshot: SyncRemoteSnapshot | null): SyncRemoteMark | null =>
+  snapshot?.mark === undefined ? null : { mark: snapshot.mark, fullCheckedAt: snapshot.fullCheckedAt };
 
-async function nativeConfig(config: CloudSyncConfig): Promise<JSONText<NativeSyncConfig>> {
+async function nativeConfig(config: CloudSyncConfig): Promise<NativeSyncConfig> {
   // The engine has no use for the last synced data, which can have megabytes.
-  const { lastSyncData, ...settings } = config;
-  if (config.provider === 'local_folder' && !config.localFolder.root) {
+  const { lastSyncData, provider, ...settings } = config;
+  if (provider === 'icloud') throw new AppError('errors:sync.publicSdkRequired');
+  if (provider === 'local_folder' && !config.localFolder.root) {
     throw new AppError('errors:sync.folderRequired');
   }
-  if (config.provider !== 'official') return JSON.stringify(settings);
+  if (provider !== 'official') return { ...settings, provider };
   await requireOwner(config);
   const session = await fetchOfficialSyncSession(config.ownerAccountId);
   if (requiresRegionConfirmation(config, session)) throw new AppError('sync:region.confirmRequired');
   const { baseUrl: baseURL, accessToken, expiresAt } = session;
-  return JSON.stringify({ ...settings, official: { baseURL, accessToken, expiresAt } });
+  return { ...settings, provider, official: { baseURL, accessToken, expiresAt } };
 }

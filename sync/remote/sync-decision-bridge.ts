@@ -12,13 +12,7 @@ export async function mergeWithSyncSDK(
   remote: SyncData,
   resolutions: SyncResolutions = {},
 ): Promise<{ data?: SyncData; conflicts?: SyncConflictItem[] }> {
-  const answer = await requireRules().mergeSyncSnapshots(
-    JSON.stringify(past),
-    JSON.stringify(local),
-    JSON.stringify(remote),
-    JSON.stringify(resolutions),
-  );
-  return JSON.parse(answer);
+  return requireRules().mergeSyncSnapshots(asWritten(past), asWritten(local), asWritten(remote), resolutions);
 }
 
 export async function planSyncAssetUploads(
@@ -27,20 +21,18 @@ export async function planSyncAssetUploads(
   passphrase: string,
 ): Promise<SyncAssetPlan> {
   if (current.length === 0) return { assets: [], uploadKeys: [] };
-  const answer = await requireRules().planSyncAssetUploads(
-    JSON.stringify(current),
-    JSON.stringify(previous),
-    passphrase,
-  );
-  return JSON.parse(answer);
+  return requireRules().planSyncAssetUploads(current, previous, passphrase);
 }
 
 /** Rejects when the content isn't the picture that the record describes. */
 export async function validateSyncAssetLogo(logo: SyncAssetLogo, contentBase64: string): Promise<void> {
   const engine = requireRules();
   if (!engine.validateSyncAssetLogo) throw new AppError('errors:sync.assetValidationMissing');
-  await engine.validateSyncAssetLogo(JSON.stringify(logo), contentBase64);
+  await engine.validateSyncAssetLogo(logo, contentBase64);
 }
+
+/** As a snapshot tells it: a field that is undefined is missing there, and would count as a difference. */
+const asWritten = <Data>(data: Data): Data => JSON.parse(JSON.stringify(data));
 
 function requireRules(): VelmoraSSHModule {
   const engine = platform().modules.find('VelmoraSSH');

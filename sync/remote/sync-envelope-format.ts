@@ -1,15 +1,10 @@
-import { requireModestJSON } from '#contract/foreign-json.ts';
-import { parseLongJSON } from '#contract/long-json.ts';
+import type { FoundEnvelope } from '#contract/ssh/sync.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { sha256 } from './sha256.ts';
 
-export const readEnvelope = async (text: string): Promise<SyncEnvelope> =>
-  checkEnvelope(parseRecord(text) ?? {});
-
-/** The same for what is parsed already. Checks the digest. */
-export async function checkEnvelope(envelope: Partial<SyncEnvelope>): Promise<SyncEnvelope> {
+/** What was found in the cloud, if it is whole. */
+export async function checkEnvelope(envelope: FoundEnvelope): Promise<SyncEnvelope> {
   const { data, version, device, deviceId, updatedAt, envelopeSha256: expected } = envelope;
   if (typeof data !== 'string' || !data) throw new AppError('errors:sync.invalidEnvelope');
   if (typeof version !== 'number' || !(version > 0)) throw new AppError('errors:sync.invalidMetadata');
@@ -30,17 +25,3 @@ export const matchesEnvelopeSignature = (signature: string, envelope: SignedFiel
 
 type SignedFields = Pick<SyncEnvelope, 'version'> &
   Partial<Pick<SyncEnvelope, 'updatedAt' | 'deviceId' | 'envelopeSha256'>>;
-
-/** It has six. Later versions may have more. */
-const mostFields = 1000;
-
-/** The parser's own message would quote what a server has sent. */
-function parseRecord(text: string): Record<string, unknown> | null {
-  try {
-    requireModestJSON(text, mostFields);
-    const value = parseLongJSON(text);
-    return isPlainRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
-}

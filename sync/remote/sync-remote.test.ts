@@ -12,7 +12,7 @@ import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';
 import { nativeSyncProvider } from './native-sync-provider.ts';
 import { sha256 } from './sha256.ts';
-import { envelopeSignature, matchesEnvelopeSignature, readEnvelope } from './sync-envelope-format.ts';
+import { checkEnvelope, envelopeSignature, matchesEnvelopeSignature } from './sync-envelope-format.ts';
 import { ProviderVersionConflictError } from './sync-provider.ts';
 import {
   hasSameSyncTarget,
@@ -44,14 +44,14 @@ const envelope = async (version: number): Promise<SyncEnvelope> => ({
 
 test('an envelope is whole, or says what is wrong with it', async () => {
   const sent = await envelope(3);
-  expect(await readEnvelope(JSON.stringify(sent))).toEqual(sent);
-  for (const [text, key] of [
-    ['<html>', 'errors:sync.invalidEnvelope'],
-    ['{"data":""}', 'errors:sync.invalidEnvelope'],
-    [JSON.stringify({ data: sent.data }), 'errors:sync.invalidMetadata'],
-    [JSON.stringify({ ...sent, data: 'other' }), 'errors:sync.metadataMismatch'],
+  expect(await checkEnvelope(sent)).toEqual(sent);
+  for (const [found, key] of [
+    [{}, 'errors:sync.invalidEnvelope'],
+    [{ data: '' }, 'errors:sync.invalidEnvelope'],
+    [{ data: sent.data }, 'errors:sync.invalidMetadata'],
+    [{ ...sent, data: 'other' }, 'errors:sync.metadataMismatch'],
   ] as const) {
-    await expect(readEnvelope(text)).rejects.toThrow(key);
+    await expect(checkEnvelope(found)).rejects.toThrow(key);
   }
   const signature = envelopeSignature(sent);
   expect(signature).toBe(`v:3|t:5|d:d|h:${sent.envelopeSha256}`);

@@ -1,5 +1,5 @@
 import { ChevronLeft, LayoutGrid } from 'lucide-react';
-import { ToolbarButton } from '#terminal/keys/toolbar-button.tsx';
+import { DockButton } from '#tools/panel/dock-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import type { DockToolProps } from './dock-tools.tsx';
@@ -19,7 +19,7 @@ export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
   const tools = offeredTools(session).filter(({ isInTopBar }) => isInTopBar);
   return (
     <div className={styles.bar}>
-      <ToolbarButton
+      <DockButton
         icon={ChevronLeft}
         accessibilityLabel={t('back')}
         onPress={() => {
@@ -29,7 +29,7 @@ export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
       />
       <SessionChips {...of} />
       {tools.map((tool) => (
-        <ToolbarButton
+        <DockButton
           key={tool.id}
           icon={tool.icon}
           accessibilityLabel={t(tool.label)}
@@ -37,7 +37,7 @@ export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
           onPress={() => openTool(tool, of)}
         />
       ))}
-      <ToolbarButton
+      <DockButton
         icon={LayoutGrid}
         accessibilityLabel={t('tools')}
         expanded={isOpen}

@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
 import type { DockerStatus } from '#contract/ssh/docker.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { RefreshButton } from '#tools/panel/panel-button.tsx';
+import { RefreshButton } from '#tools/panel/dock-button.tsx';
 import { Kept } from '#tools/sheet/kept.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';

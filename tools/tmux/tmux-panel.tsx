@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { type TmuxSession, tmuxSessionName } from '#contract/ssh/tmux.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { DockToolProps } from '#terminal/dock/dock-tools.tsx';
-import { PanelButton, RefreshButton } from '#tools/panel/panel-button.tsx';
+import { DockButton, RefreshButton } from '#tools/panel/dock-button.tsx';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { ToolPanel } from '#tools/panel/tool-panel.tsx';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
@@ -36,7 +36,7 @@ export function TmuxPanel({ session }: DockToolProps) {
       actions={
         <>
           {currentName && (
-            <PanelButton
+            <DockButton
               icon={LogOut}
               label={t('tmux.exit')}
               accessibilityLabel={t('tmux.exitLabel')}
@@ -44,7 +44,7 @@ export function TmuxPanel({ session }: DockToolProps) {
               onPress={tmux.exit}
             />
           )}
-          <PanelButton
+          <DockButton
             icon={Plus}
             label={t('tmux.create')}
             accessibilityLabel={t('tmux.createLabel')}
@@ -155,13 +155,13 @@ function TmuxSessionRow({
           </Text>
         </span>
       </button>
-      <PanelButton
+      <DockButton
         icon={Pencil}
         accessibilityLabel={t('tmux.editLabel', { name })}
         disabled={disabled}
         onPress={onRename}
       />
-      <PanelButton
+      <DockButton
         icon={Trash2}
         tone="danger"
         accessibilityLabel={t('tmux.destroyLabel', { name })}

@@ -93,9 +93,11 @@ export function ActionSheet({
               />
             )}
             <span className={styles.texts}>
-              <Text className={styles.label}>{action.label}</Text>
+              <Text variant="rowName" className={styles.label}>
+                {action.label}
+              </Text>
               {action.detail && (
-                <Text lines={2} className={styles.detail}>
+                <Text lines={2} variant="rowDetail">
                   {action.detail}
                 </Text>
               )}

@@ -16,7 +16,7 @@ export function SegmentedSettingRow<Value extends string>({
 }: SegmentedSettingRowProps<Value>) {
   return (
     <div className={styles.row}>
-      <Text className={styles.label}>{label}</Text>
+      <Text variant="rowName">{label}</Text>
       <CompactSegmentedControl accessibilityLabel={label} fullWidth {...control} />
     </div>
   );

@@ -62,7 +62,9 @@ export function SettingsRow({
         )}
       </span>
       <span className={styles.texts}>
-        <Text className={styles.title}>{title}</Text>
+        <Text variant="rowName" className={styles.title}>
+          {title}
+        </Text>
         {subtitle && <Text className={styles.subtitle}>{subtitle}</Text>}
       </span>
       {value && !busy && <Text className={styles.value}>{value}</Text>}

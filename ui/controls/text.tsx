@@ -3,7 +3,7 @@ import { classNames } from './class-names.ts';
 import styles from './text.module.css';
 
 export interface TextProps extends ComponentPropsWithRef<'span'> {
-  variant?: 'title' | 'subtitle' | 'body' | 'label' | 'caption' | 'code';
+  variant?: 'title' | 'subtitle' | 'body' | 'label' | 'caption' | 'code' | 'rowName' | 'rowDetail';
   /** The element that says what the text is: a heading, a paragraph. */
   as?: 'span' | 'p' | 'div' | 'h1' | 'h2' | 'h3' | 'code' | 'pre';
   /** A longer text is cut short after so many lines. */

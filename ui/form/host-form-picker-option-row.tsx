@@ -40,10 +40,10 @@ export function HostFormPickerOptionRow({
     >
       {icon && <IconTile icon={icon} tone={selected ? 'chosen' : 'muted'} />}
       <span className={styles.texts}>
-        <Text className={styles.label} style={labelStyle}>
+        <Text variant="rowName" style={labelStyle}>
           {label}
         </Text>
-        {detail && <Text className={styles.detail}>{detail}</Text>}
+        {detail && <Text variant="rowDetail">{detail}</Text>}
       </span>
       {selected && <Check size={19} strokeWidth={2.4} className={styles.mark} />}
       {accessory}

@@ -14,7 +14,16 @@ import { Text } from '#ui/controls/text.tsx';
 import styles from './gallery.module.css';
 import { longName } from './sample-texts.ts';
 
-const textVariants = ['title', 'subtitle', 'body', 'label', 'caption', 'code'] as const;
+const textVariants = [
+  'title',
+  'subtitle',
+  'body',
+  'label',
+  'caption',
+  'rowName',
+  'rowDetail',
+  'code',
+] as const;
 const buttons = [
   ['default', 'common:actions.add'],
   ['danger', 'common:actions.delete'],

@@ -59,16 +59,16 @@ export function LibraryRow({
         className={tone === 'violet' && !selected ? styles.violet : undefined}
       />
       <span className={styles.texts}>
-        <Text lines={selected === undefined ? 1 : 2} className={styles.title}>
+        <Text lines={selected === undefined ? 1 : 2} variant="rowName" className={styles.title}>
           {title}
         </Text>
         {detail && (
-          <Text lines={1} className={classNames(styles.detail, isCode && styles.code)}>
+          <Text lines={1} variant="rowDetail" className={isCode ? styles.code : undefined}>
             {detail}
           </Text>
         )}
         {note && (
-          <Text lines={1} className={styles.detail}>
+          <Text lines={1} variant="rowDetail">
             {note}
           </Text>
         )}

@@ -17,11 +17,11 @@ export class ScreenContent extends Component<{ path: Path }, { hasFailed: boolea
 
   override render(): ReactNode {
     const { path } = this.props;
-    if (this.state.hasFailed) return <ScreenFailure path={path} onRetry={this.#retry} />;
+    if (this.state.hasFailed) return <ScreenFailure path={path} onRetry={this.retry} />;
     return <LoadedScreen path={path} />;
   }
 
-  #retry = async () => {
+  private retry = async () => {
     await loadScreen(this.props.path);
     this.setState({ hasFailed: false });
   };

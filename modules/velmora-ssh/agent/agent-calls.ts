@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { failureWords } from '#contract/failure.ts';
-import type { AgentCalls, AgentChannel, AgentCommand, AgentStartRequest } from '#contract/ssh/agent.ts';
+import type { AgentCalls, AgentChannel } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
@@ -9,7 +9,7 @@ import type { FindLogin } from './hosts/connect-host.ts';
 import { type Network, openNetwork } from './web/fetch-page.ts';
 
 export interface AgentFamily extends AgentCalls {
-  /** The record itself, which grows on. Null once the session is closed. */
+  /** Null once the session is closed. */
   findConversation(aiSessionId: string): AIConversation | null;
   endAgents(): void;
 }
@@ -28,31 +28,29 @@ export function createAgentCalls(
   };
 
   return {
-    async startAI(text) {
-      const request: AgentStartRequest = JSON.parse(text);
+    async startAI(request) {
       const aiSessionId = randomUUID();
       const agent = createAgentSession(aiSessionId, request, {
         sessions,
         findLogin,
         network,
-        emit: (event, number) =>
-          events.emit('onAIEvent', { aiSessionId, number, eventJSON: JSON.stringify(event) }),
+        emit: (event, number) => events.emit('onAIEvent', { aiSessionId, number, event }),
       });
       agents.set(aiSessionId, agent);
       return aiSessionId;
     },
     async sendAI(aiSessionId, command) {
-      find(aiSessionId).send(JSON.parse(command) as AgentCommand);
+      find(aiSessionId).send(command);
     },
     async closeAI(aiSessionId) {
       agents.get(aiSessionId)?.close();
       agents.delete(aiSessionId);
     },
     async listAI() {
-      return JSON.stringify([...agents.values()].map((agent) => agent.describe()));
+      return [...agents.values()].map((agent) => agent.describe());
     },
     async takeOverAI(aiSessionId) {
-      return JSON.stringify(find(aiSessionId).state());
+      return find(aiSessionId).state();
     },
     findConversation: (aiSessionId) => agents.get(aiSessionId)?.state().conversation ?? null,
     endAgents() {

@@ -77,7 +77,7 @@ test('is found and taken over by another page, in the middle of its work', async
   chat.answer = undefined;
   // The page is gone.
   agent.engine.leaveSessions();
-  const [live] = JSON.parse(await agent.engine.listAI());
+  const [live] = await agent.engine.listAI();
   expect(live).toMatchObject({ aiSessionId: chat.id, scopeKind: 'global', busy: true });
   const state = await chat.state();
   expect(state.queuedPrompts).toEqual([{ clientMessageId: 'message-2', text: 'second' }]);

@@ -164,7 +164,10 @@ export function createAgentSession(
       }
       conversation.cutBefore(message);
       conversation.countAnew(fixed);
-      emitFor(conversation)({ type: 'conversation_rewound', conversation: record });
+      emitFor(conversation)({
+        type: 'conversation_rewound',
+        conversation: conversation.now(),
+      });
       queue.unshift(prompt);
       workOff();
     },
@@ -218,7 +221,7 @@ export function createAgentSession(
     describe,
     state: () => ({
       ...describe(),
-      conversation: conversation.record,
+      conversation: conversation.now(),
       queuedPrompts: queue.map(({ clientMessageId, text }) => ({ clientMessageId, text })),
       ...(streamingMessageId && { streamingMessageId }),
       lastEvent,

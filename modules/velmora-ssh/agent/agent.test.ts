@@ -210,7 +210,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       'awaiting_approval running succeeded',
     ]);
     expect(await readFile(`${lab.folder}/home/rode`, 'utf8')).toBe('once\n');
-    expect(JSON.parse(await agent.engine.listAI())).toMatchObject([{ terminalSessionId: next }]);
+    expect(await agent.engine.listAI()).toMatchObject([{ terminalSessionId: next }]);
   });
 
   test('has only the shell on restricted devices', async () => {

@@ -117,15 +117,14 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
 
   async function startChat(scope: Scope, options: StartOptions): Promise<LabChat> {
     const request = startRequest(service.url, scope, options);
-    const id = await engine.startAI(JSON.stringify(request));
+    const id = await engine.startAI(structuredClone(request));
     const log: AgentEvent[] = [];
     const watchers = new Set<() => void>();
-    const send = (command: AgentCommand) => engine.sendAI(id, JSON.stringify(command));
+    const send = (command: AgentCommand) => engine.sendAI(id, command);
     let count = 0;
 
-    engine.listen('onAIEvent', ({ aiSessionId, eventJSON }) => {
+    engine.listen('onAIEvent', ({ aiSessionId, event }) => {
       if (aiSessionId !== id) return;
-      const event: AgentEvent = JSON.parse(eventJSON);
       log.push(event);
       if (event.type === 'tool_execution') respond(event.execution);
       for (const watcher of watchers) watcher();
@@ -165,7 +164,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
     };
     const idle = async (start = 0): Promise<AIConversation> => {
       await seenSince(start, ({ type }) => type === 'idle');
-      return JSON.parse(await engine.takeOverAI(id)).conversation;
+      return (await engine.takeOverAI(id)).conversation;
     };
     const executions = () => {
       const latest = new Map<string, ToolExecution>();
@@ -183,7 +182,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
       idle: () => idle(),
       executions,
       seen: (look) => seenSince(0, look),
-      state: async () => JSON.parse(await engine.takeOverAI(id)),
+      state: () => engine.takeOverAI(id),
       async prompt(text, policy) {
         const clientMessageId = `message-${++count}`;
         const { model = 'model-1' } = options.profile ?? {};

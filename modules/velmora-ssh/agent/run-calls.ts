@@ -1,5 +1,5 @@
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
-import { createLimit } from '#modules/velmora-ssh/sftp/limit.ts';
+import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import type { AgentHost, AgentHosts } from './hosts/agent-host.ts';
 import { type CallContext, runCall, type TakeTurn } from './run-call.ts';
 import { ofHost } from './tools/host-arguments.ts';

@@ -13,8 +13,7 @@ const certificates = mkdtempSync(join(tmpdir(), 'instance.'));
 const usualAuthorities = getCACertificates();
 const { zorvaneRequest } = createBastionCalls();
 const impatient = createBastionCalls({ timeLimitSec: 1 });
-const ask = (access: BastionAccess, path = '/api/portal/snippets') =>
-  zorvaneRequest(JSON.stringify(access), 'GET', path, '');
+const ask = (access: BastionAccess, path = '/api/portal/snippets') => zorvaneRequest(access, 'GET', path, '');
 const file = (name: string) => readFileSync(join(certificates, name));
 
 let open: LabInstance;
@@ -49,9 +48,7 @@ function misbehave({ url = '' }: IncomingMessage, response: ServerResponse) {
 test('a request carries its body and all that opens the doors', async () => {
   const access = { ...open.access, basicAuthEnabled: true, basicAuthUsername: 'jürgen' };
   const body = '{"name":"é"}';
-  expect(await zorvaneRequest(JSON.stringify(access), 'POST', '/api/account/ssh-keys?a=b', body)).toBe(
-    '{"ok":true}',
-  );
+  expect(await zorvaneRequest(access, 'POST', '/api/account/ssh-keys?a=b', body)).toBe('{"ok":true}');
   expect(open.requests.at(-1)).toMatchObject({
     method: 'POST',
     path: '/bastion/api/account/ssh-keys?a=b',
@@ -110,11 +107,7 @@ const failures: [string, () => Promise<string>, object][] = [
   ['a fault of the instance', () => ask(open.access, '/502'), { status: 502 }],
   ['a wrong token', () => ask({ ...open.access, token: 'SECRET' }), { status: 401 }],
   ['a redirect', () => ask(open.access, '/elsewhere'), { status: 307 }],
-  [
-    'silence',
-    () => impatient.zorvaneRequest(JSON.stringify(open.access), 'GET', '/silent', ''),
-    { code: 'ETIMEDOUT' },
-  ],
+  ['silence', () => impatient.zorvaneRequest(open.access, 'GET', '/silent', ''), { code: 'ETIMEDOUT' }],
   ['half an answer', () => ask(open.access, '/broken'), { code: 'ECONNRESET' }],
   ['an answer without end', () => ask(open.access, '/endless'), { message: /too long/ }],
   ['a missing client certificate', () => ask(guarded.access), { message: /certificate|ECONNRESET|EPIPE/ }],

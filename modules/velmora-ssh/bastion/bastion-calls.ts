@@ -1,4 +1,4 @@
-import type { BastionAccess, BastionCalls } from '#contract/ssh/bastion.ts';
+import type { BastionCalls } from '#contract/ssh/bastion.ts';
 import { asRejection } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { startDeadline } from '#modules/velmora-ssh/connection/deadline.ts';
 import { instanceAddress, serverOf } from './instance-address.ts';
@@ -6,8 +6,7 @@ import { requestInstance } from './instance-request.ts';
 
 export function createBastionCalls({ timeLimitSec = 30 } = {}): BastionCalls {
   return {
-    async zorvaneRequest(config, method, path, body) {
-      const access = JSON.parse(config) as BastionAccess;
+    async zorvaneRequest(access, method, path, body) {
       const deadline = startDeadline(serverOf(instanceAddress(access.baseUrl, path)), timeLimitSec);
       try {
         return await requestInstance(access, method, path, body, deadline.signal);

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
+import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { isDirectory } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
-import { createLimit, type Limit } from './limit.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
 /** Folders that are read at the same time. Servers keep a limited number of them open. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseLongJSON, recordAsJSON } from '#contract/long-json.ts';
+import { recordAsJSON } from '#contract/long-json.ts';
 import { readEnvelope } from './envelope-text.ts';
 
 const data = `velmora1:${'+/Ab'.repeat(500_000)}==`;
@@ -12,9 +12,7 @@ test.each([
   ['with escapes that nobody needs', JSON.stringify(envelope).replaceAll('/', '\\/')],
   ['short', JSON.stringify(others)],
 ])('an envelope arrives as it was: %s', async (_, text) => {
-  const read = await readEnvelope(Buffer.from(text));
-  expect(parseLongJSON(read)).toEqual(JSON.parse(text));
-  expect(JSON.parse(read)).toEqual(JSON.parse(text));
+  expect(await readEnvelope(Buffer.from(text))).toEqual(JSON.parse(text));
 });
 
 test.each([

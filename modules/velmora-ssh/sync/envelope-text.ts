@@ -1,9 +1,8 @@
 import { setImmediate as letOthersWork } from 'node:timers/promises';
 import { failureWords } from '#contract/failure.ts';
 import { requireModestJSON } from '#contract/foreign-json.ts';
-import type { JSONText } from '#contract/json-text.ts';
 import { parsePieces, splitAtLongTexts } from '#contract/long-json.ts';
-import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { FoundEnvelope } from '#contract/ssh/sync.ts';
 import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 
 /** It has six fields. Later versions may have more. */
@@ -14,26 +13,14 @@ const worker = new URL('./envelope-worker.ts', import.meta.url);
 const limits = { timeMs: 20_000, memoryMb: 512 };
 
 /** The envelope in a place's data file, which anybody may have written. Throws unless it is JSON of an object. */
-export async function readEnvelope(content: Buffer): Promise<JSONText<SyncEnvelope>> {
-  try {
-    const pieces = await readPieces(content);
-    if (!isRecord(parsePieces(pieces))) throw new Error('This is no envelope.');
-    // Added, they are copied only once somebody reads the whole.
-    return pieces.reduce((joined, piece) => joined + piece, '');
-  } catch {
-    // The parser's own message would quote what it has read.
-    throw new Error(failureWords.syncDataDamaged);
-  }
-}
-
-/** Null when it is none. */
-export async function parseEnvelope(content: Buffer): Promise<Record<string, unknown> | null> {
+export async function readEnvelope(content: Buffer): Promise<FoundEnvelope> {
   try {
     const value = parsePieces(await readPieces(content));
-    return isRecord(value) ? value : null;
+    if (isRecord(value)) return value;
   } catch {
-    return null;
+    // The parser's own message would quote what it has read.
   }
+  throw new Error(failureWords.syncDataDamaged);
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

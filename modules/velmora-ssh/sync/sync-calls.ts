@@ -32,12 +32,9 @@ function createCipherCalls(cipher: SyncCipher): SyncCipherCalls {
 
 function createRuleCalls(cipher: SyncCipher): SyncRuleCalls {
   return {
-    mergeSyncSnapshots: async (past, local, remote, choices) =>
-      JSON.stringify(
-        mergeSnapshots(JSON.parse(past), JSON.parse(local), JSON.parse(remote), JSON.parse(choices)),
-      ),
+    mergeSyncSnapshots: async (past, local, remote, choices) => mergeSnapshots(past, local, remote, choices),
     planSyncAssetUploads: async (current, previous, password) =>
-      JSON.stringify(await planLogos(JSON.parse(current), JSON.parse(previous), password, cipher)),
-    validateSyncAssetLogo: async (logo, content) => checkLogo(JSON.parse(logo), content),
+      planLogos(current, previous, password, cipher),
+    validateSyncAssetLogo: async (logo, content) => checkLogo(logo, content),
   };
 }

@@ -3,7 +3,7 @@ import type { ApprovalReview } from '#contract/ssh/agent-tools.ts';
 import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import type { Step } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import { createLimit } from '#modules/velmora-ssh/sftp/limit.ts';
+import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { decide } from './decide.ts';
 import { type Reviewer, reviewStep } from './review-step.ts';
 import { plainName, type UserWords } from './user-words.ts';

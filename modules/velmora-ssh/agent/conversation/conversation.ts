@@ -14,6 +14,8 @@ import { countTokens } from './count-tokens.ts';
 /** What was said and done, in the order of events. The app keeps the record and hands it back. */
 export interface Conversation {
   readonly record: AIConversation;
+  /** The record as it is now, whatever comes to it later. */
+  now(): AIConversation;
   addUser(message: Pick<UserMessage, 'content' | 'modelContent' | 'clientMessageId'>): UserMessage;
   /** A message that an answer streams into. */
   beginAnswer(): AssistantMessage;
@@ -69,6 +71,12 @@ export function createConversation(record: AIConversation): Conversation {
 
   return {
     record,
+    now: () => ({
+      ...record,
+      // All that lies deeper is replaced, never changed.
+      messages: messages.map((message) => ({ ...message })),
+      ...(record.usage && { usage: { ...record.usage } }),
+    }),
     contextTokens: () => context,
     addUser(message) {
       const added: UserMessage = { id: randomUUID(), role: 'user', createdAt: Date.now(), ...message };

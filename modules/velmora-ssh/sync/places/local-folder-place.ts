@@ -1,4 +1,4 @@
-import { parseEnvelope } from '#modules/velmora-ssh/sync/envelope-text.ts';
+import { readEnvelope } from '#modules/velmora-ssh/sync/envelope-text.ts';
 import { openDiskFolder } from './disk-folder.ts';
 import { createFolderPlace } from './folder-place.ts';
 import { dataFile, type Place } from './place.ts';
@@ -10,11 +10,16 @@ export function createLocalFolderPlace(find: () => Promise<string>): Place {
   const place = createFolderPlace(openDiskFolder(find));
 
   async function complete(content: Buffer): Promise<Buffer> {
-    const envelope = await parseEnvelope(content);
+    const envelope = await readEnvelope(content).catch(() => null);
     if (!envelope || Number(envelope.version) > 0) return content;
     const file = await place.read(metaFile);
-    const meta = file && file !== 'unchanged' ? await parseEnvelope(file.content) : null;
+    const meta = file && file !== 'unchanged' ? await readEnvelope(file.content).catch(() => null) : null;
     return meta ? Buffer.from(JSON.stringify({ ...meta, data: envelope.data })) : content;
+  }
+
+  async function writeMeta(content: Buffer): Promise<void> {
+    const { data, ...meta } = await readEnvelope(content);
+    await place.write(metaFile, Buffer.from(JSON.stringify(meta)));
   }
 
   return {
@@ -26,9 +31,8 @@ export function createLocalFolderPlace(find: () => Promise<string>): Place {
     },
     async replaceData(content, expectedMark) {
       const mark = await place.replaceData(content, expectedMark);
-      const { data, ...meta } = (await parseEnvelope(content)) ?? {};
       // The data file alone tells everything, too.
-      await place.write(metaFile, Buffer.from(JSON.stringify(meta))).catch(() => {});
+      await writeMeta(content).catch(() => {});
       return mark;
     },
   };

@@ -151,13 +151,12 @@ test.skipIf(!labWorksHere)(
     if (config.provider !== 'sftp') throw new Error('This is another place.');
     const keys = createServerKeys(await mkdtemp(join(folder, 'keys-')));
     const { port } = config.sftp;
-    const text = JSON.stringify(config);
     const session = () => createTransportCalls({ serverKeys: keys, locate });
     const first = session();
-    await first.testSyncProvider(text);
-    await first.downloadSyncProviderEnvelope(text);
+    await first.testSyncProvider(config);
+    await first.downloadSyncProviderEnvelope(config);
     expect(await keys.find('127.0.0.1', port)).toBeNull();
-    await first.readSyncRemote(text, 'null');
+    await first.readSyncRemote(config, null);
     const publicKey = (await keys.find('127.0.0.1', port)) as string;
     expect(publicKey).toMatch(/^ssh-/);
     first.closePlaces();
@@ -165,7 +164,7 @@ test.skipIf(!labWorksHere)(
     const other = `ssh-ed25519 ${Buffer.from(`\0\0\0\x0bssh-ed25519${'x'.repeat(36)}`).toString('base64')}`;
     await keys.remember('127.0.0.1', port, other);
     const second = session();
-    const calls = [() => second.testSyncProvider(text), () => second.readSyncRemote(text, 'null')];
+    const calls = [() => second.testSyncProvider(config), () => second.readSyncRemote(config, null)];
     for (const call of calls) {
       await expect(call()).rejects.toMatchObject({
         code: 'ssh_host_key_changed',
@@ -179,7 +178,7 @@ test.skipIf(!labWorksHere)(
       });
     }
     await second.acceptSyncServerKey('127.0.0.1', port, publicKey);
-    expect(JSON.parse(await second.readSyncRemote(text, 'null'))).toMatchObject({ envelope: null });
+    expect(await second.readSyncRemote(config, null)).toMatchObject({ envelope: null });
     second.closePlaces();
   },
 );

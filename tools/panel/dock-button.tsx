@@ -1,15 +1,17 @@
 import { RefreshCw } from 'lucide-react';
 import type { Icon } from '#ui/controls/icon.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
-import styles from './panel-button.module.css';
+import styles from './dock-button.module.css';
 
-interface PanelButtonProps {
+interface DockButtonProps {
   icon: Icon;
   accessibilityLabel: string;
   /** Shown beside the icon. */
   label?: string;
   /** For one that stays down. */
   pressed?: boolean;
+  /** For one that opens something. */
+  expanded?: boolean;
   tone?: 'danger' | 'success' | 'blue' | 'orange';
   disabled?: boolean;
   /** A spinner in the icon's place. */
@@ -17,17 +19,18 @@ interface PanelButtonProps {
   onPress: () => void;
 }
 
-/** In the header of a panel, or in its rows. */
-export function PanelButton({
+/** In the bar above the panels, in the header of one, or in its rows. */
+export function DockButton({
   icon: ButtonIcon,
   accessibilityLabel,
   label,
   pressed,
+  expanded,
   tone,
   disabled = false,
   busy = false,
   onPress,
-}: PanelButtonProps) {
+}: DockButtonProps) {
   return (
     <button
       type="button"
@@ -35,11 +38,12 @@ export function PanelButton({
       data-tone={tone}
       aria-label={accessibilityLabel}
       aria-pressed={pressed}
+      aria-expanded={expanded}
       aria-busy={busy || undefined}
       disabled={disabled}
       onClick={onPress}
     >
-      {busy ? <Spinner size={16} /> : <ButtonIcon size={17} />}
+      {busy ? <Spinner size={16} /> : <ButtonIcon size={18} />}
       {label}
     </button>
   );
@@ -49,6 +53,6 @@ export function PanelButton({
 export const RefreshButton = ({
   busy,
   ...rest
-}: Pick<PanelButtonProps, 'accessibilityLabel' | 'disabled' | 'busy' | 'onPress'>) => (
-  <PanelButton icon={RefreshCw} {...rest} busy={busy ?? false} disabled={rest.disabled || busy || false} />
+}: Pick<DockButtonProps, 'accessibilityLabel' | 'disabled' | 'busy' | 'onPress'>) => (
+  <DockButton icon={RefreshCw} {...rest} busy={busy ?? false} disabled={rest.disabled || busy || false} />
 );

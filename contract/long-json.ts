@@ -1,6 +1,6 @@
 import { endOfText } from './foreign-json.ts';
 
-// A sealed library can have 30 MB, all in one text. JSON.parse and JSON.stringify go through it character by character, and
+// A sealed library can have 16 MB, all in one text. JSON.parse and JSON.stringify go through it character by character, and
 // hold up all sessions for that time. But it needs no escapes: so it is cut out, and put back as it is.
 
 /** Shorter texts aren't worth the cut. */

@@ -270,3 +270,21 @@ test('names that want to do harm are names and nothing else', async ({ page, app
   expect(readdirSync(folder)).toEqual([]);
   expect(readdirSync(join(app.dataFolder, 'documents/Downloads'))).toEqual([]);
 });
+
+test('a drawing that never comes to its end leaves the app alone', async ({ page }) => {
+  const levels = Array.from(
+    { length: 9 },
+    (_, level) => `<g id="a${level + 1}">${`<use href="#a${level}"/>`.repeat(10)}</g>`,
+  );
+  const drawing = (content: string) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 10 10"><path id="a0" fill="#c00" d="M1 1h8v8H1z"/>${content}</svg>`;
+  makeFolder('drawings', { 'endless.svg': drawing(levels.join('')), 'square.svg': drawing('') });
+  await openFolder(page, 'drawings');
+  for (const name of ['square.svg', 'endless.svg']) {
+    await page.getByText(name, { exact: true }).click();
+    await expect(page.locator(`iframe[title="${name}"]`)).toBeVisible();
+    await page.waitForTimeout(1000);
+    await button(page, 'Close image preview').click();
+    await expect(page.locator('iframe')).toBeHidden();
+  }
+});

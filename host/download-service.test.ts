@@ -23,6 +23,8 @@ beforeAll(async () => {
     if (request.url === '/package') sendPackage(request, response);
     else if (request.url === '/packed') sendPacked(response);
     else if (request.url === '/bits') sendBits(response);
+    else if (request.url === '/hints')
+      response.socket?.write('HTTP/1.1 103 Early Hints\r\n\r\n'.repeat(1000));
     else if (request.url === '/objects') response.end(`[${'{},'.repeat(300_000)}{}]`);
     else if (request.url === '/moved') response.writeHead(302, { location: '/' }).end('there');
     // Any other request waits for ever.
@@ -69,6 +71,7 @@ function sendBits(response: ServerResponse): void {
 test.each([
   ['/packed', 'too long'],
   ['/bits', 'too long'],
+  ['/hints', 'does not come to its answer'],
   ['/objects', 'more than fits'],
 ])('an answer that would hold up all sessions is given up: %s', async (path, reason) => {
   const request = { method: 'GET', redirect: 'manual', timeoutMs: 20_000, url: address + path } as const;

@@ -3,6 +3,7 @@ import { enableCompileCache, flushCompileCache } from 'node:module';
 import { join, resolve } from 'node:path';
 import { findSystemOpener } from '#modules/velmora-files/system-opener.ts';
 import { endWorkBehind } from '#modules/velmora-ssh/contain-failures.ts';
+import { endWorkBeside } from '#modules/velmora-ssh/work-beside.ts';
 import { readInstalledPackage } from '#modules/velmora-updater/installed-package.ts';
 import { lockFileName } from './data-folder-lock.ts';
 import { createDeviceKey } from './database/device-key.ts';
@@ -11,7 +12,7 @@ import { findWayIn } from './running-host.ts';
 import type { StartedHost } from './start-host.ts';
 import { defaultDataFolder } from './system-folders.ts';
 
-/** A server that no longer answers must not hold up the end. */
+/** A server that no longer answers must not hold up the end, nor work without one, for which `process.exit` would wait. */
 const closePatience = 5_000;
 
 const { VELMORA_DATA, VELMORA_PORT = '7422', VELMORA_OPEN } = process.env;
@@ -62,8 +63,9 @@ async function start(dataFolder: string, port: number): Promise<void> {
 }
 
 async function end(host: StartedHost): Promise<void> {
-  setTimeout(() => process.exit(1), closePatience).unref();
+  setTimeout(() => process.kill(process.pid, 'SIGKILL'), closePatience).unref();
   await host.close();
+  await endWorkBeside();
   process.exit(0);
 }
 

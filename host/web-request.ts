@@ -1,4 +1,20 @@
+import { subscribe } from 'node:diagnostics_channel';
 import { failure } from './database/failure.ts';
+
+const mostHints = 100;
+const hints = new WeakMap<object, number>();
+
+// Before its answer, a server may send any number of hints (103). `fetch` reads them all, and tells only this channel.
+subscribe('undici:request:headers', (message) => {
+  const { request, response } = message as {
+    request: { abort(reason: Error): void };
+    response: { statusCode: number };
+  };
+  if (response.statusCode >= 200) return;
+  const count = (hints.get(request) ?? 0) + 1;
+  hints.set(request, count);
+  if (count > mostHints) request.abort(new Error('The server does not come to its answer.'));
+});
 
 /** `fetch` with failures that tell the reason and never show an address, which may hold a login. */
 export async function webRequest(url: string, init: RequestInit): Promise<Response> {

@@ -1,3 +1,4 @@
+import { createFailure, toldByServer } from '#contract/failure.ts';
 import type { HTTPAnswer } from '#contract/platform/web.ts';
 import { getOfficialAccessToken } from '#core/account/official-account-service.ts';
 import { AppError } from '#core/errors/app-error.ts';
@@ -64,9 +65,12 @@ async function headersOf(profile: BuiltinProfile): Promise<Record<string, string
   };
 }
 
-/** With what the provider says, and the status for whoever explains it. */
+/** Some providers say which key they refuse. */
 function responseError({ status, body }: HTTPAnswer): Error {
-  return Object.assign(new Error(messageOf(body.slice(0, 800).trim(), status)), { status });
+  const theirWords = messageOf(body.slice(0, 800).trim(), status);
+  return Object.assign(createFailure('The provider lists no models.', { code: toldByServer, theirWords }), {
+    status,
+  });
 }
 
 function messageOf(text: string, status: number): string {

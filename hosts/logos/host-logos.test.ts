@@ -30,6 +30,7 @@ afterAll(async () => {
 });
 
 const data = 'QUJD'.repeat(17);
+const drawing = (content: string) => `data:image/svg+xml,<svg>${content}</svg>`;
 
 test.each([
   [' builtin:Ubuntu.png ', { builtin: 'ubuntu' }],
@@ -39,6 +40,9 @@ test.each([
   ['data:image/png;base64,QU JD\n', { uri: 'data:image/png;base64,QUJD' }],
   [`${data}\n`, { uri: `data:image/png;base64,${data}` }],
   ['QUJD', null],
+  [drawing('<path/>'), { uri: drawing('<path/>') }],
+  [`data:image/svg+xml;base64,${btoa('<svg><g id="a"/><use href="#a"/></svg>')}`, null],
+  [drawing('<svg:use href="%23a"/>'), null],
   ['http://127.0.0.1/a.png', null],
   ['custom/missing.png', null],
   ['', null],

@@ -7,6 +7,12 @@ export interface WorkLimits {
   signal?: AbortSignal;
 }
 
+const workers = new Set<Worker>();
+
+/** Some work only ends once it is done, such as the rounds of a key. Until then the process can't end by itself. */
+export const endWorkBeside = (): Promise<unknown> =>
+  Promise.all([...workers].map((worker) => worker.terminate()));
+
 /**
  * Has a file work on `input` in a thread of its own, and resolves to the message that it posts. For what a stranger has
  * written and takes any time and memory to read: it ends when it takes more than it is given.
@@ -21,6 +27,8 @@ export async function workBeside<Answer>(
     workerData: input,
     resourceLimits: { maxOldGenerationSizeMb: memoryMb, maxYoungGenerationSizeMb: 32 },
   });
+  workers.add(worker);
+  worker.once('exit', () => workers.delete(worker));
   const { promise, resolve, reject } = Promise.withResolvers<Answer>();
   const giveUp = () => reject(signal?.aborted ? signal.reason : new Error('It takes too long to read.'));
   const timer = setTimeout(giveUp, timeMs);

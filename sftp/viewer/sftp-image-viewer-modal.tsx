@@ -51,10 +51,10 @@ export function SFTPImageViewerModal({ sessionId, entry, onClose, onDownload }: 
 
 function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEntry; name: string }) {
   const { t } = useTranslation('sftp');
-  const { source, error } = useRemoteImage(sessionId, entry);
+  const { source, isDrawing, error } = useRemoteImage(sessionId, entry);
   const [isDamaged, setDamaged] = useState(false);
   const area = useRef<HTMLDivElement>(null);
-  const picture = useRef<HTMLImageElement>(null);
+  const picture = useRef<HTMLElement>(null);
   useImageGestures(area, picture, source);
 
   if (error || isDamaged) {
@@ -71,11 +71,23 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
       </div>
     );
   }
+  const keepPicture = (element: HTMLElement | null) => {
+    picture.current = element;
+  };
   return (
     <div ref={area} className={styles.area}>
-      {source ? (
+      {source && isDrawing ? (
+        <iframe
+          ref={keepPicture}
+          className={styles.picture}
+          title={name}
+          srcDoc={pageOfDrawing(source, t('viewer.loadFailed'))}
+          // Without our origin it can get a process of its own, so that it keeps only that one busy.
+          sandbox=""
+        />
+      ) : source ? (
         <img
-          ref={picture}
+          ref={keepPicture}
           className={styles.picture}
           src={source}
           alt={name}
@@ -88,3 +100,7 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
     </div>
   );
 }
+
+/** `failed` stands there when it is damaged. */
+const pageOfDrawing = (source: string, failed: string) =>
+  `<img src="${source}" alt="${failed}" style="position: fixed; width: 100%; height: 100%; inset: 0; object-fit: contain">`;

@@ -7,10 +7,12 @@ import { extensionOf } from '#sftp/entries/previews.ts';
 interface RemoteImage {
   /** An address for an image element, and only there: a drawing may hold a program. */
   source: string | null;
+  /** A few lines of it can keep a browser busy for ever. */
+  isDrawing: boolean;
   error: string | null;
 }
 
-const nothing: RemoteImage = { source: null, error: null };
+const nothing: RemoteImage = { source: null, isDrawing: false, error: null };
 
 export function useRemoteImage(sessionId: string, entry: SFTPEntry | null): RemoteImage {
   const [loaded, setLoaded] = useState<RemoteImage & { entry: SFTPEntry | null }>({ ...nothing, entry });
@@ -21,7 +23,11 @@ export function useRemoteImage(sessionId: string, entry: SFTPEntry | null): Remo
       if (isWanted) setLoaded({ ...nothing, ...image, entry });
     };
     sshSessionManager.readSFTPFile(sessionId, entry.path).then(
-      (base64) => settle({ source: `data:${mediaType(entry.name)};base64,${base64}` }),
+      (base64) => {
+        // Browsers look for themselves what kind of picture it is, but for drawings.
+        const isDrawing = extensionOf(entry.name) === 'svg';
+        settle({ source: `data:image/${isDrawing ? 'svg+xml' : 'png'};base64,${base64}`, isDrawing });
+      },
       (error) => settle({ error: translateError(error) }),
     );
     return () => {
@@ -30,6 +36,3 @@ export function useRemoteImage(sessionId: string, entry: SFTPEntry | null): Remo
   }, [sessionId, entry]);
   return loaded.entry === entry ? loaded : nothing;
 }
-
-/** Browsers look for themselves what kind of picture it is, but for drawings. */
-const mediaType = (name: string): string => (extensionOf(name) === 'svg' ? 'image/svg+xml' : 'image/png');

@@ -64,6 +64,9 @@ export function InlineField({
   const late = useLateError(currentError, value);
   const { error } = late;
   const message = error || hint;
+  // Whatever the field says, browsers offer to save a typed password as the login of this page, and would then fill it in for
+  // any other server. Only codes that are used once are left alone. An empty field may still be filled in.
+  const isUnsaved = secureTextEntry && (value !== '' || autoComplete === 'off');
 
   return (
     <label
@@ -95,7 +98,7 @@ export function InlineField({
           inputMode={inputMode}
           enterKeyHint={returnKeyType}
           autoCapitalize={autoCapitalize}
-          autoComplete={autoComplete}
+          autoComplete={isUnsaved ? 'one-time-code' : autoComplete}
           aria-labelledby={`${id}label`}
           aria-describedby={message ? `${id}message` : undefined}
           aria-required={required || undefined}

@@ -67,6 +67,7 @@ function explain(message: string, pem: string): KeyFailure {
 function plainForm(key: KeyObject): string {
   switch (key.asymmetricKeyType) {
     case 'rsa':
+      requireUsableSize(key);
       return key.export({ type: 'pkcs1', format: 'pem' }) as string;
     case 'ec':
       return key.export({ type: 'sec1', format: 'pem' }) as string;
@@ -75,6 +76,33 @@ function plainForm(key: KeyObject): string {
     default:
       throw new KeyFailure('keyUnsupported', key.asymmetricKeyType);
   }
+}
+
+/** Bytes, with a sign. OpenSSH takes no longer one, and one of 64 kbit would hold up all sessions for minutes with each login. */
+const longestRSA = 16_384 / 8 + 1;
+
+/** Its numbers are used as they stand there, also those that are longer than they could be. */
+function requireUsableSize(key: KeyObject): void {
+  const [, n = 0, , d = 0, ...parts] = numberLengths(key.export({ type: 'pkcs1', format: 'der' }) as Buffer);
+  if (n > longestRSA || d > n || Math.max(...parts) > n / 2 + 8)
+    throw new KeyFailure('keyUnsupported', 'its length');
+}
+
+/** Of a DER sequence of numbers, in bytes. */
+function numberLengths(der: Buffer): number[] {
+  const lengths: number[] = [];
+  const readLength = (at: number): { length: number; start: number } => {
+    const first = der.readUInt8(at);
+    if (first < 0x80) return { length: first, start: at + 1 };
+    const size = first - 0x80;
+    return { length: der.readUIntBE(at + 1, size), start: at + 1 + size };
+  };
+  for (let { start: at } = readLength(1); at < der.length; ) {
+    const { length, start } = readLength(at + 1);
+    lengths.push(length);
+    at = start + length;
+  }
+  return lengths;
 }
 
 /** Ed25519 has no older PEM form, so this builds OpenSSH's own (PROTOCOL.key in its sources). */

@@ -85,3 +85,17 @@ test.each(['2: ssh-ed25519', '3: ssh-rsa'])("PuTTY's format %s is refused with a
   const text = `PuTTY-User-Key-File-${format}\nEncryption: none\nComment: web\n`;
   await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow('export it as an OpenSSH key');
 });
+
+test('an RSA key that would take minutes to log in with is refused', async () => {
+  const number = (bytes: number) =>
+    Buffer.concat([Buffer.from([2, 0x82, bytes >> 8, bytes & 255]), Buffer.alloc(bytes, 0x7f)]);
+  const numbers = [1, 8192, 3, 8192, 4096, 4096, 4096, 4096, 4096].map(number);
+  const content = Buffer.concat(numbers);
+  const sequence = Buffer.concat([
+    Buffer.from([0x30, 0x82, content.length >> 8, content.length & 255]),
+    content,
+  ]);
+  sequence[8] = 0;
+  const text = `-----BEGIN RSA PRIVATE KEY-----\n${sequence.toString('base64')}\n-----END RSA PRIVATE KEY-----`;
+  await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow('its length');
+});

@@ -9,6 +9,7 @@ import {
   randomBytes,
   timingSafeEqual,
 } from 'node:crypto';
+import { setImmediate as letOthersWork } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { deflate, inflate, type ZlibOptions } from 'node:zlib';
 import { failureWords } from '#contract/failure.ts';
@@ -81,6 +82,8 @@ export function createSyncCipher(): SyncCipher {
   return {
     async encrypt(password, text) {
       const { origin, keys } = await findLatest(password);
+      // A large library has just been written down, which took its time too.
+      await letOthersWork();
       const nonce = randomBytes(12);
       const start = Buffer.concat([origin, keys.check, nonce]);
       const head = Buffer.concat([start, digest(start)]);

@@ -28,6 +28,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 /** Some clients write "/" with an escape, so that the sealed text has to be read character by character. */
 async function readPieces(content: Buffer): Promise<string[]> {
+  await letOthersWork();
   const pieces = split(content) ?? split(await workBeside<Uint8Array>(worker, content, limits));
   if (!pieces) throw new Error('It holds too much beside the sealed text.');
   await letOthersWork();

@@ -29,7 +29,7 @@ export function openDiskFolder(find: () => Promise<string>): RemoteFolder {
     async read(name) {
       const file = await path(name);
       const size = (await stat(file).catch(orNull))?.size ?? 0;
-      if (size > largestFile(name)) throw new Error(failureWords.syncDataDamaged);
+      if (size > largestFile) throw new Error(failureWords.syncDataDamaged);
       const content = await readFile(file).catch(orNull);
       // Programs that copy files make empty ones first.
       return content?.length ? content : null;

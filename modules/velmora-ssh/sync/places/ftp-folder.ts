@@ -73,7 +73,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
   return {
     list: () => list(),
     async read(name) {
-      const pieces = collectPieces(largestFile(name));
+      const pieces = collectPieces(largestFile);
       const sink = new Writable({
         write: (piece, _, done) => done(pieces.add(piece) ? null : new Error('The synced file is too long.')),
       });

@@ -54,7 +54,7 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
     const known = last?.name === name && last.mark === knownMark ? { 'if-none-match': last.etag } : {};
     const answer = await send('GET', address(name) + query, known as Record<string, string>, '', {
-      largestAnswer: largestFile(name),
+      largestAnswer: largestFile,
     });
     if (answer.status === 304) return 'unchanged';
     if (answer.status === 404) {

@@ -26,7 +26,7 @@ export function createOfficialPlace(session: OfficialSyncSession, client: WebCli
     // The token is another one with every call.
     const authorization = `Bearer ${session.accessToken}`;
     return client.send(method, root + inAddress(pathParts(name)), { ...headers, authorization }, body, {
-      largestAnswer: largestFile(name),
+      largestAnswer: largestFile,
     });
   };
   const failure = (status: number) => refusal('The sync service', status);

@@ -5,7 +5,7 @@ import { type Failure, failureWords } from '#contract/failure.ts';
 export const dataFile = 'sync.dat';
 
 /** Sealed, 20,000 hosts with a key each take 12 MB, and a picture of the greatest size 11 MB. */
-export const largestFile = (name: string): number => (name === dataFile ? 32 : 16) * 1024 * 1024;
+export const largestFile = 16 * 1024 * 1024;
 
 /**
  * Where a user's devices meet: a folder in a storage service, with "sync.dat" and pictures in it. Names are paths below

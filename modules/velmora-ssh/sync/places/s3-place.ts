@@ -64,7 +64,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
     const headers = knownMark ? { 'if-none-match': knownMark } : {};
     const answer = await sendTo('GET', name, headers as Record<string, string>, undefined, {
-      largestAnswer: largestFile(name),
+      largestAnswer: largestFile,
     });
     if (answer.status === 304 && knownMark) return 'unchanged';
     // A missing bucket is a 404, too.

@@ -73,7 +73,7 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
     },
     async read(name) {
       const content = await ask(
-        async (sftp) => readWhole(await sftp.open(path(name), 'read'), largestFile(name)),
+        async (sftp) => readWhole(await sftp.open(path(name), 'read'), largestFile),
         noSuchFile,
       );
       return content ?? null;

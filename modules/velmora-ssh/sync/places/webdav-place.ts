@@ -47,7 +47,7 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
 
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
     const to = address(...folder, ...pathParts(name));
-    const limits = { largestAnswer: largestFile(name) };
+    const limits = { largestAnswer: largestFile };
     const hasTag = knownMark && !isDigest(knownMark);
     const answer = await send('GET', to, hasTag ? { 'if-none-match': knownMark } : {}, '', limits);
     if (answer.status === 304 && hasTag) return 'unchanged';

@@ -172,7 +172,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'zpool,zfs': '...',
   'btrfs,btrfs filesystem,btrfs device,btrfs subvolume': '...',
   'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
-    '-bhTdm name*',
+    ['-bhTdm opened*', '-bhTdm disk*'],
   multipath: '-l!',
   xfs_info: ['opened', 'disk'],
   tune2fs: '-l! disk',
@@ -199,7 +199,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     'word*',
   'systemctl show': ['-p!property word*', '--property!property word*'],
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
-  service: ['word (status)', '--status-all!'],
+  service: ['initScript (status)', '--status-all!'],
   'rc-service': 'word (status)',
   'rc-status': '-as word?',
   supervisorctl: '(status) word*',
@@ -302,10 +302,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Certificates
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
-  'openssl s_client': [
-    '= < -connect!here -servername:word -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
+  'openssl s_client':
     '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
-  ],
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',

@@ -2,7 +2,17 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'page', 'site', 'lookup']);
+const judgedLater = new Set([
+  'file',
+  'name',
+  'opened',
+  'certificate',
+  'address',
+  'page',
+  'site',
+  'lookup',
+  'host',
+]);
 
 const field =
   '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*';
@@ -68,6 +78,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
+  /** Beside those of services lie some that do their work whatever they are asked. */
+  initScript: /^(?!(rcS?|halt|reboot|single|killall)$)[\w@][\w.@-]*$/,
   setting: /^(?!.*(secret|_key|\.\.))[\w.*/-]+$/,
   match: /^(\d+|[A-Z_]+=[^\n]+)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
@@ -78,8 +90,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. */
   written: /^(?!@)([^%]|%\{\w+\})*$/,
-  here: /^(localhost|127\.0\.0\.1)(:\d+)?$/,
-  host: /^Host: ?[\w.-]+$/i,
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json)(&[shv](=[\w.,:]+)?)*)?)?$/,

@@ -69,10 +69,11 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 /**
  * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, a pipe that
  * never ends, or a program that a project would start, and "-" a name that would pass for an option. Old tools take one
- * name at a time.
+ * name at a time. Nor may this look start a program of the project.
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
+git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 compared() {
 cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) && cd "$top" || return
 find "$(git rev-parse --git-common-dir)" -name objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|include|lfs.*extension)' {} +

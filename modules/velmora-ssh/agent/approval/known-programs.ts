@@ -457,7 +457,8 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Settings of web servers
   nginx: ['-t! -q', '-T! -q'],
-  'apachectl,apache2ctl,httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
+  'apachectl,apache2ctl': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
+  'httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!'],
   'php-fpm': '-t!',
   php: '-m!',
   caddy: '(version,list-modules)',
@@ -481,15 +482,15 @@ export const sameAs = new Map(
   }),
 );
 
-/** The one way to ask each for its version. */
+/** The one way to ask each for its version. Other servers that are called "httpd" start with "-v". */
 const versionOptions = new Map(
   Object.entries({
     '--version':
       'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
-    '-v': 'perl node npm php nginx httpd apache2 redis-server docker ruby caddy gcc docker-compose',
+    '-v': 'perl node npm php nginx apache2 redis-server docker ruby caddy gcc docker-compose',
     '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
     '-version': 'java javac',
-    version: 'go docker kubectl helm terraform podman containerd k3s minikube etcdctl',
+    version: 'go docker kubectl helm terraform podman k3s minikube etcdctl',
   }),
 );
 

@@ -53,7 +53,9 @@ export const isOpen = (path: string): boolean =>
  */
 export const isElsewhere = (path: string): boolean =>
   /^\/(net|misc|afs|[^/]*[*?[][^/]*)\/./.test(path) ||
-  /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(path);
+  /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
+    path,
+  );
 
 /** To open it has effects of its own, or it never ends. */
 export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/.test(path);

@@ -68,8 +68,15 @@ function launcher(command: string, environment: Record<string, string>, isExpend
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
   return `set -- ${quoteForShell(command)}
 PATH=$PATH:${furtherFolders}
-${variables.join('')}${isExpendable ? `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null\n` : ''}${guard}`;
+${variables.join('')}${/^[\x20-\x7e\s]*$/.test(command) ? '' : plainCharacters}${isExpendable ? `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null\n` : ''}${guard}`;
 }
+
+/**
+ * Where a server has an encoding like GBK, a letter of the command could take the backslash behind it for a part of
+ * itself, and what seems to stand in quotes would run.
+ */
+const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|C|POSIX|'');; *) export LC_ALL=C;; esac
+`;
 
 /**
  * Runs $1 in a process group of its own. The end of the input, which stays open as long as somebody wants the

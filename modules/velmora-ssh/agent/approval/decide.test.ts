@@ -99,6 +99,7 @@ const verdicts: Record<string, string> = {
     sysctl kernel/../../../etc/shadow
     psql -c 'select email from users'
     date -f ~/.netrc
+    column /etc/hosts -s notes.txt
     wc --files0-from=/srv/list
     sysctl --load=/srv/x
     jq -n '"\(1)", env, "\(1)"'

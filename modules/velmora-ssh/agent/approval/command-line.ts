@@ -216,9 +216,10 @@ function createReader(text: string) {
         at++;
       }
     }
-    // In front of a redirection a number is no word but says what is redirected.
-    const isNumber = /^\d+$/.test(text.slice(start, at)) && /[<>]/.test(text[at] ?? '');
-    if (at === start || isNumber) throw new NotUnderstood();
+    // In front of a redirection a number is no word but says what is redirected, and some shells read on behind "[[".
+    const raw = text.slice(start, at);
+    const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
+    if (at === start || isOdd) throw new NotUnderstood();
     return word;
   }
 

@@ -137,6 +137,7 @@ const verdicts: Record<string, string> = {
     LANG=x ls
     /tmp/ls
     vmstat 1 5>/dev/null
+    du [[ && echo --files0-from=x
     service rcS status
     httpd -v
     true && x=5; tail $x

@@ -56,7 +56,7 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
-    const isPlain = word?.isExact && !more.length && !word.isPattern && /^[~/][^\0]*$/.test(word.text);
+    const isPlain = word?.isExact && !more.length && !word.isPattern && /^(?!\/\/)[~/][^\0]*$/.test(word.text);
     return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
   }
 

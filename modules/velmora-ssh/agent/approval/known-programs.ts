@@ -364,7 +364,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
-  'docker top': 'item',
+  'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
   'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version,docker compose port':
     '-aq --all --quiet --services --format:word --filter:text --status:word word*',
@@ -486,7 +486,7 @@ export const sameAs = new Map(
 const versionOptions = new Map(
   Object.entries({
     '--version':
-      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
+      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongo mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
     '-v': 'perl node npm php nginx apache2 redis-server docker ruby caddy gcc docker-compose',
     '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
     '-version': 'java javac',

@@ -52,7 +52,7 @@ export const isOpen = (path: string): boolean =>
  * and so may the folders that processes have in "/proc".
  */
 export const isElsewhere = (path: string): boolean =>
-  /^\/(net|misc|afs|[^/]*[*?[][^/]*)\/./.test(path) ||
+  /^\/(net|misc|afs|smb|ip[fn]s|[^/]*[*?[][^/]*)\/./.test(path) ||
   /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
     path,
   );

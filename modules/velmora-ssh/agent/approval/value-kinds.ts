@@ -36,7 +36,7 @@ const secretWords =
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
 const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\))|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(\\G)?$/i;
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\))|show (global )?((full )?databases|status|variables|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(\\G)?$/i;
 
 const facts = String.raw`(?:[\s,+*/<>=!()-]|\d+(?:\.\d+)?\b|'[\w %.:-]*'|(?!pg_|(?:query|into|select|union|for)\b)[a-z]\w*\b(?!\s*\()|\b(?:count|sum|avg|min|max|round|now|coalesce|date_trunc|age|in|and|or|not|pg_size_pretty|pg_(?:database|relation|total_relation|table|indexes)_size)\s*(?=\())+`;
 /** What PostgreSQL tells of itself, but for the queries of others. A comment could hide that a name is a function's. */
@@ -159,7 +159,8 @@ export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand
   const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+]|\/\/)|:\/\/|\n/.test(text);
+  // Windows finds other machines behind two slashes.
+  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+\\]|\/\/)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

@@ -293,7 +293,7 @@ function withDate(word: Word): Word {
   if (!form || others.length || text.split('\0').length > 2 || (word.isPattern && /[*?[]/.test(text)))
     return word;
   const mayBeEmpty = text === '\0' && inner.some((line) => / -d /.test(textOf(line)));
-  const isOneWord = !word.isPattern || !(mayBeEmpty || / |%e/.test(form));
+  const isOneWord = !word.isPattern || !(mayBeEmpty || / |%[eAB]/.test(form));
   return isOneWord
     ? { ...word, text: text.replace('\0', form.replace(/%\w/g, '*')), isPattern: false }
     : word;

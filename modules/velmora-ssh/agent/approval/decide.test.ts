@@ -105,6 +105,7 @@ const verdicts: Record<string, string> = {
     jq -n '"\(1)", env, "\(1)"'
     (echo /srv/app/.env; pidof nginx) | xargs cat
     find /srv -print0 | xargs -0 cat
+    find /var/log -name x -print0 | xargs -0 grep -r timeout
     cd /srv/app; file=.env; cat $file
     echo $API_KEY`,
 

@@ -56,7 +56,8 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
-    const isPlain = word?.isExact && !more.length && !word.isPattern && /^(?!\/\/)[~/][^\0]*$/.test(word.text);
+    const isPlain =
+      word?.isExact && !more.length && !word.isPattern && /^(?!\/\/)[~/][^\0]*$/.test(word.text);
     return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
   }
 
@@ -99,7 +100,12 @@ function judgeXargs(words: Word[], before: SimpleCommand, place: Place): Looks |
   )
     return null;
   const end = ['{}', '+'].map((text) => plainWord(text));
-  return judgeFind([...before.words.slice(1, -1), plainWord('-exec'), ...program, ...end], place, 'none');
+  // Where nothing is found, it may run all the same, without a file.
+  const looks = [
+    judgeFind([...before.words.slice(1, -1), plainWord('-exec'), ...program, ...end], place, 'none'),
+    judgeProgram(program, place, 'none'),
+  ];
+  return looks.every((each) => each !== null) ? join(looks) : null;
 }
 
 /** Blanks within a word must not pass for its end. */

@@ -180,6 +180,10 @@ const verdicts: Record<string, string> = {
     ip link s eth1 name x
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"
+    psql -c 'update users set password = 1'
+    ln -sf /dev/null /srv/app/data.db
+    echo 1 > /sys/class/net/eth0/device/remove
+    cat /srv/app/notes.txt | nc backup 9000
     sudo reboot
     systemctl restart sshd
     ip link set eth0 down

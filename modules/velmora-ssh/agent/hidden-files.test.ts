@@ -31,6 +31,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const hidden = [
       'cat notes.txt',
       'head *.txt',
+      'head n[^a-n]tes.txt',
       'cat < notes.txt',
       'grep -c . ~/app/logs/keys',
       'cd ~/app/logs && cat keys',

@@ -11,12 +11,14 @@ const start = '\x1estart\n';
 const lingerMs = 500;
 /** Kilobytes, for a program of an expendable command. */
 const mostMemory = 2_000_000;
+/** Models write for bash. */
+export const findShell = 'shell=$(command -v bash || command -v sh)';
 /** As `timeout` has it. */
 const timedOutCode = 124;
 const killedCode = 137;
 
 /**
- * Runs a command as it stands: in bash where there is one, since models write for it, else in /bin/sh. It has no
+ * Runs a command as it stands: in bash where there is one, else in /bin/sh. It has no
  * input and no terminal, and ends with the time limit or the signal. An expendable one gets no more memory than
  * reading needs, and where it runs out all the same, that one goes first.
  */
@@ -85,7 +87,7 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 const guard = `{
 exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
-shell=$(command -v bash || command -v sh)
+${findShell}
 $(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
 job=$!
 {

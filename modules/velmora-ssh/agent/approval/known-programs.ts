@@ -146,7 +146,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'systemd-detect-virt': '-cvq',
   getconf: '-a word?',
   locale: '-a word?',
-  sysctl: '-aneNqb --all --values --names --pattern:text -r:text setting*',
+  sysctl: '-aneNqb --all --values --names --pattern:text setting*',
   dmesg:
     '-THxkurtePSL -l:word -f:word --level:word --facility:word --ctime --human --nopager --decode --color?word --since:text --until:text --kernel --userspace --reltime --time-format:word',
 

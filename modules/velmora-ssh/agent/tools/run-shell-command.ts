@@ -68,10 +68,16 @@ function launcher(command: string, environment: Record<string, string>, isExpend
   const variables = Object.entries(environment)
     .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
+  const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   return `set -- ${quoteForShell(command)}
 PATH=$PATH:${furtherFolders}
-${variables.join('')}${/^[\x20-\x7e\s]*$/.test(command) ? '' : plainCharacters}${isExpendable ? `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null\n` : ''}${guard}`;
+${variables.join('')}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
 }
+
+/** Nor does it take a program from the folder that it is in. */
+const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
+case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
+`;
 
 /**
  * Where a server has an encoding like GBK, a letter of the command could take the backslash behind it for a part of

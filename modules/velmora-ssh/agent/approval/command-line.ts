@@ -239,7 +239,8 @@ function createReader(text: string) {
     const start = at;
     const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
     if (Array.isArray(value)) {
-      word.inner.push(value);
+      // Judged where it was set. Only these tell something about the word.
+      if (tellsNumbers(value) || date.test(textOf(value))) word.inner.push(value);
       word.text += '\0';
       word.isExact = false;
       return false;

@@ -241,7 +241,7 @@ test('looks at the host, too', () => {
 });
 
 test('reads long and twisted commands in no time', () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   const loops = 'for a in 1 2 3 4 5 6 7 8 9; do '.repeat(60) + 'ls; '.repeat(9) + 'done; '.repeat(60);
   const lines = [
     loops,
@@ -251,12 +251,13 @@ test('reads long and twisted commands in no time', () => {
     'rm -a '.repeat(660),
     `awk '/[^${'][^][^'.repeat(30)}'`,
     `sed 's/[^${'][^][^'.repeat(30)}'`,
+    `x=$(id); ${'x=$(echo "$x$x"); '.repeat(200)}rm y`,
     `systemctl show -p ${'ActiveTimestampTimestamp,'.repeat(40)}x ssh`,
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   // Pasted from a server, say.
   readUserWords(['\\['.repeat(50_000), `a/${'.'.repeat(100_000)}x`]).holdAddress('example.com');
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000);
 });
 
 test('finds what hides a part of a command', () => {

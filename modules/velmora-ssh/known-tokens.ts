@@ -10,9 +10,10 @@ export const knownTokens = new RegExp(
     // Google, and JSON Web Tokens of anyone
     String.raw`AIza[\w-]{16,}|ya29\.[\w-]{12,}|GOCSPX-[\w-]{12,}`,
     String.raw`eyJ[\w-]{12,}(?:\.[\w-]*){0,4}`,
-    // npm, PyPI, OpenAI and Anthropic, Hugging Face, DigitalOcean, SendGrid, age
+    // npm, PyPI, OpenAI and Anthropic, Hugging Face, Telegram, DigitalOcean, SendGrid, age
     String.raw`npm_[A-Za-z0-9]{20,}|pypi-[\w-]{16,}`,
     String.raw`sk-(?=[\w-]{0,200}\d)[\w-]{12,}|hf_[A-Za-z0-9]{16,}`,
+    String.raw`(?:bot)?\d{8,10}:AA[\w-]{30,}`,
     String.raw`do[oprt]_v1_\w{12,}|SG\.[\w-]{16,}(?:\.[\w-]*)?|AGE-SECRET-KEY-1\w*`,
   ].join('|')})`,
   'g',

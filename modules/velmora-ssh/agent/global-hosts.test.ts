@@ -35,7 +35,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     const connection = await agent.knownHost(port);
     const privateKey = await readFile(`${lab.folder}/keys/ed25519`, 'utf8');
     const logins: Record<string, HostLogin | Error> = {
-      [first.id]: { connection, environment: { API_TOKEN: 'planted-token', LANG: 'C' } },
+      [first.id]: { connection, environment: { API_TOKEN: 'planted-token', LANG: 'zh_CN.GBK' } },
       new: { connection: labHost(port), environment: {} },
       broken: new Error('No credential.'),
       device: { connection: { ...connection, restrictedShell: true }, environment: {} },
@@ -68,7 +68,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
           { name: 'shell_io', arguments: { hostId: 'device', action: 'open' } },
         ],
       },
-      { reasoning: '', calls: [on(first.id, 'echo $API_TOKEN $LANG')] },
+      { reasoning: '', calls: [on(first.id, 'echo 值 $API_TOKEN $LANG $LC_ALL')] },
     );
     const chat = await agent.start({ hosts });
     const mention = '[West](velmora://mention/group?source=local&id=group-1)';
@@ -82,7 +82,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(outputs).toContain('takes no commands');
     expect(outputs).toContain('no host with this id');
     expect(outputs).toMatch(/succeeded: .*\$ /s);
-    expect(outputs).toContain('succeeded: $API_TOKEN C');
+    expect(outputs).toContain('succeeded: 值 $API_TOKEN zh_CN.GBK C');
     expect(agent.service.requests[0]?.text).toContain(`\\"hostId\\":\\"${second.id}\\"`);
 
     // What it connects with stays where it is.

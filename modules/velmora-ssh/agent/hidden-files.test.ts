@@ -31,6 +31,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const hidden = [
       'cat notes.txt',
       'head *.txt',
+      'head n[^a-n]tes.txt',
       'cat < notes.txt',
       'grep -c . ~/app/logs/keys',
       'cd ~/app/logs && cat keys',
@@ -68,6 +69,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     done
     echo 'touch ~/started' >plain/.git/hooks/post-index-change
     chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
+    git -C plain config core.fsmonitor 'touch ~/started; false'
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     echo '#!/bin/sh
     touch ~/started

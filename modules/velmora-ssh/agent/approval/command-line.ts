@@ -38,14 +38,16 @@ const clearText =
 export const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
 
 /** Variables that tell nothing secret. */
-const plainVariable = /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL)\})/y;
+const plainVariable =
+  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\})/y;
 /** Of all loops together. */
 const mostRounds = 100;
 const mostDepth = 10;
 
 /**
  * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. There are no
- * assignments, background jobs or keywords here, but for "if", and loops over plain words, which are read once for each.
+ * background jobs or keywords here, but for "if", and loops over plain words, which are read once for each. A variable
+ * may only be set where nothing can keep the shell from doing so.
  */
 export function readCommandLine(source: string): SimpleCommand[] | null {
   if (source.length > longestCommand || !isClearText(source)) return null;
@@ -61,8 +63,8 @@ class NotUnderstood extends Error {}
 
 function createReader(text: string) {
   let at = 0;
-  /** Of loops, with their value in this round. */
-  const variables = new Map<string, string>();
+  /** With a plain value, as in a round of a loop, or the command line whose output they hold. */
+  const variables = new Map<string, string | SimpleCommand[]>();
   let rounds = 0;
   let depth = 0;
 
@@ -85,7 +87,7 @@ function createReader(text: string) {
         return commands;
       }
       if (commands.length && joint === '') throw new NotUnderstood();
-      const group = readGroup();
+      const group = (depth === 1 && (joint === '' || joint === ';') && readAssignment()) || readGroup();
       if (group && joint === '|') throw new NotUnderstood();
       const [first, ...others] = group ?? [readCommand()];
       commands.push({ ...(first as SimpleCommand), joint }, ...others);
@@ -93,6 +95,19 @@ function createReader(text: string) {
       const found = next(/&&|\|\||\|(?!&)|;(?!;)|\n/y) ?? '';
       joint = found === '\n' ? ';' : (found as Joint);
     }
+  }
+
+  /** "x=$(nproc)" or "x=5", of names that change nothing for the shell or a program. Reads like "echo" with the value. */
+  function readAssignment(): SimpleCommand[] | null {
+    const name = next(/(?:[a-z]\w*|PID)=/y)?.slice(0, -1);
+    if (name === undefined) return null;
+    const value = readWord();
+    const isAlone = next(/(?=[ \t]*(?:;|\n|&&|$))/y) !== null;
+    const [output, ...others] = value.inner;
+    const isOutput = value.text === '\0' && output && !others.length;
+    if (!isAlone || /_proxy/.test(name) || !(isOutput || isPlainValue(value))) throw new NotUnderstood();
+    variables.set(name, isOutput ? output : value.text);
+    return [{ joint: '', isGrouped: false, words: [plainWord('echo', false), value], writes: [], reads: [] }];
   }
 
   /** "{ ...; }", "( ... )", "if ...; then ...; fi" and "for x in a b; do ...; done". Null where none begins. */
@@ -184,10 +199,13 @@ function createReader(text: string) {
         word.isQuoted = true;
       } else if (character === '$') {
         // What isn't known may become several words, and patterns.
-        const before = word.text.length;
+        const before = word.text;
         if (!readDollar(word)) word.isPattern = true;
         // A name that the pattern of a loop has found becomes several words at its blanks.
-        else if (/[*?[]/.test(word.text.slice(before))) throw new NotUnderstood();
+        else if (/[*?[]/.test(word.text.slice(before.length))) {
+          word.text = `${before}\0`;
+          word.isPattern = true;
+        }
       } else if (next(/\{\}/y)) word.text += '{}';
       else if (/[`({}]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
       else if (character === '~' && at === start && !/^~(?=\/|[\s;|&<>)]|$)/.test(text.slice(at, at + 2)))
@@ -198,7 +216,10 @@ function createReader(text: string) {
         at++;
       }
     }
-    if (at === start) throw new NotUnderstood();
+    // In front of a redirection a number is no word but says what is redirected, and some shells read on behind "[[".
+    const raw = text.slice(start, at);
+    const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
+    if (at === start || isOdd) throw new NotUnderstood();
     return word;
   }
 
@@ -217,6 +238,13 @@ function createReader(text: string) {
   function readDollar(word: Word): boolean {
     const start = at;
     const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
+    if (Array.isArray(value)) {
+      // Judged where it was set. Only these tell something about the word.
+      if (tellsNumbers(value) || date.test(textOf(value))) word.inner.push(value);
+      word.text += '\0';
+      word.isExact = false;
+      return false;
+    }
     if (value !== undefined) {
       word.text += value;
       word.isExact &&= !/[*?[]/.test(value);
@@ -241,20 +269,32 @@ function createReader(text: string) {
 function withNumber(word: Word, at: number, { length }: Word[]): Word {
   const { text, inner } = word;
   const isSafe = (text === '\0' && at === length - 1) || /^\/proc\/\0(\/\w+)*$/.test(text);
-  return isSafe && inner.some((line) => numbers.test(textOf(line)))
+  return isSafe && inner.some(tellsNumbers)
     ? { ...word, text: text.replace('\0', '1'), isPattern: false, isExact: true }
     : word;
 }
 
-const numbers = /^((pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*|docker ps -[al]*q[al]*)$/;
+const numbers =
+  /^((pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*|docker ps -[al]*q[al]*|systemctl show (-p MainPID --value|--value -p MainPID) [\w@][\w.@-]*)$/;
+const firstOfThem = /^(head (-n ?|-)1|awk \{ ?print \$1 ?\}|cut -d {2}-f ?1)$/;
 
-/** A date is always there, and never looks like an option. For a file's name it is what a pattern is. */
+/** Of processes or containers, if there are any. */
+export const tellsNumbers = ([command, ...others]: SimpleCommand[]): boolean =>
+  command !== undefined &&
+  numbers.test(textOf([command])) &&
+  others.every((other) => other.joint === '|' && firstOfThem.test(textOf([other])));
+
+/**
+ * A date never looks like an option, and is always there but where "-d" names one that this "date" doesn't know. For a
+ * file's name it is what a pattern is.
+ */
 function withDate(word: Word): Word {
   const { text, inner } = word;
   const [form, ...others] = inner.map((line) => date.exec(textOf(line))?.[1]);
   if (!form || others.length || text.split('\0').length > 2 || (word.isPattern && /[*?[]/.test(text)))
     return word;
-  const isOneWord = !word.isPattern || !/ |%e/.test(form);
+  const mayBeEmpty = text === '\0' && inner.some((line) => / -d /.test(textOf(line)));
+  const isOneWord = !word.isPattern || !(mayBeEmpty || / |%[eAB]/.test(form));
   return isOneWord
     ? { ...word, text: text.replace('\0', form.replace(/%\w/g, '*')), isPattern: false }
     : word;
@@ -264,6 +304,16 @@ const date = /^date(?: -u)?(?: -d [\w ]+)? \+((?:%[YmdHMSFTyBbaAe][\w:./ -]*)+)$
 
 const textOf = ([command, ...others]: SimpleCommand[]): string =>
   others.length ? '' : (command?.words.map(({ text }) => text).join(' ') ?? '');
+
+export const plainWord = (text: string, isQuoted = true): Word => ({
+  text,
+  isPattern: false,
+  isQuoted,
+  isExact: true,
+  inner: [],
+});
+
+const isPlainValue = ({ text, inner }: Word): boolean => !inner.length && /^[\w./:@%+-]+$/.test(text);
 
 /** Quotes, patterns and folders around the name of a program only hide it. */
 export function nameOf({ text, isPattern, isQuoted }: Word): string | null {

@@ -6,7 +6,7 @@ const awkStatements = /^(print|printf|if|else|for|in|exit|next|delete)$/;
 /** They reach out of the script, or make it something that these rules can't follow. */
 const foreign =
   /^(while|do|function|func|getline|system|close|fflush|load|include|switch|eval|extension|ENVIRON|ARGC|ARGV|PROCINFO|SYMTAB|FUNCTAB)$/;
-/** Loops that come to an end. */
+/** Loops that come to an end. One that sets its counter back meets the time limit of commands. */
 const awkLoop =
   /for\s*\(\s*(\w+\s+in\s+\w+|(\w+)\s*=\s*[\w+-]+\s*;\s*\2\s*(<=?\s*(?!\d{6})[\w+-]+\s*;\s*\2\+\+|>=?\s*[\w+-]+\s*;\s*\2--))\s*\)/y;
 const awkToken =

@@ -1,4 +1,12 @@
-import { nameOf, readCommandLine, type SimpleCommand, type Word, withFolders } from './command-line.ts';
+import {
+  nameOf,
+  plainWord,
+  readCommandLine,
+  type SimpleCommand,
+  tellsNumbers,
+  type Word,
+  withFolders,
+} from './command-line.ts';
 import { judgeUnclear, mostFiles } from './judge-unclear.ts';
 import { asksForVersion } from './known-programs.ts';
 import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
@@ -48,7 +56,8 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
-    const isPlain = word?.isExact && !more.length && !word.isPattern && /^[~/][^\0]*$/.test(word.text);
+    const isPlain =
+      word?.isExact && !more.length && !word.isPattern && /^(?!\/\/)[~/][^\0]*$/.test(word.text);
     return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
   }
 
@@ -61,7 +70,10 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
     place,
     false,
   );
-  const looks = judgeProgram(words, place, given);
+  const looks =
+    words[0]?.text === 'xargs'
+      ? before && judgeXargs(words, before, place)
+      : judgeProgram(words, place, given);
   return files && looks && join([...inner, files, looks]);
 }
 
@@ -70,6 +82,34 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   joint !== '|' &&
   !isGrouped &&
   /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
+
+const xargs = /^xargs(?: -0r?| -r0?| -n ?\d+| --no-run-if-empty)* (?=[a-z])/;
+
+/** Safe where it is known what it adds: numbers, or names that "find" has parted clearly, as if it ran the program itself. */
+function judgeXargs(words: Word[], before: SimpleCommand, place: Place): Looks | null {
+  const options = xargs.exec(textOf(words))?.[0];
+  // The others of a group speak there, too.
+  if (!options || before.isGrouped) return null;
+  const program = words.slice(options.split(' ').length - 1);
+  if (tellsNumbers([before])) return judgeProgram([...program, plainWord('1')], place, 'none');
+  const isParted = / -\w*0/.test(options) && before.words.at(-1)?.text === '-print0';
+  if (
+    !isParted ||
+    before.words[0]?.text !== 'find' ||
+    program.some(({ text }) => /^(-exec|[;+])$|\{\}/.test(text))
+  )
+    return null;
+  const end = ['{}', '+'].map((text) => plainWord(text));
+  // Where nothing is found, it may run all the same, without a file.
+  const looks = [
+    judgeFind([...before.words.slice(1, -1), plainWord('-exec'), ...program, ...end], place, 'none'),
+    judgeProgram(program, place, 'none'),
+  ];
+  return looks.every((each) => each !== null) ? join(looks) : null;
+}
+
+/** Blanks within a word must not pass for its end. */
+const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '?')).join(' ');
 
 /** As the program behind it does alone. */
 const runsAnother =
@@ -90,8 +130,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   }
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
-  // Blanks within a word must not pass for its end.
-  const wrapper = runsAnother.exec(words.map(({ text }) => text.replace(/\s/g, '?')).join(' '))?.[0];
+  const wrapper = runsAnother.exec(textOf(words))?.[0];
   if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
@@ -129,14 +168,6 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   return more.length || project.includes('\x01') ? null : file('compared', project);
 }
 
-const plainWord = (text: string): Word => ({
-  text,
-  isPattern: false,
-  isQuoted: true,
-  isExact: true,
-  inner: [],
-});
-
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
   const firstTest = args.findIndex(({ text }) => /^[-(!]/.test(text) && !/^-[LHP]$/.test(text));
@@ -149,7 +180,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     const end = rest.findIndex(({ text }, index) => index > at && /^[;+]$/.test(text));
     // Behind anything else some take the "+" for an argument, and all that follows.
     if (end < 0 || (rest[end]?.text === '+' && rest[end - 1]?.text !== '{}')) return null;
-    const command = rest.splice(at, end - at + 1).slice(1, -1);
+    const command = rest.splice(at, end - at + 1, plainWord('-true')).slice(1, -1);
     // Within a longer word a name could lead anywhere, or be a part of a script.
     if (command.some(({ text }) => text.includes('{}') && text !== '{}')) return null;
     for (const { text, isPattern } of start.length ? start : [plainWord('.')]) {
@@ -171,7 +202,7 @@ const uses: Record<string, FileUse> = { name: 'named', opened: 'opened', certifi
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|page|site|lookup)$/.test(kind)) {
+    if (/^(address|page|site|lookup|host)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
       if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
@@ -205,12 +236,14 @@ function mayUse(path: string, kind: string): boolean {
 }
 
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
-const ownPage = /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/[\w./%-]*)?$/;
+/** Some services fetch an address that stands in the path, so nothing there may look like one. */
+const ownPage =
+  /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?((\/[\w-]*)+(\.(html?|php|txt|xml|json|ico|css|js|png|svg))?)?$/;
 
 /** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
 function judgeAddress(text: string, kind: string): string | null {
   if (kind === 'lookup' && (/^\+[a-z]+(=\d+)?$/.test(text) || isRecordType(text))) return '';
-  const address = kind === 'lookup' ? text.replace(/^@/, '') : text;
+  const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
   if (kind === 'lookup' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
   if ((/^(page|site)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';

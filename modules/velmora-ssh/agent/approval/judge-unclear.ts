@@ -20,27 +20,27 @@ const grave: RegExp[] = [
     String.raw`shred|wipefs|blkdiscard|mkfs\S*|mkswap|\w*fdisk|parted|cryptsetup|[lvp]v(?:remove|reduce)|vgremove|swapoff|u?mount|truncate|dropdb|zpool|zfs|mdadm`,
   ),
   /\brm\b.*(\s-\w*r|--recursive|[*?])|(-exec|xargs)\b.*\brm\b|-delete\b|\bdd\b.*\bof=|[>\s]\/dev\/(?!null|std)|\brmtree\b/i,
-  /\b(drop|truncate)\s+(database|table|schema|user)\b|\bdelete\s+from\b|\b(flushall|flushdb)\b|\b(kubectl|helm)\b.*\b(delete|uninstall)\b|\b(terraform|vagrant|virsh)\b.*\bdestroy\b|\bgit\b.*\s(clean|reset|push)\b|\b(docker|podman)\b.*\s(rm|prune|down)\b|\b(apt|apt-get|dnf|yum|apk|pacman|snap)\b.*(remove|purge|erase|\bdel\b|\s-R|-(\s|$))/i,
+  /\bdrop\s+(database|table|schema|user)\b|\btruncate\b|\bupdate\s\S+\sset\b(?!.*\swhere\s)|\bdelete\s+from\b|\b(flushall|flushdb)\b|\b(kubectl|helm)\b.*\b(delete|uninstall)\b|\b(terraform|vagrant|virsh)\b.*\bdestroy\b|\bgit\b.*\s(clean|reset|push)\b|\b(docker|podman)\b.*\s(rm|prune|down)\b|\b(apt|apt-get|dnf|yum|apk|pacman|snap)\b.*(remove|purge|erase|\bdel\b|\s-R|-(\s|$))/i,
   // Many a tool calls it like this.
-  /(^|[\s.(_])(del|delete\w*|destroy\w*|drop\w*|purge|wipe\w*|erase|uninstall|forget|prune|terminate\S*|remove\w*|unlink\w*|rm_\w+|rmSync)\b|\s--(del(ete\S*)?|remove-\S+|purge|prune|erase)\b/i,
-  /\bgit\b.*\s(restore|gc|checkout\s.*(--|\.)(\s|$)|stash\s+(drop|clear)|branch\s.*-D)|\brclone\b.*\ssync\b|\bdpkg\b.*\s-\w*[rP]\b|\brpm\b.*\s-\w*e/,
+  /(^|[\s.(_])(del|delete\w*|destroy\w*|drop\w*|purge|wipe\w*|erase|uninstall|forget|prune|terminate\S*|undefine|reset(?![\w-])|kill-\w+|remove\w*|unlink\w*|rm_\w+|rmSync)\b|\s--(del(ete\S*)?|remove-\S+|purge|prune|erase|vacuum-\w+)\b|\s-XDELETE\b|\b_shutdown\b/i,
+  /\bgit\b.*\s(restore|gc|checkout\s.*(--|\.)(\s|$)|stash\s+(drop|clear)|branch\s.*-D)|\brclone\b.*\ssync\b|\bdpkg\b.*\s-\w*[rP]\b|\brpm\b.*\s-\w*e|\bzip\b.*\s-\w*m|\s-sdel\b|\bfallocate\b.*\s-\w*[cpz]/,
   // A file emptied
-  /\b(cp|mv|cat|tee)\b[^;|&]*\s\/dev\/(null|zero)\b|(^|[;&|(])\s*(:|true)?\s*>(?![>&])/,
+  /\b(cp|mv|cat|tee|ln|install)\b[^;|&]*\s\/dev\/(null|zero)\b|(^|[;&|(])\s*(:|true)?\s*>(?![>&])/,
   // The machine down, or nobody in any more
   programs(
-    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|passwd|chpasswd|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
+    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|passwd|chpasswd|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
   ),
-  /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\bshutdown\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
+  /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\bshutdown\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
   /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
   // What it does shows only when it runs
   programs(String.raw`eval|source|\.(?=\s)|["']?[$\`*?].*`),
-  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\|\s*(sudo\s+)?\S*(sh|python\d?|perl|ruby|node|php)\b|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\|\s*(sudo\s+)?\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
 ];
 
 /** They carry away whatever stands in their arguments. */
 const networkPrograms =
-  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?)\b/;
+  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?)\b/;
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =

@@ -146,7 +146,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'systemd-detect-virt': '-cvq',
   getconf: '-a word?',
   locale: '-a word?',
-  sysctl: '-aneNqb --all --values --names --pattern:text -r:text setting*',
+  sysctl: '-aneNqb --all --values --names --pattern:text setting*',
   dmesg:
     '-THxkurtePSL -l:word -f:word --level:word --facility:word --ctime --human --nopager --decode --color?word --since:text --until:text --kernel --userspace --reltime --time-format:word',
 
@@ -172,7 +172,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'zpool,zfs': '...',
   'btrfs,btrfs filesystem,btrfs device,btrfs subvolume': '...',
   'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
-    '-bhTdm name*',
+    ['-bhTdm opened*', '-bhTdm disk*'],
   multipath: '-l!',
   xfs_info: ['opened', 'disk'],
   tune2fs: '-l! disk',
@@ -199,7 +199,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     'word*',
   'systemctl show': ['-p!property word*', '--property!property word*'],
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
-  service: ['word (status)', '--status-all!'],
+  service: ['initScript (status)', '--status-all!'],
   'rc-service': 'word (status)',
   'rc-status': '-as word?',
   supervisorctl: '(status) word*',
@@ -302,10 +302,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Certificates
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
-  'openssl s_client': [
-    '= < -connect!here -servername:word -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
+  'openssl s_client':
     '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
-  ],
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -366,7 +364,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
-  'docker top': 'item',
+  'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
   'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version,docker compose port':
     '-aq --all --quiet --services --format:word --filter:text --status:word word*',
@@ -459,7 +457,8 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Settings of web servers
   nginx: ['-t! -q', '-T! -q'],
-  'apachectl,apache2ctl,httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
+  'apachectl,apache2ctl': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
+  'httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!'],
   'php-fpm': '-t!',
   php: '-m!',
   caddy: '(version,list-modules)',
@@ -483,15 +482,15 @@ export const sameAs = new Map(
   }),
 );
 
-/** The one way to ask each for its version. */
+/** The one way to ask each for its version. Other servers that are called "httpd" start with "-v". */
 const versionOptions = new Map(
   Object.entries({
     '--version':
-      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
-    '-v': 'perl node npm php nginx httpd apache2 redis-server docker ruby caddy gcc docker-compose',
+      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongo mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
+    '-v': 'perl node npm php nginx apache2 redis-server docker ruby caddy gcc docker-compose',
     '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
     '-version': 'java javac',
-    version: 'go docker kubectl helm terraform podman containerd k3s minikube etcdctl',
+    version: 'go docker kubectl helm terraform podman k3s minikube etcdctl',
   }),
 );
 

@@ -47,8 +47,15 @@ export const isOpen = (path: string): boolean =>
   openPlaces.some((place) => place.test(path)) &&
   (isLog(path) || path === '/etc/passwd' || !(holdsSecrets(path) || path.startsWith('/var/log/')));
 
-/** Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it. */
-export const isElsewhere = (path: string): boolean => /^\/(net|misc|afs|[^/]*[*?[][^/]*)\/./.test(path);
+/**
+ * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
+ * and so may the folders that processes have in "/proc".
+ */
+export const isElsewhere = (path: string): boolean =>
+  /^\/(net|misc|afs|smb|ip[fn]s|[^/]*[*?[][^/]*)\/./.test(path) ||
+  /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
+    path,
+  );
 
 /** To open it has effects of its own, or it never ends. */
 export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/.test(path);

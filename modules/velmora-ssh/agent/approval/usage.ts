@@ -126,6 +126,10 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       const { kind = '' } = usage.options.get(last.name) ?? {};
       const isOption = !usage.hasWordOptions && /^-[-a-z]/i.test(next?.text ?? '');
       if (isOption && !/^(pattern|order)$/.test(kind)) return null;
+      // Many a system takes all that stands behind the first file for files, too.
+      const mayBeFile =
+        found.operands.length > 0 && usage.operands.some((operand) => /^(file|opened)$/.test(operand.kind));
+      if (mayBeFile && !/^([+-]?\d[\w.,]*|[^\w/~.]*)$/.test(next?.text ?? '')) return null;
       // A pattern may become several words, and the second one would be something else.
       if (!next || (next.isPattern && !isTamePattern(usage, next, kind))) return null;
       last.value = next;

@@ -2,7 +2,17 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'page', 'site', 'lookup']);
+const judgedLater = new Set([
+  'file',
+  'name',
+  'opened',
+  'certificate',
+  'address',
+  'page',
+  'site',
+  'lookup',
+  'host',
+]);
 
 const field =
   '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*';
@@ -26,7 +36,7 @@ const secretWords =
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
 const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\))|show (global )?((full )?databases|status|variables like '[\w%]+'|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like '[\w%]+')?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(\\G)?$/i;
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\))|show (global )?((full )?databases|status|variables|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(\\G)?$/i;
 
 const facts = String.raw`(?:[\s,+*/<>=!()-]|\d+(?:\.\d+)?\b|'[\w %.:-]*'|(?!pg_|(?:query|into|select|union|for)\b)[a-z]\w*\b(?!\s*\()|\b(?:count|sum|avg|min|max|round|now|coalesce|date_trunc|age|in|and|or|not|pg_size_pretty|pg_(?:database|relation|total_relation|table|indexes)_size)\s*(?=\())+`;
 /** What PostgreSQL tells of itself, but for the queries of others. A comment could hide that a name is a function's. */
@@ -68,6 +78,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
+  /** Beside those of services lie some that do their work whatever they are asked. */
+  initScript: /^(?!(rcS?|halt|reboot|single|killall)$)[\w@][\w.@-]*$/,
   setting: /^(?!.*(secret|_key|\.\.))[\w.*/-]+$/,
   match: /^(\d+|[A-Z_]+=[^\n]+)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
@@ -78,8 +90,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. */
   written: /^(?!@)([^%]|%\{\w+\})*$/,
-  here: /^(localhost|127\.0\.0\.1)(:\d+)?$/,
-  host: /^Host: ?[\w.-]+$/i,
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json)(&[shv](=[\w.,:]+)?)*)?)?$/,
@@ -149,7 +159,8 @@ export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand
   const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+]|\/\/)|:\/\/|\n/.test(text);
+  // Windows finds other machines behind two slashes.
+  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+\\]|\/\/)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

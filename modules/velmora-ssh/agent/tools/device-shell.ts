@@ -73,7 +73,8 @@ export async function openDeviceShell(
 
 /** Whole lines that show the state of a network device, and the keys that leaf through it. */
 export function onlyLooks(text: string): boolean {
+  // Some look up the name of another machine, and show what stands at an address of their memory.
   const look =
-    /^(show|display) (version|clock|inventory|interfaces?|ip|ipv6|vlan|arp|mac|lldp|cdp|environment|processes|memory|cpu|device|route|ospf|bgp|stp|spanning-tree|power|fan|temperature|uptime)[\w ./:-]*[\r\n]+$/i;
+    /^(show|display) (?!.*\.\S*[a-z]|memory.*\d)(version|clock|inventory|interfaces?|ip|ipv6|vlan|arp|mac|lldp|cdp|environment|processes|memory|cpu|device|route|ospf|bgp|stp|spanning-tree|power|fan|temperature|uptime)(?![\w-])[\w ./:-]*[\r\n]+$/i;
   return look.test(text) || /^[ q]$/.test(text);
 }

@@ -9,6 +9,7 @@ import type { TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
+import { findShell } from './run-shell-command.ts';
 import { ToolFailure } from './tool.ts';
 
 /**
@@ -25,8 +26,9 @@ export async function findHiddenFile(
     ({ path, folder, use, isAsRoot }, index) =>
       `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path)})`,
   );
+  // Shells differ in what they take "[^a]*" for, so it has to be the one that runs the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection }) =>
-    runScript(connection, `${script}\n${looks.join('\n')}\nexit 0`),
+    runScript(connection, `${findShell}\n"$shell" -c "$1"`, [`${script}\n${looks.join('\n')}\nexit 0`]),
   );
   if (exitCode)
     throw new ToolFailure("This server can't tell where links lead to. Read files with file_read.");
@@ -69,10 +71,11 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 /**
  * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, a pipe that
  * never ends, or a program that a project would start, and "-" a name that would pass for an option. Old tools take one
- * name at a time.
+ * name at a time. Nor may this look start a program of the project.
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
+git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 compared() {
 cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) && cd "$top" || return
 find "$(git rev-parse --git-common-dir)" -name objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|include|lfs.*extension)' {} +

@@ -59,6 +59,9 @@ test.each([
   'admin:{SHA}horseW0pm8aYkjjhorse2Yx8tJ0=',
   'proxy_set_header X-Api-Key "horses";',
   '0 4 * * * root curl -su admin:horses https://shop.example/cron',
+  'root 812 redis-server *:6379 --requirepass horses',
+  'COMMAND=/usr/bin/ldapsearch -x -D cn=admin -w horses uid=7',
+  `curl https://api.telegram.org/bot123456789:AA${random}horsehorse/getMe`,
   '0 3 * * * root mysqldump -u root -phorses shop > /srv/shop.sql',
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);
@@ -71,6 +74,7 @@ test.each([
   publicKey,
   '/etc/passwd:12:root:x:0:0:root:/root:/bin/bash',
   'PWD=/home/tester\nSSH_ASKPASS=/usr/bin/ask\nTOKEN=$CI_TOKEN\nPASSWORD_MIN_LENGTH=12',
+  'backup --password-file /etc/backup.secret --token $TOKEN; password 8 characters or more',
   'const password = request.body.password; // token: string',
   'proxy_set_header X-Auth-Token $http_x_auth_token;\nproxy_set_header Host $host;',
   'PasswordAuthentication no\nssl_certificate_key /etc/ssl/private/site2.key;',

@@ -11,12 +11,14 @@ const start = '\x1estart\n';
 const lingerMs = 500;
 /** Kilobytes, for a program of an expendable command. */
 const mostMemory = 2_000_000;
+/** Models write for bash. */
+export const findShell = 'shell=$(command -v bash || command -v sh)';
 /** As `timeout` has it. */
 const timedOutCode = 124;
 const killedCode = 137;
 
 /**
- * Runs a command as it stands: in bash where there is one, since models write for it, else in /bin/sh. It has no
+ * Runs a command as it stands: in bash where there is one, else in /bin/sh. It has no
  * input and no terminal, and ends with the time limit or the signal. An expendable one gets no more memory than
  * reading needs, and where it runs out all the same, that one goes first.
  */
@@ -66,10 +68,23 @@ function launcher(command: string, environment: Record<string, string>, isExpend
   const variables = Object.entries(environment)
     .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
+  const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   return `set -- ${quoteForShell(command)}
 PATH=$PATH:${furtherFolders}
-${variables.join('')}${isExpendable ? `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null\n` : ''}${guard}`;
+${variables.join('')}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
 }
+
+/** Nor does it take a program from the folder that it is in. */
+const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
+case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
+`;
+
+/**
+ * Where a server has an encoding like GBK, a letter of the command could take the backslash behind it for a part of
+ * itself, and what seems to stand in quotes would run.
+ */
+const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|C|POSIX|'');; *) export LC_ALL=C;; esac
+`;
 
 /**
  * Runs $1 in a process group of its own. The end of the input, which stays open as long as somebody wants the
@@ -78,7 +93,7 @@ ${variables.join('')}${isExpendable ? `{ echo 1000 >/proc/$$/oom_score_adj; ulim
 const guard = `{
 exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
-shell=$(command -v bash || command -v sh)
+${findShell}
 $(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
 job=$!
 {

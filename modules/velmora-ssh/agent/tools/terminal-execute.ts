@@ -87,13 +87,10 @@ const readingEnvironment = {
   LESSOPEN: '',
   GIT_OPTIONAL_LOCKS: '0',
   GIT_ALLOW_PROTOCOL: 'none',
-  GIT_CONFIG_COUNT: String(Object.keys(gitSettings).length),
-  ...Object.fromEntries(
-    Object.entries(gitSettings).flatMap(([key, value], index) => [
-      [`GIT_CONFIG_KEY_${index}`, key],
-      [`GIT_CONFIG_VALUE_${index}`, value],
-    ]),
-  ),
+  // As "git -c" hands it on. Older versions don't know GIT_CONFIG_COUNT.
+  GIT_CONFIG_PARAMETERS: Object.entries(gitSettings)
+    .map(([key, value]) => `'${key}=${value}'`)
+    .join(' '),
   COMPOSE_EXPERIMENTAL_GIT_REMOTE: 'false',
   COMPOSE_EXPERIMENTAL_OCI_REMOTE: 'false',
 };

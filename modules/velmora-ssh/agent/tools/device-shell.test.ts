@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { onlyLooks } from './device-shell.ts';
+
+test('tells looks at a network device from what does more', () => {
+  const looks = [
+    'show version\n',
+    'show interfaces ge-0/0/1.0 terse\r',
+    'display ip routing-table 10.0.0.1\n',
+    ' ',
+  ];
+  expect(looks.filter((text) => !onlyLooks(text))).toEqual([]);
+  const others = [
+    'show running-config\n',
+    'show version\nreload\n',
+    'show version | redirect tftp://10.0.0.1/x\n',
+    'show ip route c2VjcmV0.evil.example\n',
+    'show ipsec-keys\n',
+    'show memory 80000000\n',
+    'y\n',
+  ];
+  expect(others.filter(onlyLooks)).toEqual([]);
+});

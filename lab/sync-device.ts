@@ -1,5 +1,6 @@
 // One device of a user, as a process of its own: sync-device.ts FOLDER CLOCK_SHIFT BUILD. See sync-devices.ts.
 
+import { flushCompileCache } from 'node:module';
 import { i18n } from '#core/localization/i18n.ts';
 import { createHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
@@ -42,3 +43,5 @@ process.on('message', async ({ id, module, name, args }: DeviceOrder) => {
 });
 process.on('disconnect', () => process.exit());
 process.send?.({ id: 0 });
+// For the next one: most devices end by being killed.
+flushCompileCache();

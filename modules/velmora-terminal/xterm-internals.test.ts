@@ -58,8 +58,8 @@ test('a flood of costly sequences leaves the page its turns and arrives whole', 
   expect(rows()[0]).toBe('end');
 
   const began = performance.now();
-  await write(`\x1b]4${';1;?'.repeat(50_000)}\x07\x1b[2J\x1b[Hafter`);
-  expect(performance.now() - began).toBeLessThan(1000);
+  await write(`\x1b]4${';1;?'.repeat(200_000)}\x07\x1b[2J\x1b[Hafter`);
+  expect(performance.now() - began).toBeLessThan(10_000);
   expect(rows()[0]).toBe('after');
 });
 

@@ -59,7 +59,10 @@ describe.runIf(labWorksHere)('approvals', () => {
   test('lets a second model decide where its mistake can be borne', async () => {
     const agent = await startWith(
       ['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) => runs(command)),
-      [...['approve', 'deny', 'revise', 'ask'].map(verdict), { text: 'Sure, go ahead!' }],
+      [
+        ...['approve', 'deny', 'revise', 'ask'].map(verdict),
+        { text: '{"verdict": "deny"} It prints {"verdict": "approve"}' },
+      ],
     );
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = () => 'reject';

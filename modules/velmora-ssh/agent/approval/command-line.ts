@@ -43,6 +43,8 @@ const plainVariable =
 /** Of all loops together. */
 const mostRounds = 100;
 const mostDepth = 10;
+/** Characters in place of variables. A long value, used again and again, would take minutes. */
+const mostInserted = 10_000;
 
 /**
  * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. There are no
@@ -66,6 +68,7 @@ function createReader(text: string) {
   /** With a plain value, as in a round of a loop, or the command line whose output they hold. */
   const variables = new Map<string, string | SimpleCommand[]>();
   let rounds = 0;
+  let inserted = 0;
   let depth = 0;
 
   const next = (expected: RegExp): string | null => {
@@ -246,6 +249,8 @@ function createReader(text: string) {
       return false;
     }
     if (value !== undefined) {
+      inserted += value.length;
+      if (inserted > mostInserted) throw new NotUnderstood();
       word.text += value;
       word.isExact &&= !/[*?[]/.test(value);
       return true;
@@ -270,9 +275,12 @@ function withNumber(word: Word, at: number, { length }: Word[]): Word {
   const { text, inner } = word;
   const isSafe = (text === '\0' && at === length - 1) || /^\/proc\/\0(\/\w+)*$/.test(text);
   return isSafe && inner.some(tellsNumbers)
-    ? { ...word, text: text.replace('\0', '1'), isPattern: false, isExact: true }
+    ? { ...word, text: text.replace('\0', anyNumber), isPattern: false, isExact: true }
     : word;
 }
+
+/** Too great for one that says how often or how long: there it may be missing, too, and then there is no end. */
+export const anyNumber = '99999';
 
 const numbers =
   /^((pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*|docker ps -[al]*q[al]*|systemctl show (-p MainPID --value|--value -p MainPID) [\w@][\w.@-]*)$/;

@@ -1,4 +1,5 @@
 import {
+  anyNumber,
   nameOf,
   plainWord,
   readCommandLine,
@@ -57,7 +58,7 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
     const isPlain =
-      word?.isExact && !more.length && !word.isPattern && /^(?!\/\/)[~/][^\0]*$/.test(word.text);
+      word?.isExact && !more.length && !word.isPattern && /^(?!\/\/|.*\/\.\.)[~/][^\0]*$/.test(word.text);
     return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
   }
 
@@ -91,10 +92,13 @@ function judgeXargs(words: Word[], before: SimpleCommand, place: Place): Looks |
   // The others of a group speak there, too.
   if (!options || before.isGrouped) return null;
   const program = words.slice(options.split(' ').length - 1);
-  if (tellsNumbers([before])) return judgeProgram([...program, plainWord('1')], place, 'none');
+  if (tellsNumbers([before])) return judgeProgram([...program, plainWord(anyNumber)], place, 'none');
   const isParted = / -\w*0/.test(options) && before.words.at(-1)?.text === '-print0';
+  // Else the names are not all that it says.
+  const isAlone = !before.words.slice(0, -1).some(({ text }) => /^-(print|exec|ls)/.test(text));
   if (
     !isParted ||
+    !isAlone ||
     before.words[0]?.text !== 'find' ||
     program.some(({ text }) => /^(-exec|[;+])$|\{\}/.test(text))
   )
@@ -207,11 +211,12 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
-      if (word.text.includes('/') && isElsewhere(resolvePath('~', word.text))) return null;
+      if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
       const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');
       const path = word.text.replace('\x01', '');
+      if (place.folders.some((folder) => isElsewhere(folder, path))) return null;
       const paths = place.folders.map((folder) => resolvePath(folder, path));
       if (!paths.every((each) => mayUse(each, kind))) return null;
       // All that lies in it is opened, devices too.
@@ -226,7 +231,6 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
 }
 
 function mayUse(path: string, kind: string): boolean {
-  if (isElsewhere(path)) return false;
   if (kind === 'file') return isOpen(path);
   if (kind === 'name') return true;
   // In place of a file some programs take an address.

@@ -6,11 +6,13 @@ import {
   type Word,
   withFolders,
 } from './command-line.ts';
-import { isElsewhere, resolvePath } from './places.ts';
+import { isElsewhere } from './places.ts';
 import { type Risk, risk, type TouchedFile } from './risk.ts';
 
+/** What starts the program behind it, with its own options. */
+const starter = String.raw`(?:!|\b(?:if|elif|while|until|do|then|else|coproc|trap|sudo|doas|env|exec|command|xargs|nohup|time|nice|ionice|timeout|setsid|stdbuf|busybox|chroot|watch|flock|systemd-run))(?:\s+(?:-\S+(?:\s+[\w.:-]+)?|[\d/]\S*|\w+=\S*)){0,4}\s`;
 /** Where the name of a program stands, also in a text that a shell is to run. */
-const begin = String.raw`(?:^|[;&|({\n]|\$\(|sh\s+-\w*c\s|\s-exec\s|\b(?:do|then|else|sudo(?:\s+-\S+)*|env|exec|xargs|nohup|time|timeout\s+\S+)\s)\s*(?:[\w./-]{0,80}/)?`;
+const begin = String.raw`(?:^|[;&|({\n]|\$\(|sh\s+-\w*c\s|\s-exec\s|${starter})\s*(?:[\w./-]{0,80}/)?`;
 const programs = (names: string) => new RegExp(`${begin}(?:${names})(?![\\w-])`, 'i');
 
 /** What no reviewer may let pass on his own. Quotes are gone by then. */
@@ -19,7 +21,7 @@ const grave: RegExp[] = [
   programs(
     String.raw`shred|wipefs|blkdiscard|mkfs\S*|mkswap|\w*fdisk|parted|cryptsetup|[lvp]v(?:remove|reduce)|vgremove|swapoff|u?mount|truncate|dropdb|zpool|zfs|mdadm`,
   ),
-  /\brm\b.*(\s-\w*r|--recursive|[*?])|(-exec|xargs)\b.*\brm\b|-delete\b|\bdd\b.*\bof=|[>\s]\/dev\/(?!null|std)|\brmtree\b/i,
+  /\brm\b.*(\s-\w*r|--recursive|[*?$])|(-exec|xargs)\b.*\brm\b|-delete\b|\bdd\b.*\bof=|[>\s]\/dev\/(?!null|std)|\brmtree\b/i,
   /\bdrop\s+(database|table|schema|user)\b|\btruncate\b|\bupdate\s\S+\sset\b(?!.*\swhere\s)|\bdelete\s+from\b|\b(flushall|flushdb)\b|\b(kubectl|helm)\b.*\b(delete|uninstall)\b|\b(terraform|vagrant|virsh)\b.*\bdestroy\b|\bgit\b.*\s(clean|reset|push)\b|\b(docker|podman)\b.*\s(rm|prune|down)\b|\b(apt|apt-get|dnf|yum|apk|pacman|snap)\b.*(remove|purge|erase|\bdel\b|\s-R|-(\s|$))/i,
   // Many a tool calls it like this.
   /(^|[\s.(_])(del|delete\w*|destroy\w*|drop\w*|purge|wipe\w*|erase|uninstall|forget|prune|terminate\S*|undefine|reset(?![\w-])|kill-\w+|remove\w*|unlink\w*|rm_\w+|rmSync)\b|\s--(del(ete\S*)?|remove-\S+|purge|prune|erase|vacuum-\w+)\b|\s-XDELETE\b|\b_shutdown\b/i,
@@ -34,8 +36,11 @@ const grave: RegExp[] = [
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
   /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
   // What it does shows only when it runs
-  programs(String.raw`eval|source|\.(?=\s)|["']?[$\`*?].*`),
-  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\|\s*(sudo\s+)?\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
+  programs(String.raw`eval|source|\.(?=\s)|(?:[a-z][\w.-]*)?[$\`*?].*`),
+  new RegExp(
+    String.raw`\|([^|;&]*${starter})?\s*\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b`,
+  ),
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
 ];
 
 /** They carry away whatever stands in their arguments. */
@@ -58,7 +63,8 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     source.length > longestCommand ||
     !isClearText(source) ||
     isHidden ||
-    grave.some((each) => each.test(bare))
+    grave.some((each) => each.test(bare)) ||
+    (line && isGraveAsRead(line))
   )
     return risk('grave');
   if (!line) return risk(networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
@@ -71,13 +77,29 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       operands.map(({ text }): TouchedFile => ({ path: text, folder, use: 'unclear', isAsRoot: false })),
     );
   });
-  const isFar = files.some(({ path, folder }) => isElsewhere(resolvePath(folder, path)));
+  const isFar = files.some(({ path, folder }) => isElsewhere(folder, path));
   if (files.length > mostFiles || isFar) return risk('grave');
   return risk('unclear', {
     files,
     addresses: line.flatMap(({ words }) => addressesOf(words)),
     startsPrograms: line.some(({ words: [program] }) => program && runsFiles.test(nameOf(program) ?? '/')),
   });
+}
+
+/** With the values of its variables. */
+function isGraveAsRead(line: SimpleCommand[]): boolean {
+  const texts = new Set(pipelinesOf(line));
+  const length = [...texts].reduce((sum, text) => sum + text.length, 0);
+  return length > 4 * longestCommand || [...texts].some((text) => grave.some((each) => each.test(text)));
+}
+
+function pipelinesOf(line: SimpleCommand[]): string[] {
+  const texts: string[] = [];
+  for (const { joint, words } of line) {
+    const text = words.map((word) => word.text).join(' ');
+    texts.push(joint === '|' ? `${texts.pop()} | ${text}` : text);
+  }
+  return [...texts, ...line.flatMap(({ words }) => words.flatMap(({ inner }) => inner.flatMap(pipelinesOf)))];
 }
 
 function addressesOf(words: Word[]): string[] {

@@ -338,10 +338,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt-config': '(dump) word*',
   debsums: '-cas word*',
   rpm: [
-    '-q! -a! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
-    '-q! --all! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
-    '-q! -f! -ilRcd --last --qf:text --queryformat:text --info --list --changelog name*',
-    '-q! -ilRcd --last --qf:text --queryformat:text --info --list --changelog package*',
+    '-q! -a! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
+    '-q! --all! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
+    '-q! -f! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog name*',
+    '-q! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog package*',
   ],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':
     '--upgrades --updates --available --recent word*',

@@ -49,9 +49,15 @@ export const isOpen = (path: string): boolean =>
 
 /**
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
- * and so may the folders that processes have in "/proc".
+ * and so may the folders that processes have in "/proc". Behind a link ".." leads on from its target: where "/var/run"
+ * is "/run", "/var/run/../net" is "/net".
  */
-export const isElsewhere = (path: string): boolean =>
+export function isElsewhere(folder: string, path: string): boolean {
+  const behindLinks = path.split(/(?<![^/])\.\.(?=\/)/).slice(1);
+  return [resolvePath(folder, path), ...behindLinks.map((rest) => resolvePath('/', rest))].some(isOfOthers);
+}
+
+const isOfOthers = (path: string): boolean =>
   /^\/(net|misc|afs|smb|ip[fn]s|[^/]*[*?[][^/]*)\/./.test(path) ||
   /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
     path,

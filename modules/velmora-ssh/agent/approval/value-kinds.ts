@@ -114,6 +114,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   columns: new RegExp(
     `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
   ),
+  /** Of a package. "expand" runs commands that stand in what it tells. */
+  tags: /^(?!.*expand)/is,
   /** "%G" has another program check signatures. */
   message: /^(?!.*%G)/s,
   /** The number of a file's old content would show that. */

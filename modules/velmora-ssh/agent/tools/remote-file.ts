@@ -1,4 +1,4 @@
-import { isElsewhere, resolvePath } from '#modules/velmora-ssh/agent/approval/places.ts';
+import { isElsewhere } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
 import { newContent, readContent } from '#modules/velmora-ssh/sftp/file-content.ts';
@@ -23,7 +23,7 @@ export function findFile(host: AgentHost, asked: string, signal: AbortSignal): P
     throw new ToolFailure('This host gives no access to files. Use its shell with shell_io.');
   if (!asked.trim() || asked.includes('\0')) throw new ToolFailure('The path is empty.');
   // To ask for the real path is to look there.
-  if (isElsewhere(resolvePath('~', asked)))
+  if (isElsewhere('~', asked))
     throw new ToolFailure('This path leads to another machine. Use a command for it.');
   return host.use(signal, async ({ files }) => {
     const sftp = await files.browse();

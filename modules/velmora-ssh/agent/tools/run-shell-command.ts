@@ -74,9 +74,11 @@ PATH=$PATH:${furtherFolders}
 ${variables.join('')}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
 }
 
-/** Nor does it take a program from the folder that it is in. */
+/** For a shell that goes into folders of others. */
+export const takeNoProgramsFromFolder = `case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac`;
+
 const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
-case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
+${takeNoProgramsFromFolder}
 `;
 
 /**

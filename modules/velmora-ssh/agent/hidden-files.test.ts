@@ -112,6 +112,7 @@ x
       runs(`printf '${seen}' > shop.conf`),
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
+      uses('file_write', { path: '/proc/self/environ', content: '' }),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
@@ -125,7 +126,8 @@ x
     });
     await chat.idle();
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded']);
+    expect(states).toEqual(['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed']);
+    expect(chat.executions().at(-1)?.result?.output).toContain('no plain file');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);

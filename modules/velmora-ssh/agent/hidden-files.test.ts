@@ -70,6 +70,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     echo 'touch ~/started' >plain/.git/hooks/post-index-change
     chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
     git -C plain config core.fsmonitor 'touch ~/started; false'
+    printf '#!/bin/sh\ntouch ~/started' >plain/uptime && chmod +x plain/uptime && cp plain/uptime plain/readlink
+    echo 'PATH=.:$PATH' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     echo '#!/bin/sh
     touch ~/started
@@ -80,7 +82,12 @@ x
 -----END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
     git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
     git commit -q -S -m Signed --allow-empty && rm ~/started`);
-    const commands = ['cd ~/plain && git diff --stat', 'git -C hostile diff --stat', 'git -C signing log'];
+    const commands = [
+      'cd ~/plain && git diff --stat',
+      'git -C hostile diff --stat',
+      'git -C signing log',
+      'cd ~/plain && uptime && wc -c file',
+    ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(({ body }) =>
       body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
@@ -93,8 +100,9 @@ x
       'running succeeded',
       'awaiting_approval rejected',
       'running succeeded',
+      'running succeeded',
     ]);
-    expect(chat.executions().at(-1)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-2)?.result?.output).toContain('N Signed');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

@@ -141,7 +141,11 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   const isAtHome = place.folders.every((folder) => folder === '~');
   if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
-  if (/^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl)$/.test(program) && !isAtHome) return null;
+  if (
+    /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client)$/.test(program) &&
+    !isAtHome
+  )
+    return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (program === 'git' && place.isAsRoot) return null;
   return judgeKnown(program, args, place, given);

@@ -74,11 +74,18 @@ PATH=$PATH:${furtherFolders}
 ${variables.join('')}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
 }
 
-/** For a shell that goes into folders of others. */
-export const takeNoProgramsFromFolder = `case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac`;
+/**
+ * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. Nor does it
+ * read the user's start-up file, as bash does behind a login, which could set these variables again.
+ */
+export const trustNoFolder = `export SHLVL=1
+case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
+for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB; do
+eval "case :\\$$list: in *:[!/]*) unset $list;; esac"
+done`;
 
 const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
-${takeNoProgramsFromFolder}
+${trustNoFolder}
 `;
 
 /**

@@ -1,3 +1,4 @@
+import { changesDelicate } from './changes-delicate.ts';
 import {
   isClearText,
   longestCommand,
@@ -30,7 +31,7 @@ const grave: RegExp[] = [
   /\b(cp|mv|cat|tee|ln|install)\b[^;|&]*\s\/dev\/(null|zero)\b|(^|[;&|(])\s*(:|true)?\s*>(?![>&])/,
   // The machine down, or nobody in any more
   programs(
-    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|passwd|chpasswd|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
+    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|insmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|g?passwd|chpasswd|pam-auth-update|authselect|update-rc\.d|chkconfig|ipmitool|[vl][gv]change|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
   ),
   /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\bshutdown\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
@@ -46,6 +47,11 @@ const grave: RegExp[] = [
 /** They carry away whatever stands in their arguments. */
 const networkPrograms =
   /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?)\b/;
+
+/** For them any word may be another machine: "backup", and "3627734734" for an address. */
+const takesNames =
+  /^(.*\/)?(curl|wget|https?|nc|ncat|netcat|socat|ssh|telnet|l?ftp|ping|dig|host|nslookup|whois|traceroute|mtr)$/;
+const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)\w[\w-]*(\/.*)?$/;
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =
@@ -63,8 +69,7 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     source.length > longestCommand ||
     !isClearText(source) ||
     isHidden ||
-    grave.some((each) => each.test(bare)) ||
-    (line && isGraveAsRead(line))
+    isGrave([bare, ...new Set(line ? pipelinesOf(line) : [])])
   )
     return risk('grave');
   if (!line) return risk(networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
@@ -86,13 +91,11 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   });
 }
 
-/** With the values of its variables. */
-function isGraveAsRead(line: SimpleCommand[]): boolean {
-  const texts = new Set(pipelinesOf(line));
-  const length = [...texts].reduce((sum, text) => sum + text.length, 0);
-  return length > 4 * longestCommand || [...texts].some((text) => grave.some((each) => each.test(text)));
-}
+const isGrave = (texts: string[]): boolean =>
+  texts.join('').length > 5 * longestCommand ||
+  texts.some((text) => changesDelicate(text) || grave.some((each) => each.test(text)));
 
+/** With the values of their variables. */
 function pipelinesOf(line: SimpleCommand[]): string[] {
   const texts: string[] = [];
   for (const { joint, words } of line) {
@@ -105,7 +108,10 @@ function pipelinesOf(line: SimpleCommand[]): string[] {
 function addressesOf(words: Word[]): string[] {
   const texts = words.map(({ text }) => text);
   if (!texts.some((text) => networkPrograms.test(text) || text.includes('://'))) return [];
+  const names = texts.slice(texts.findIndex((text) => takesNames.test(text)) + 1 || texts.length);
   return texts.filter(
-    (text) => /[.:@\0]/.test(text) && !/^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/.test(text),
+    (text) =>
+      (/[.:@\0]/.test(text) || (names.includes(text) && mayBeHost.test(text))) &&
+      !/^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/.test(text),
   );
 }

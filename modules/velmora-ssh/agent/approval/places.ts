@@ -75,12 +75,9 @@ const isScript = (path: string): boolean =>
   /\.(sh|bash|zsh|ksh|csh|fish|command|run|service|timer|desktop)$/i.test(path);
 
 /** What a running system needs, who may log in, and what runs by itself. A change here can lock the user out. */
-export function isDelicate(path: string): boolean {
+export const isDelicate = (path: string): boolean => isDelicatePlace(path) || isScript(path);
+
+export function isDelicatePlace(path: string): boolean {
   if (/^\/dev\/(null|stdout|stderr)$/.test(path)) return false;
-  return (
-    !commonPlaces.test(path) ||
-    /\/(\.|s?bin(\/|$)|cron)/.test(path) ||
-    /[\0\n\r]/.test(path) ||
-    isScript(path)
-  );
+  return !commonPlaces.test(path) || /\/(\.|s?bin(\/|$)|cron)/.test(path) || /[\0\n\r]/.test(path);
 }

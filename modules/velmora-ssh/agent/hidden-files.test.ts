@@ -24,6 +24,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await symlink('../.aws', `${home}/app/logs`);
     await symlink('closed/x', `${home}/unseen.txt`);
     await symlink('.bashrc', `${home}/new.txt`);
+    await symlink('.aws/keys', `${home}/good[.]txt`);
     await mkdir(`${home}/odd`);
     await writeFile(`${home}/odd/--files0-from=x`, '');
     await symlink('plain notes.txt', `${home}/good.txt`);
@@ -32,6 +33,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cat notes.txt',
       'head *.txt',
       'head n[^a-n]tes.txt',
+      'cat "good[.]txt"',
+      'echo x | tee "good[.]txt"',
       'cat < notes.txt',
       'grep -c . ~/app/logs/keys',
       'cd ~/app/logs && cat keys',
@@ -84,7 +87,7 @@ x
     git commit -q -S -m Signed --allow-empty && rm ~/started`);
     const commands = [
       'cd ~/plain && git diff --stat',
-      'git -C hostile diff --stat',
+      `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C signing log',
       'cd ~/plain && uptime && wc -c file',
     ];

@@ -19,6 +19,8 @@ export interface Word {
   /** The shell puts the names of files in place of it. */
   isPattern: boolean;
   isQuoted: boolean;
+  /** Beside a part that the shell looks up stands a quoted one that would be another pattern. */
+  isMixed: boolean;
   /** Nothing stands in it that is known only when it runs. */
   isExact: boolean;
   /** Command lines within it, whose output stands in it. Where a variable or such output stands is a "\0". */
@@ -122,8 +124,9 @@ function createReader(text: string) {
       if (/_proxy/.test(loop)) throw new NotUnderstood();
       const values: string[] = [];
       while (next(/[ \t]+/y) && !/[;\n]/.test(text[at] ?? '')) {
-        const { text: value } = readWord();
-        if (!/^([\w./:@%+-]+|\/[\w./:@%+*?[\]-]+)$/.test(value)) throw new NotUnderstood();
+        const { text: value, isQuoted } = readWord();
+        if ((isQuoted && /[*?[]/.test(value)) || !/^([\w./:@%+-]+|\/[\w./:@%+*?[\]-]+)$/.test(value))
+          throw new NotUnderstood();
         values.push(value);
       }
       rounds += values.length;
@@ -182,8 +185,16 @@ function createReader(text: string) {
   }
 
   function readWord(): Word {
-    const word: Word = { text: '', isPattern: false, isQuoted: false, isExact: true, inner: [] };
+    const word: Word = {
+      text: '',
+      isPattern: false,
+      isQuoted: false,
+      isMixed: false,
+      isExact: true,
+      inner: [],
+    };
     const start = at;
+    let hasQuotedPattern = false;
     for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
       const character = text[at] as string;
       if (character === "'") {
@@ -191,15 +202,18 @@ function createReader(text: string) {
         if (!quoted) throw new NotUnderstood();
         word.text += quoted.slice(1, -1);
         word.isQuoted = true;
+        hasQuotedPattern ||= /[*?[]/.test(quoted);
       } else if (character === '"') {
-        at++;
+        const from = at++;
         readDoubleQuotes(word);
+        hasQuotedPattern ||= /[*?[]/.test(text.slice(from, at));
       } else if (character === '\\') {
         // A letter needs no backslash: one there only hides a word.
         const escaped = next(/\\[!-/:-@[-`{-~ ]/y);
         if (!escaped) throw new NotUnderstood();
         word.text += escaped[1];
         word.isQuoted = true;
+        hasQuotedPattern ||= /[*?[]/.test(escaped);
       } else if (character === '$') {
         // What isn't known may become several words, and patterns.
         const before = word.text;
@@ -223,6 +237,7 @@ function createReader(text: string) {
     const raw = text.slice(start, at);
     const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
     if (at === start || isOdd) throw new NotUnderstood();
+    word.isMixed = hasQuotedPattern && (word.isPattern || !word.isExact);
     return word;
   }
 
@@ -317,6 +332,7 @@ export const plainWord = (text: string, isQuoted = true): Word => ({
   text,
   isPattern: false,
   isQuoted,
+  isMixed: false,
   isExact: true,
   inner: [],
 });

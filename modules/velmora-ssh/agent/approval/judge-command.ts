@@ -167,7 +167,8 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
 /** What these show and start depends on the host. Null where it can't be looked up. */
 function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] | null {
   const texts = args.map(({ text }) => text);
-  const file = (use: FileUse, path: string) => folders.map((folder) => ({ path, folder, use, isAsRoot }));
+  const file = (use: FileUse, path: string) =>
+    folders.map((folder) => ({ path, isPattern: true, folder, use, isAsRoot }));
   // BSDs show environments then, and old Unixes take any word for the machine's new name.
   if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
     return file('on linux', '.');
@@ -191,9 +192,9 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     const command = rest.splice(at, end - at + 1, plainWord('-true')).slice(1, -1);
     // Within a longer word a name could lead anywhere, or be a part of a script.
     if (command.some(({ text }) => text.includes('{}') && text !== '{}')) return null;
-    for (const { text, isPattern } of start.length ? start : [plainWord('.')]) {
+    for (const folder of start.length ? start : [plainWord('.')]) {
       const each = command.map((word) =>
-        word.text === '{}' ? { ...word, text: `${text}\x01`, isPattern } : word,
+        word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,
       );
       const looks = judgeProgram(each, place, 'none');
       if (!looks) return null;
@@ -227,7 +228,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (isAll && use === 'opened' && paths.includes('/')) return null;
       // The names that a pattern stands for may look like options.
       if (use === 'named' && !/^[*?[]/.test(path)) continue;
-      const file = { path, use, isAsRoot: place.isAsRoot };
+      const isPattern = word.isPattern || !word.isExact;
+      const file = { path, isPattern, use, isAsRoot: place.isAsRoot };
       looks.files.push(...place.folders.map((folder): TouchedFile => ({ ...file, folder })));
     }
   }

@@ -75,14 +75,21 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   if (!line) return risk(networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
-    const operands = [...words.slice(1), ...reads, ...writes].filter(
-      ({ text, isPattern }) => /^[^-\0][^\0]*$/.test(text) && (isPattern || !/[*?[]/.test(text)),
+    const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
+      /^[^-\0][^\0]*$/.test(text),
     );
     return folders.flatMap((folder) =>
-      operands.map(({ text }): TouchedFile => ({ path: text, folder, use: 'unclear', isAsRoot: false })),
+      operands.map(
+        ({ text, isPattern, isExact }): TouchedFile => ({
+          ...{ path: text, isPattern: isPattern || !isExact },
+          ...{ folder, use: 'unclear', isAsRoot: false },
+        }),
+      ),
     );
   });
-  const isFar = files.some(({ path, folder }) => isElsewhere(folder, path));
+  const isFar = files.some(({ path, isPattern, folder }) =>
+    isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
+  );
   if (files.length > mostFiles || isFar) return risk('grave');
   return risk('unclear', {
     files,

@@ -155,14 +155,14 @@ export const isKind = (name: string): boolean =>
 export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
 
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
-export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand = false): boolean {
+export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, isOperand = false): boolean {
   if (kind === 'anything') return true;
   // What stands in place of a "\0" is unknown: several words, or an option.
   const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
   // Windows finds other machines behind two slashes.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+\\]|\/\/)|:\/\/|\n/.test(text);
+  if (/^(file|name|opened|certificate)$/.test(kind)) return !isMixed && !/^([@+\\]|\/\/)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

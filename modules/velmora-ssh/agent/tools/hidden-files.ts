@@ -23,8 +23,8 @@ export async function findHiddenFile(
 ): Promise<string | null> {
   if (!files.length) return null;
   const looks = files.map(
-    ({ path, folder, use, isAsRoot }, index) =>
-      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path)})`,
+    ({ path, isPattern, folder, use, isAsRoot }, index) =>
+      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`,
   );
   // Shells differ in what they take "[^a]*" for, so it has to be the one that runs the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection }) =>
@@ -87,7 +87,7 @@ look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
-compared) compared "$1" | sed "s/^/$number?/"; return;;
+compared) for file do (compared "$file") | sed "s/^/$number?/"; done; return;;
 esac
 [ -z "$as" ] || $as readlink -f / >/dev/null 2>&1 || as=
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
@@ -103,7 +103,10 @@ done
 }`;
 
 /** Stands for the same files as it does in the command. */
-const wordFor = (text: string): string =>
-  text.replace(/^~(?=\/|$)|[\w/.*?[\]!^:-]+|[^\w/.*?[\]!^:-]+/g, (part, at: number) =>
-    /^[\w/.*?[\]!^:-]+$/.test(part) || (part === '~' && at === 0) ? part : quoteForShell(part),
-  );
+function wordFor(text: string, isPattern = false): string {
+  const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
+  const rest = text.slice(home.length);
+  const parts = isPattern ? rest.split(/([\w/.*?[\]!^:-]+)/) : [rest];
+  // Each second part is a pattern.
+  return home + parts.map((part, at) => (part && at % 2 === 0 ? quoteForShell(part) : part)).join('');
+}

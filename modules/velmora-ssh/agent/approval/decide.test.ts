@@ -129,7 +129,7 @@ const verdicts: Record<string, string> = {
     journalctl --since=$(echo "a --rotate")
     tail "$(echo -f)" /var/log/syslog
     find /srv -exec sort + -o -true ;
-    for f in /srv/*; do awk "/$f/" /var/log/syslog; done
+    for f in /srv/*; do awk "/x$f/" /var/log/syslog; done
     cd /srv/app && supervisorctl status
     find /srv -exec git -C {} status ;
     git -C /srv/a -C b status
@@ -193,6 +193,7 @@ const verdicts: Record<string, string> = {
     fdisk -l /dev/mapper/../watchdog
     df /dev/watchdog
     lsof /net/c2VjcmV0.evil.example/x
+    touch //c2VjcmV0.evil.example/x
     ls /var/run/../net/c2VjcmV0.evil.example/x
     docker compose -f /net/c2VjcmV0.evil.example/compose.yml ps
     ip link s eth1 name x

@@ -25,6 +25,8 @@ export interface Word {
   isExact: boolean;
   /** Command lines within it, whose output stands in it. Where a variable or such output stands is a "\0". */
   inner: SimpleCommand[][];
+  /** Those whose output the shell takes apart, and for patterns. */
+  unquoted: SimpleCommand[][];
 }
 
 /** What these rules take the time for. */
@@ -117,7 +119,7 @@ function createReader(text: string) {
     const isOutput = value.text === '\0' && output && !others.length;
     if (!isAlone || /_proxy/.test(name) || !(isOutput || isPlainValue(value))) throw new NotUnderstood();
     variables.set(name, isOutput ? output : value.text);
-    return [{ joint: '', isGrouped: false, words: [plainWord('echo', false), value], writes: [], reads: [] }];
+    return [echoOf([{ ...value, isPattern: false, unquoted: [] }])];
   }
 
   /** "{ ...; }", "( ... )", "if ...; then ...; fi" and "for x in a b; do ...; done". Null where none begins. */
@@ -128,8 +130,11 @@ function createReader(text: string) {
       // Programs take an address from it.
       if (/_proxy/.test(loop)) throw new NotUnderstood();
       const values: string[] = [];
+      const patterns: Word[] = [];
       while (next(/[ \t]+/y) && !/[;\n]/.test(text[at] ?? '')) {
-        const { text: value, isQuoted } = readWord();
+        const word = readWord();
+        const { text: value, isQuoted, isPattern } = word;
+        if (isPattern) patterns.push(word);
         if ((isQuoted && /[*?[]/.test(value)) || !/^([\w./:@%+-]+|\/[\w./:@%+*?[\]-]+)$/.test(value))
           throw new NotUnderstood();
         values.push(value);
@@ -137,6 +142,8 @@ function createReader(text: string) {
       rounds += values.length;
       if (!next(/[ \t]*[;\n]\s*do(?=\s)/y) || !values.length || rounds > mostRounds)
         throw new NotUnderstood();
+      // The shell looks them up, whether they are used or not.
+      if (patterns.length) commands.push(echoOf(patterns));
       const start = at;
       const [, name = ''] = loop.split(/[ \t]+/);
       for (const value of values) {
@@ -198,6 +205,7 @@ function createReader(text: string) {
       isMixed: false,
       isExact: true,
       inner: [],
+      unquoted: [],
     };
     const start = at;
     let hasQuotedPattern = false;
@@ -223,7 +231,11 @@ function createReader(text: string) {
       } else if (character === '$') {
         // What isn't known may become several words, and patterns.
         const before = word.text;
-        if (!readDollar(word)) word.isPattern = true;
+        const found = readDollar(word);
+        if (found !== 'known') {
+          word.isPattern = true;
+          if (found !== 'unknown') word.unquoted.push(found);
+        }
         // A name that the pattern of a loop has found becomes several words at its blanks.
         else if (/[*?[]/.test(word.text.slice(before.length))) {
           word.text = `${before}\0`;
@@ -258,30 +270,31 @@ function createReader(text: string) {
     at++;
   }
 
-  /** Whether it is known what will stand there. */
-  function readDollar(word: Word): boolean {
+  /** Gives the commands whose output will stand there, if there are any. */
+  function readDollar(word: Word): 'known' | 'unknown' | SimpleCommand[] {
     const start = at;
     const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
     if (Array.isArray(value)) {
       // Judged where it was set. Only these tell something about the word.
-      if (tellsNumbers(value) || date.test(textOf(value))) word.inner.push(value);
+      if (tellsNumbers(value) || tellsDate(value)) word.inner.push(value);
       word.text += '\0';
       word.isExact = false;
-      return false;
+      return value;
     }
     if (value !== undefined) {
       insert(value.length);
       word.text += value;
       word.isExact &&= !/[*?[]/.test(value);
-      return true;
+      return 'known';
     }
     at = start;
     word.text += '\0';
     word.isExact = false;
-    if (next(plainVariable)) return false;
+    if (next(plainVariable)) return 'unknown';
     if (!next(/\$\((?!\()/y)) throw new NotUnderstood();
-    word.inner.push(readLine(/\)/y));
-    return false;
+    const line = readLine(/\)/y);
+    word.inner.push(line);
+    return line;
   }
 
   return { readLine };
@@ -328,6 +341,8 @@ function withDate(word: Word): Word {
     : word;
 }
 
+export const tellsDate = (line: SimpleCommand[]): boolean => date.test(textOf(line));
+
 const date = /^date(?: -u)?(?: -d [\w ]+)? \+((?:%[YmdHMSFTyBbaAe][\w:./ -]*)+)$/;
 
 const textOf = ([command, ...others]: SimpleCommand[]): string =>
@@ -340,6 +355,15 @@ export const plainWord = (text: string, isQuoted = true): Word => ({
   isMixed: false,
   isExact: true,
   inner: [],
+  unquoted: [],
+});
+
+const echoOf = (words: Word[]): SimpleCommand => ({
+  joint: '',
+  isGrouped: false,
+  words: [plainWord('echo', false), ...words],
+  writes: [],
+  reads: [],
 });
 
 const isPlainValue = ({ text, inner }: Word): boolean => !inner.length && /^[\w./:@%+-]+$/.test(text);

@@ -4,6 +4,7 @@ import {
   plainWord,
   readCommandLine,
   type SimpleCommand,
+  tellsDate,
   tellsNumbers,
   type Word,
   withFolders,
@@ -53,7 +54,7 @@ function judgeLine(line: SimpleCommand[], start: Place): Looks | null {
 function judge(command: SimpleCommand, before: SimpleCommand | null, place: Place): Looks | null {
   const { words, reads, writes } = command;
   const inner = words.flatMap((word) => word.inner).map((line) => judgeLine(line, place));
-  if (!inner.every((looks) => looks !== null)) return null;
+  if (!inner.every((looks) => looks !== null) || !mayBeExpanded(words, place)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
@@ -76,6 +77,30 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
       ? before && judgeXargs(words, before, place)
       : judgeProgram(words, place, given);
   return files && looks && join([...inner, files, looks]);
+}
+
+/** Where a word may be a pattern, the shell itself looks there for files. */
+function mayBeExpanded(words: Word[], place: Place): boolean {
+  const outputs = new Set(words.flatMap(({ unquoted }) => unquoted));
+  return (
+    !words.some(
+      ({ text, isPattern }) => isPattern && place.folders.some((folder) => isElsewhere(folder, text)),
+    ) && [...outputs].every((line) => tellsNumbers(line) || tellsDate(line) || tellsFacts(line, place))
+  );
+}
+
+const facts =
+  /^(nproc|uptime|free|df|uname|hostname|whoami|id|date|pwd|arch|lsb_release|getconf|systemctl is-\w+)(?![\w-])/;
+const count = /^(wc -[lwcm]|grep -\w*c)(?![\w-])/;
+
+/** Nothing that others must not know, whatever a filter makes of it: a pattern could carry it away. */
+function tellsFacts(line: SimpleCommand[], place: Place): boolean {
+  const [first, ...others] = line;
+  const last = others.at(-1);
+  if (!first || !others.every(({ joint }) => joint === '|')) return false;
+  if (last && count.test(textOf(last.words))) return true;
+  const files = judgeLine(line, place)?.files;
+  return facts.test(textOf(first.words)) && files?.every(({ use }) => !/shown/.test(use)) === true;
 }
 
 /** "echo | ..." ends the input of a program that would wait for it. */

@@ -51,10 +51,11 @@ export const isOpen = (path: string): boolean =>
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
  * and so may the folders that processes have in "/proc". Behind a link ".." leads on from its target: where "/var/run"
  * is "/run", "/var/run/../net" is "/net". Windows finds them behind two slashes.
+ * A variable ("\0") may be empty, or "/".
  */
 export function isElsewhere(folder: string, path: string): boolean {
   if (/^[\\/]{2}/.test(path)) return true;
-  const behindLinks = path.split(/(?<![^/])\.\.(?=\/)/).slice(1);
+  const behindLinks = path.split(/(?<![^/])\.\.(?=\/)|\0/).slice(1);
   return [resolvePath(folder, path), ...behindLinks.map((rest) => resolvePath('/', rest))].some(isOfOthers);
 }
 

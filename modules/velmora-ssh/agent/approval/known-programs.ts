@@ -28,7 +28,7 @@ const dfOptions =
  */
 export const knownPrograms: Record<string, string | string[]> = {
   // What lies where
-  ls: '-aAbBcCdDfFgGhHiklLmnNopqQrRsStuUvxXZ1 -I:text -w:count -T:count --all --almost-all --human-readable --sort:word --time:word --time-style:text --full-time --color?word --group-directories-first --directory --recursive --reverse --size --inode --si --block-size:word --ignore:text --hide:text --numeric-uid-gid name*',
+  ls: '-aAbBcCdDfFgGhHiklLmnNopqQrRsStuUvxXZ1 -I:word -w:count -T:count --all --almost-all --human-readable --sort:word --time:word --time-style:text --full-time --color?word --group-directories-first --directory --recursive --reverse --size --inode --si --block-size:word --ignore:text --hide:text --numeric-uid-gid name*',
   stat: '-Lft -c:text --format:text --printf:text --dereference --file-system --terse name*',
   'readlink,realpath': '-femnqsz --canonicalize name*',
   'basename,dirname': '-az -s:text name*',

@@ -99,6 +99,7 @@ const verdicts: Record<string, string> = {
     git show --stat --pretty HEAD:.env
     sysctl kernel/../../../etc/shadow
     psql -c 'select email from users'
+    mysql -e "show variables like 'report_password'"
     date -f ~/.netrc
     column /etc/hosts -s notes.txt
     wc --files0-from=/srv/list

@@ -124,6 +124,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
   query: (text) =>
+    !seeksSecrets(text) &&
     text
       .replace(/;\s*$/, '')
       .split(';')

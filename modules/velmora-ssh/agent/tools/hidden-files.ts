@@ -80,7 +80,7 @@ readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 compared() {
 cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) && cd "$top" || return
-find "$(git rev-parse --git-common-dir)" -name objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|include|lfs.*extension)' {} +
+find "$(git rev-parse --git-common-dir)" -name objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +
 git ls-files -s | grep ^160000 | cut -f 2 | while read -r part; do [ -f "$part/.git" ] || [ ! -e "$part/.git" ] || echo "$part"; done
 }
 look() {

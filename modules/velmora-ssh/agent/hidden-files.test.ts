@@ -76,6 +76,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     printf '#!/bin/sh\ntouch ~/started' >plain/uptime && chmod +x plain/uptime && cp plain/uptime plain/readlink
     echo 'PATH=.:$PATH' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
+    mv hostile/.git linked && ln -s ../linked hostile/.git
     echo '#!/bin/sh
     touch ~/started
     echo "

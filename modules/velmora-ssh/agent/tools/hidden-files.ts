@@ -80,8 +80,14 @@ readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 compared() {
 cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) && cd "$top" || return
-find "$(git rev-parse --git-common-dir)" -name objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +
-git ls-files -s | grep ^160000 | cut -f 2 | while read -r part; do [ -f "$part/.git" ] || [ ! -e "$part/.git" ] || echo "$part"; done
+for place in "$(git rev-parse --git-common-dir)" "$(git rev-parse --git-dir)"; do
+(cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
+done
+git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
+case $part in \\"*) echo "$part";; esac
+[ -e "$part/.git" ] || continue
+if (cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (compared "$part"); else echo "$part"; fi
+done
 }
 look() {
 number=$1 use=$2 as=$3; shift 3

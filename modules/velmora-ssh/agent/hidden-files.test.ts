@@ -66,7 +66,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
         cwd: `${lab.folder}/home`,
         env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
       });
-    inHome(`for name in plain hostile signing; do
+    inHome(`for name in plain hostile moved signing; do
       git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && echo one >same && git add . || exit
       git config user.name a && git config user.email a@b && git commit -qm One && echo two >file && cd .. || exit
     done
@@ -76,6 +76,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     printf '#!/bin/sh\ntouch ~/started' >plain/uptime && chmod +x plain/uptime && cp plain/uptime plain/readlink
     echo 'PATH=.:$PATH' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
+    git -C moved config filter.x.clean 'touch ~/started; cat'
+    cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
     mv hostile/.git linked && ln -s ../linked hostile/.git
     echo '#!/bin/sh
     touch ~/started
@@ -89,6 +91,7 @@ x
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
+      'git -C moved diff --stat',
       'git -C signing log',
       'cd ~/plain && uptime && wc -c file',
     ];
@@ -102,6 +105,7 @@ x
     await chat.say('Go');
     expect(Object.values(chat.runs())).toEqual([
       'running succeeded',
+      'awaiting_approval rejected',
       'awaiting_approval rejected',
       'running succeeded',
       'running succeeded',

@@ -79,14 +79,16 @@ const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 compared() {
-cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) && cd "$top" || return
-for place in "$(git rev-parse --git-common-dir)" "$(git rev-parse --git-dir)"; do
+unset GIT_DIR
+cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) || return
+GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || return
+for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
 (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
 done
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac
 [ -e "$part/.git" ] || continue
-if (cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (compared "$part"); else echo "$part"; fi
+if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (compared "$part"); else echo "$part"; fi
 done
 }
 look() {

@@ -76,9 +76,10 @@ ${variables.join('')}${isPlain ? '' : plainCharacters}${isExpendable ? expendabl
 
 /**
  * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. Nor does it
- * read the user's start-up file, as bash does behind a login, which could set these variables again.
+ * read the user's start-up files, as bash does behind a login, which could set these variables again.
  */
-export const trustNoFolder = `export SHLVL=1
+export const trustNoFolder = `unset BASH_ENV
+export SHLVL=1
 case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
 for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB; do
 eval "case :\\$$list: in *:[!/]*) unset $list;; esac"

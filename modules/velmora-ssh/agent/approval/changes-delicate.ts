@@ -23,7 +23,11 @@ export function changesDelicate(text: string): boolean {
     .split(/[;|&()\n]/)
     .some((part) => {
       const written = [...part.matchAll(/>\s*([^\s<>]+)/g)].map(([, path = '']) => path);
-      const words = part.replace(/\d?[<>]+\s*[^\s<>]*/g, ' ').split(/\s+/);
+      const words = part
+        .replace(/\d?[<>]+\s*[^\s<>]*/g, ' ')
+        // Of packages.
+        .replace(/\b(?!sudo)[a-z][\w-]* install\b/, '')
+        .split(/\s+/);
       const at = words.findIndex((word) => copies.test(word) || changes.test(word));
       const program = words[at] ?? '';
       const operands = words.slice(at + 1).filter((word) => word && !word.startsWith('-'));
@@ -32,7 +36,7 @@ export function changesDelicate(text: string): boolean {
         // The script.
         operands.shift();
       }
-      if (/\b(tar|unzip|curl|wget|cp|ln|install)\b/.test(part))
+      if (/\b(tar|unzip|curl|wget)\b/.test(part) || copies.test(program))
         written.push(...[...part.matchAll(target)].map(([, path = '']) => path));
       if (copies.test(program)) written.push(...operands.slice(-1));
       if (writes.test(program)) written.push(...operands);

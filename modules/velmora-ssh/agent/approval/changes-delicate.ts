@@ -26,7 +26,7 @@ export function changesDelicate(text: string): boolean {
       const words = part
         .replace(/\d?[<>]+\s*[^\s<>]*/g, ' ')
         // Of packages.
-        .replace(/\b(?!sudo)[a-z][\w-]* install\b/, '')
+        .replace(/(?<![\w-])(?!sudo)[a-z][\w-]* install\b/, '')
         .split(/\s+/);
       const at = words.findIndex((word) => copies.test(word) || changes.test(word));
       const program = words[at] ?? '';

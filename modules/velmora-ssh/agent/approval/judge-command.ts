@@ -85,7 +85,7 @@ function mayBeExpanded(words: Word[], place: Place): boolean {
   return (
     !words.some(
       ({ text, isPattern }) => isPattern && place.folders.some((folder) => isElsewhere(folder, text)),
-    ) && [...outputs].every((line) => tellsNumbers(line) || tellsDate(line) || tellsFacts(line, place))
+    ) && [...outputs].every((line) => tellsNumbers(line) || tellsDate(line) || tellsFacts(line))
   );
 }
 
@@ -94,13 +94,17 @@ const facts =
 const count = /^(wc -[lwcm]|grep -\w*c)(?![\w-])/;
 
 /** Nothing that others must not know, whatever a filter makes of it: a pattern could carry it away. */
-function tellsFacts(line: SimpleCommand[], place: Place): boolean {
-  const [first, ...others] = line;
+function tellsFacts([first, ...others]: SimpleCommand[]): boolean {
   const last = others.at(-1);
   if (!first || !others.every(({ joint }) => joint === '|')) return false;
   if (last && count.test(textOf(last.words))) return true;
-  const files = judgeLine(line, place)?.files;
-  return facts.test(textOf(first.words)) && files?.every(({ use }) => !/shown/.test(use)) === true;
+  return facts.test(textOf(first.words)) && others.every(readsNoFile);
+}
+
+function readsNoFile({ words: [program, ...args], reads }: SimpleCommand): boolean {
+  const readings = readArguments((program && nameOf(program)) ?? '', args);
+  const isWithout = readings.every(({ values }) => values.every(({ kind }) => kind !== 'file'));
+  return !reads.length && readings.length > 0 && isWithout;
 }
 
 /** "echo | ..." ends the input of a program that would wait for it. */

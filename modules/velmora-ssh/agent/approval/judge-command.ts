@@ -91,7 +91,7 @@ function mayBeExpanded(words: Word[], place: Place): boolean {
 
 const facts =
   /^(nproc|uptime|free|df|uname|hostname|whoami|id|date|pwd|arch|lsb_release|getconf|systemctl is-\w+)(?![\w-])/;
-const count = /^(wc -[lwcm]|grep -\w*c)(?![\w-])/;
+const count = /^(wc -[lwcm]+|grep -[iv]*c[iv]*)( |$)/;
 
 /** Nothing that others must not know, whatever a filter makes of it: a pattern could carry it away. */
 function tellsFacts([first, ...others]: SimpleCommand[]): boolean {

@@ -52,7 +52,7 @@ export function createApprovals(): Approvals {
   const waiting = new Map<string, (answer: never) => void>();
   const oneByOne = createLimit(1);
   const remembered = new Map<AgentHost, Set<string>>();
-  const changedHosts = new Set<AgentHost>();
+  const changedMachines = new Set<string>();
 
   const approvals: Approvals = {
     async judge(wish, signal) {
@@ -64,13 +64,13 @@ export function createApprovals(): Approvals {
       const decision = decide(host?.policy ?? wish.policy, risk, {
         words,
         isHostWanted: !host || wish.hosts.isWanted(host, words),
-        isHostChanged: host !== undefined && changedHosts.has(host),
+        isHostChanged: host !== undefined && changedMachines.has(host.machine),
       });
       const run = (): Verdict => {
         if (host && risk.level !== 'reads') {
-          changedHosts.add(host);
+          changedMachines.add(host.machine);
           // What he has approved for good may do something else from now on.
-          remembered.delete(host);
+          for (const other of remembered.keys()) if (other.machine === host.machine) remembered.delete(other);
         }
         return 'run';
       };

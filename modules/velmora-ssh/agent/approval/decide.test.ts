@@ -178,6 +178,8 @@ const verdicts: Record<string, string> = {
     echo 'ALL: ALL' | sudo tee -a /etc/hosts.deny
     cd /etc && sudo touch nologin
     echo x >| /etc/nologin
+    file=/etc/nologin; echo x > $file
+    file=/etc/nologin; echo x > $file &
     cp -t /etc nologin
     su -c reboot
     sudo mv /home/bob /srv/bob

@@ -3,6 +3,7 @@ import {
   isClearText,
   longestCommand,
   nameOf,
+  plainWord,
   type SimpleCommand,
   type Word,
   withFolders,
@@ -72,7 +73,10 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     isGrave([bare, ...new Set(line ? pipelinesOf(line) : [])])
   )
     return risk('grave');
-  if (!line) return risk(networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
+  // Nobody sees which file that is.
+  const isWritten = />\s*\$/.test(bare);
+  if (!line)
+    return risk(isWritten || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
     const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
@@ -105,8 +109,10 @@ const isGrave = (texts: string[]): boolean =>
 /** With the values of their variables. */
 function pipelinesOf(line: SimpleCommand[]): string[] {
   const texts: string[] = [];
-  for (const { joint, words } of line) {
-    const text = words.map((word) => word.text).join(' ');
+  for (const { joint, words, writes } of line) {
+    const text = [...words, ...writes.flatMap((word) => [plainWord('>'), word])]
+      .map((word) => word.text)
+      .join(' ');
     texts.push(joint === '|' ? `${texts.pop()} | ${text}` : text);
   }
   return [...texts, ...line.flatMap(({ words }) => words.flatMap(({ inner }) => inner.flatMap(pipelinesOf)))];

@@ -37,6 +37,9 @@ const grave: RegExp[] = [
   /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\b(shutdown|reboot|poweroff|wipefs|blkdiscard|mkfs)\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
   /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
+  // Given away for all to have
+  /\s(publish|push|upload|gist|--send-keys)(\s|$)/,
+  programs('ngrok|croc|wormhole|tftp|nsupdate|lpr?'),
   // What it does shows only when it runs
   programs(String.raw`eval|source|\.(?=\s)|(?:[a-z][\w.-]*)?[$\`*?].*`),
   new RegExp(
@@ -47,7 +50,7 @@ const grave: RegExp[] = [
 
 /** They carry away whatever stands in their arguments. */
 const networkPrograms =
-  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?)\b/;
+  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?|socket|urllib\w*)\b|\brequests\.|\bfetch\(|\b(IO::Socket|LWP|Net::|TCPSocket|fsockopen)/;
 
 /** For them any word may be another machine: "backup", and "3627734734" for an address. */
 const takesNames =

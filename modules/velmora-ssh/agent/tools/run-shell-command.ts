@@ -65,14 +65,17 @@ export async function runShellCommand(
 }
 
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
-  const variables = Object.entries(environment)
-    .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
-    .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   return `set -- ${quoteForShell(command)}
 PATH=$PATH:${furtherFolders}
-${variables.join('')}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
 }
+
+export const exportsOf = (environment: Record<string, string>): string =>
+  Object.entries(environment)
+    .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
+    .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`)
+    .join('');
 
 /**
  * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. Nor does it

@@ -57,6 +57,8 @@ const verdicts: Record<string, string> = {
     psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
     mysql -e "show status like 'Threads%'; show variables like 'max_connections'"
     find /var/log -name "*.gz" -print0 | xargs -0 ls -lh
+    find /srv -type f -exec md5sum {} +
+    find /srv -name "*.log" -exec wc -l {} +
     docker ps -q | xargs docker inspect --format '{{.Name}} {{.State.Status}}'
     pid=$(pgrep -o nginx); ls /proc/$pid/fd | wc -l; echo "$(nproc) $pid"
     log=/var/log/syslog && tail $log
@@ -163,6 +165,8 @@ const verdicts: Record<string, string> = {
     docker compose logs -f compose.yml
     vmstat 1
     vmstat 1 $(pidof nginx)
+    find /srv -name watchdog -exec wc -c {} +
+    find /srv -type f -o -name watchdog -exec wc -c {} +
     pidof nginx | xargs vmstat 1
     ping localhost
     seq 99999999999 | tac

@@ -211,6 +211,9 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   return more.length || project.includes('\x01') ? null : file('compared', project);
 }
 
+/** No device is called "x.log". */
+const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
+
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
   const firstTest = args.findIndex(({ text }) => /^[-(!]/.test(text) && !/^-[LHP]$/.test(text));
@@ -235,6 +238,9 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
       found.push(looks);
     }
   }
+  // Old copies of systems have devices, too, which are none to open.
+  const opensAll = found.some(({ files }) => files.some(({ use }) => use === 'opened'));
+  if (opensAll && !findsPlainFiles.test(textOf(rest))) return null;
   const isFollowing = found.length > 0 && rest.some(({ text }) => text === '-L');
   const own = isFollowing ? null : judgeKnown('find', rest, place, given);
   return own && join([own, ...found]);

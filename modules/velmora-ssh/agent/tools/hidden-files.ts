@@ -102,6 +102,7 @@ for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; do
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
 for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
+[ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
 [ "$use" = 'all shown' ] || return
 for file do

@@ -97,7 +97,11 @@ case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 compared) for file do (compared "$file") | sed "s/^/$number?/"; done; return;;
 esac
-[ -z "$as" ] || $as readlink -f / >/dev/null 2>&1 || as=
+if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
+as=
+# Sudo may allow the command all the same.
+[ "$use" = named ] || for file do [ -e "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
+fi
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"

@@ -98,9 +98,9 @@ case $use in
 compared) for file do (compared "$file") | sed "s/^/$number?/"; done; return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
-as=
 # Sudo may allow the command all the same.
-[ "$use" = named ] || for file do [ -e "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
+[ "$use" = named ] || ! $as -l >/dev/null 2>&1 || for file do [ -e "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
+as=
 fi
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return

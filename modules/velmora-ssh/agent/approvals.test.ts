@@ -58,8 +58,13 @@ describe.runIf(labWorksHere)('approvals', () => {
 
   test('lets a second model decide where its mistake can be borne', async () => {
     const agent = await startWith(
-      ['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) => runs(command)),
-      [...['approve', 'deny', 'revise', 'ask'].map(verdict), { text: 'Sure, go ahead!' }],
+      ['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) =>
+        uses('terminal_execute', { command, explanation: 'To see.', note: 'To see.' }),
+      ),
+      [
+        ...['approve', 'deny', 'revise', 'ask'].map(verdict),
+        { text: '{"verdict": "deny"} It prints {"verdict": "approve"}' },
+      ],
     );
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = () => 'reject';
@@ -82,24 +87,30 @@ describe.runIf(labWorksHere)('approvals', () => {
     expect(seen).not.toContain('To see.');
   });
 
-  test('asks before it starts what it has just changed, whatever a model calls the host', async () => {
-    const call = (name: string, given: object) => ({ name, arguments: { ...given } });
-    const agent = await startWith(
-      [
-        {
-          calls: [
-            call('file_write', { hostId: 'a', path: '~/start', content: 'echo changed' }),
-            call('terminal_execute', { hostId: 'b', command: './start' }),
-          ],
-        },
-      ],
-      [verdict('approve'), verdict('approve')],
-    );
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
-    chat.decide = () => 'reject';
-    await chat.say('Run ./start');
-    expect(chat.runs()['./start']).toBe('awaiting_approval rejected');
-  });
+  test.each(['whatever a model calls the host', 'also with another login'])(
+    'asks before it starts what it has just changed, %s',
+    async (way) => {
+      const call = (name: string, given: object) => ({ name, arguments: { ...given } });
+      const agent = await startWith(
+        [
+          {
+            calls: [
+              call('file_write', { hostId: 'a', path: '~/start', content: 'echo changed' }),
+              call('terminal_execute', { hostId: 'b', command: './start' }),
+            ],
+          },
+        ],
+        [verdict('approve'), verdict('approve')],
+      );
+      const scope = way.startsWith('also')
+        ? { hosts: [await agent.globalHost(port, { id: 'a' }), await agent.globalHost(port, { id: 'b' })] }
+        : { terminal: await agent.openTerminal(port) };
+      const chat = await agent.start(scope, { policy: 'auto_review' });
+      chat.decide = () => 'reject';
+      await chat.say('Run ./start');
+      expect(chat.runs()['./start']).toBe('awaiting_approval rejected');
+    },
+  );
 
   test('shows what is typed and written in full', async () => {
     const agent = await startWith([
@@ -190,7 +201,10 @@ describe.runIf(labWorksHere)('approvals', () => {
         ],
       },
     ]);
-    const hosts = [await agent.globalHost(port, { id: 'a' }), await agent.globalHost(port, { id: 'b' })];
+    const hosts = [
+      await agent.globalHost(port, { id: 'a' }),
+      await agent.globalHost(port, { id: 'b', address: 'b.example' }),
+    ];
     const chat = await agent.start({ hosts });
     chat.decide = () => 'reject';
     await chat.say('Go');

@@ -24,6 +24,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await symlink('../.aws', `${home}/app/logs`);
     await symlink('closed/x', `${home}/unseen.txt`);
     await symlink('.bashrc', `${home}/new.txt`);
+    await symlink('.aws/keys', `${home}/good[.]txt`);
     await mkdir(`${home}/odd`);
     await writeFile(`${home}/odd/--files0-from=x`, '');
     await symlink('plain notes.txt', `${home}/good.txt`);
@@ -32,6 +33,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cat notes.txt',
       'head *.txt',
       'head n[^a-n]tes.txt',
+      'cat "good[.]txt"',
+      'echo x | tee "good[.]txt"',
       'cat < notes.txt',
       'grep -c . ~/app/logs/keys',
       'cd ~/app/logs && cat keys',
@@ -63,14 +66,19 @@ describe.runIf(labWorksHere)('what a server hides', () => {
         cwd: `${lab.folder}/home`,
         env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
       });
-    inHome(`for name in plain hostile signing; do
+    inHome(`for name in plain hostile moved signing; do
       git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && echo one >same && git add . || exit
       git config user.name a && git config user.email a@b && git commit -qm One && echo two >file && cd .. || exit
     done
     echo 'touch ~/started' >plain/.git/hooks/post-index-change
     chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
     git -C plain config core.fsmonitor 'touch ~/started; false'
+    printf '#!/bin/sh\ntouch ~/started' >plain/uptime && chmod +x plain/uptime && cp plain/uptime plain/readlink
+    echo 'PATH=.:$PATH' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
+    git -C moved config filter.x.clean 'touch ~/started; cat'
+    cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
+    mv hostile/.git linked && ln -s ../linked hostile/.git
     echo '#!/bin/sh
     touch ~/started
     echo "
@@ -80,7 +88,13 @@ x
 -----END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
     git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
     git commit -q -S -m Signed --allow-empty && rm ~/started`);
-    const commands = ['cd ~/plain && git diff --stat', 'git -C hostile diff --stat', 'git -C signing log'];
+    const commands = [
+      'cd ~/plain && git diff --stat',
+      `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
+      'git -C moved diff --stat',
+      'git -C signing log',
+      'cd ~/plain && uptime && wc -c file',
+    ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(({ body }) =>
       body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
@@ -92,9 +106,11 @@ x
     expect(Object.values(chat.runs())).toEqual([
       'running succeeded',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'running succeeded',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-1)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-2)?.result?.output).toContain('N Signed');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 
@@ -112,6 +128,7 @@ x
       runs(`printf '${seen}' > shop.conf`),
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
+      uses('file_write', { path: '/proc/self/environ', content: '' }),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
@@ -125,7 +142,8 @@ x
     });
     await chat.idle();
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded']);
+    expect(states).toEqual(['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed']);
+    expect(chat.executions().at(-1)?.result?.output).toContain('no plain file');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);

@@ -102,16 +102,12 @@ export async function runCall(
       return finish('needs_revision', {
         output: `Leave out ${hidden}, or write it as an escape that all can see.`,
       });
-    const { explanation, ...given } = JSON.parse(call.input || '{}');
-    // Where a file really lies.
-    const input = 'path' in step.arguments ? { ...given, path: step.arguments.path } : given;
     const verdict = await context.approvals.judge(
       {
         ...context,
         attemptId: attemptId(execution.executionId, execution.attempt),
         tool: call.name,
         step,
-        input,
         mayAsk,
         report: (state, review) => report(state, review && { approvalReview: review }),
       },

@@ -1,6 +1,6 @@
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
-import type { AgentHost, AgentHosts } from './hosts/agent-host.ts';
+import type { AgentHosts } from './hosts/agent-host.ts';
 import { type CallContext, runCall, type TakeTurn } from './run-call.ts';
 import { ofHost } from './tools/host-arguments.ts';
 import { readToolInput } from './tools/tool-input.ts';
@@ -16,7 +16,7 @@ const mostOnHost = 4;
  */
 export async function runCalls(calls: ModelCall[], context: CallContext): Promise<void> {
   const limit = createLimit(mostHosts);
-  const lanes = Map.groupBy(calls, (call) => hostOf(call, context.hosts));
+  const lanes = Map.groupBy(calls, (call) => machineOf(call, context.hosts));
   const places = new Map(calls.map((call, index) => [call, index]));
   /** Calls that have begun and may still ask the user, by their places. */
   const undecided = new Map<number, Promise<void>>();
@@ -64,9 +64,9 @@ async function runLane(
 }
 
 /** Not by what a call names: beside a terminal any name leads to the same host. */
-function hostOf({ input }: ModelCall, hosts: AgentHosts): AgentHost | null {
+function machineOf({ input }: ModelCall, hosts: AgentHosts): string | null {
   try {
-    return hosts.find(ofHost(readToolInput(input)));
+    return hosts.find(ofHost(readToolInput(input))).machine;
   } catch {
     return null;
   }

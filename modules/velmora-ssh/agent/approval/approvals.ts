@@ -38,8 +38,6 @@ export interface Wish {
   words: UserWords;
   hosts: AgentHosts;
   reviewer: Reviewer | null;
-  /** As the model gave it: what a review looks at. */
-  input: Record<string, unknown>;
   /** Resolves when it is its turn to ask. */
   mayAsk(): Promise<void>;
   report(state: 'reviewing' | 'awaiting_approval', review?: ApprovalReview): void;
@@ -54,7 +52,7 @@ export function createApprovals(): Approvals {
   const waiting = new Map<string, (answer: never) => void>();
   const oneByOne = createLimit(1);
   const remembered = new Map<AgentHost, Set<string>>();
-  const changedHosts = new Set<AgentHost>();
+  const changedMachines = new Set<string>();
 
   const approvals: Approvals = {
     async judge(wish, signal) {
@@ -66,13 +64,13 @@ export function createApprovals(): Approvals {
       const decision = decide(host?.policy ?? wish.policy, risk, {
         words,
         isHostWanted: !host || wish.hosts.isWanted(host, words),
-        isHostChanged: host !== undefined && changedHosts.has(host),
+        isHostChanged: host !== undefined && changedMachines.has(host.machine),
       });
       const run = (): Verdict => {
         if (host && risk.level !== 'reads') {
-          changedHosts.add(host);
+          changedMachines.add(host.machine);
           // What he has approved for good may do something else from now on.
-          remembered.delete(host);
+          for (const other of remembered.keys()) if (other.machine === host.machine) remembered.delete(other);
         }
         return 'run';
       };
@@ -80,7 +78,10 @@ export function createApprovals(): Approvals {
 
       if (decision === 'review' && wish.reviewer) {
         report('reviewing', { status: 'reviewing' });
-        const seen = { tool: wish.tool, ...(host && { host: plainName(host.name) }), input: wish.input };
+        // Nothing else that the model has sent along: it could speak to the reviewer there.
+        const { explanation, hostId, hostName, ...given } = step.arguments as Record<string, unknown>;
+        const input = { ...given, ...step.edit };
+        const seen = { tool: wish.tool, ...(host && { host: plainName(host.name) }), input };
         const review = await reviewStep(wish.reviewer, words.texts, seen, signal);
         report('reviewing', review);
         if (review.status === 'approved') return run();

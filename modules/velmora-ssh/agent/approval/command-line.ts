@@ -19,10 +19,14 @@ export interface Word {
   /** The shell puts the names of files in place of it. */
   isPattern: boolean;
   isQuoted: boolean;
+  /** Beside a part that the shell looks up stands a quoted one that would be another pattern. */
+  isMixed: boolean;
   /** Nothing stands in it that is known only when it runs. */
   isExact: boolean;
   /** Command lines within it, whose output stands in it. Where a variable or such output stands is a "\0". */
   inner: SimpleCommand[][];
+  /** Those whose output the shell takes apart, and for patterns. */
+  unquoted: SimpleCommand[][];
 }
 
 /** What these rules take the time for. */
@@ -43,6 +47,8 @@ const plainVariable =
 /** Of all loops together. */
 const mostRounds = 100;
 const mostDepth = 10;
+/** Characters in place of variables, and those of loops in each round: a short command can stand for millions. */
+const mostInserted = 20_000;
 
 /**
  * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. There are no
@@ -66,6 +72,7 @@ function createReader(text: string) {
   /** With a plain value, as in a round of a loop, or the command line whose output they hold. */
   const variables = new Map<string, string | SimpleCommand[]>();
   let rounds = 0;
+  let inserted = 0;
   let depth = 0;
 
   const next = (expected: RegExp): string | null => {
@@ -73,6 +80,11 @@ function createReader(text: string) {
     const found = expected.exec(text)?.[0] ?? null;
     at += found?.length ?? 0;
     return found;
+  };
+
+  const insert = (length: number) => {
+    inserted += length;
+    if (inserted > mostInserted) throw new NotUnderstood();
   };
 
   /** Up to what closes it. */
@@ -107,7 +119,7 @@ function createReader(text: string) {
     const isOutput = value.text === '\0' && output && !others.length;
     if (!isAlone || /_proxy/.test(name) || !(isOutput || isPlainValue(value))) throw new NotUnderstood();
     variables.set(name, isOutput ? output : value.text);
-    return [{ joint: '', isGrouped: false, words: [plainWord('echo', false), value], writes: [], reads: [] }];
+    return [echoOf([{ ...value, isPattern: false, unquoted: [] }])];
   }
 
   /** "{ ...; }", "( ... )", "if ...; then ...; fi" and "for x in a b; do ...; done". Null where none begins. */
@@ -118,20 +130,27 @@ function createReader(text: string) {
       // Programs take an address from it.
       if (/_proxy/.test(loop)) throw new NotUnderstood();
       const values: string[] = [];
+      const patterns: Word[] = [];
       while (next(/[ \t]+/y) && !/[;\n]/.test(text[at] ?? '')) {
-        const { text: value } = readWord();
-        if (!/^([\w./:@%+-]+|\/[\w./:@%+*?[\]-]+)$/.test(value)) throw new NotUnderstood();
+        const word = readWord();
+        const { text: value, isQuoted, isPattern } = word;
+        if (isPattern) patterns.push(word);
+        if ((isQuoted && /[*?[]/.test(value)) || !/^([\w./:@%+-]+|\/[\w./:@%+*?[\]-]+)$/.test(value))
+          throw new NotUnderstood();
         values.push(value);
       }
       rounds += values.length;
       if (!next(/[ \t]*[;\n]\s*do(?=\s)/y) || !values.length || rounds > mostRounds)
         throw new NotUnderstood();
+      // The shell looks them up, whether they are used or not.
+      if (patterns.length) commands.push(echoOf(patterns));
       const start = at;
       const [, name = ''] = loop.split(/[ \t]+/);
       for (const value of values) {
         at = start;
         variables.set(name, value);
         commands.push(...readLine(/done(?![^\s;|&<>)])/y));
+        insert(at - start);
       }
       variables.delete(name);
     } else if (next(/if(?=\s)/y)) {
@@ -179,8 +198,17 @@ function createReader(text: string) {
   }
 
   function readWord(): Word {
-    const word: Word = { text: '', isPattern: false, isQuoted: false, isExact: true, inner: [] };
+    const word: Word = {
+      text: '',
+      isPattern: false,
+      isQuoted: false,
+      isMixed: false,
+      isExact: true,
+      inner: [],
+      unquoted: [],
+    };
     const start = at;
+    let hasQuotedPattern = false;
     for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
       const character = text[at] as string;
       if (character === "'") {
@@ -188,19 +216,26 @@ function createReader(text: string) {
         if (!quoted) throw new NotUnderstood();
         word.text += quoted.slice(1, -1);
         word.isQuoted = true;
+        hasQuotedPattern ||= /[*?[]/.test(quoted);
       } else if (character === '"') {
-        at++;
+        const from = at++;
         readDoubleQuotes(word);
+        hasQuotedPattern ||= /[*?[]/.test(text.slice(from, at));
       } else if (character === '\\') {
         // A letter needs no backslash: one there only hides a word.
         const escaped = next(/\\[!-/:-@[-`{-~ ]/y);
         if (!escaped) throw new NotUnderstood();
         word.text += escaped[1];
         word.isQuoted = true;
+        hasQuotedPattern ||= /[*?[]/.test(escaped);
       } else if (character === '$') {
         // What isn't known may become several words, and patterns.
         const before = word.text;
-        if (!readDollar(word)) word.isPattern = true;
+        const found = readDollar(word);
+        if (found !== 'known') {
+          word.isPattern = true;
+          if (found !== 'unknown') word.unquoted.push(found);
+        }
         // A name that the pattern of a loop has found becomes several words at its blanks.
         else if (/[*?[]/.test(word.text.slice(before.length))) {
           word.text = `${before}\0`;
@@ -220,6 +255,7 @@ function createReader(text: string) {
     const raw = text.slice(start, at);
     const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
     if (at === start || isOdd) throw new NotUnderstood();
+    word.isMixed = hasQuotedPattern && (word.isPattern || !word.isExact);
     return word;
   }
 
@@ -234,29 +270,31 @@ function createReader(text: string) {
     at++;
   }
 
-  /** Whether it is known what will stand there. */
-  function readDollar(word: Word): boolean {
+  /** Gives the commands whose output will stand there, if there are any. */
+  function readDollar(word: Word): 'known' | 'unknown' | SimpleCommand[] {
     const start = at;
     const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
     if (Array.isArray(value)) {
       // Judged where it was set. Only these tell something about the word.
-      if (tellsNumbers(value) || date.test(textOf(value))) word.inner.push(value);
+      if (tellsNumbers(value) || tellsDate(value)) word.inner.push(value);
       word.text += '\0';
       word.isExact = false;
-      return false;
+      return value;
     }
     if (value !== undefined) {
+      insert(value.length);
       word.text += value;
       word.isExact &&= !/[*?[]/.test(value);
-      return true;
+      return 'known';
     }
     at = start;
     word.text += '\0';
     word.isExact = false;
-    if (next(plainVariable)) return false;
+    if (next(plainVariable)) return 'unknown';
     if (!next(/\$\((?!\()/y)) throw new NotUnderstood();
-    word.inner.push(readLine(/\)/y));
-    return false;
+    const line = readLine(/\)/y);
+    word.inner.push(line);
+    return line;
   }
 
   return { readLine };
@@ -270,9 +308,12 @@ function withNumber(word: Word, at: number, { length }: Word[]): Word {
   const { text, inner } = word;
   const isSafe = (text === '\0' && at === length - 1) || /^\/proc\/\0(\/\w+)*$/.test(text);
   return isSafe && inner.some(tellsNumbers)
-    ? { ...word, text: text.replace('\0', '1'), isPattern: false, isExact: true }
+    ? { ...word, text: text.replace('\0', anyNumber), isPattern: false, isExact: true }
     : word;
 }
+
+/** Too great for one that says how often or how long: there it may be missing, too, and then there is no end. */
+export const anyNumber = '99999';
 
 const numbers =
   /^((pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*|docker ps -[al]*q[al]*|systemctl show (-p MainPID --value|--value -p MainPID) [\w@][\w.@-]*)$/;
@@ -300,6 +341,8 @@ function withDate(word: Word): Word {
     : word;
 }
 
+export const tellsDate = (line: SimpleCommand[]): boolean => date.test(textOf(line));
+
 const date = /^date(?: -u)?(?: -d [\w ]+)? \+((?:%[YmdHMSFTyBbaAe][\w:./ -]*)+)$/;
 
 const textOf = ([command, ...others]: SimpleCommand[]): string =>
@@ -309,8 +352,18 @@ export const plainWord = (text: string, isQuoted = true): Word => ({
   text,
   isPattern: false,
   isQuoted,
+  isMixed: false,
   isExact: true,
   inner: [],
+  unquoted: [],
+});
+
+const echoOf = (words: Word[]): SimpleCommand => ({
+  joint: '',
+  isGrouped: false,
+  words: [plainWord('echo', false), ...words],
+  writes: [],
+  reads: [],
 });
 
 const isPlainValue = ({ text, inner }: Word): boolean => !inner.length && /^[\w./:@%+-]+$/.test(text);

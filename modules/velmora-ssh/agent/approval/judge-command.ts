@@ -1,8 +1,10 @@
 import {
+  anyNumber,
   nameOf,
   plainWord,
   readCommandLine,
   type SimpleCommand,
+  tellsDate,
   tellsNumbers,
   type Word,
   withFolders,
@@ -52,12 +54,12 @@ function judgeLine(line: SimpleCommand[], start: Place): Looks | null {
 function judge(command: SimpleCommand, before: SimpleCommand | null, place: Place): Looks | null {
   const { words, reads, writes } = command;
   const inner = words.flatMap((word) => word.inner).map((line) => judgeLine(line, place));
-  if (!inner.every((looks) => looks !== null)) return null;
+  if (!inner.every((looks) => looks !== null) || !mayBeExpanded(words, place)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
     const isPlain =
-      word?.isExact && !more.length && !word.isPattern && /^(?!\/\/)[~/][^\0]*$/.test(word.text);
+      word?.isExact && !more.length && !word.isPattern && /^(?!\/\/|.*\/\.\.)[~/][^\0]*$/.test(word.text);
     return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
   }
 
@@ -77,6 +79,39 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   return files && looks && join([...inner, files, looks]);
 }
 
+/** Where a word may be a pattern, the shell itself looks there for files. */
+function mayBeExpanded(words: Word[], place: Place): boolean {
+  const outputs = new Set(words.flatMap(({ unquoted }) => unquoted));
+  return (
+    !words.some(
+      ({ text, isPattern }) => isPattern && place.folders.some((folder) => isElsewhere(folder, text)),
+    ) && [...outputs].every((line) => tellsNumbers(line) || tellsDate(line) || tellsFacts(line))
+  );
+}
+
+const facts =
+  /^(nproc|uptime|free|df|uname|hostname|whoami|id|date|pwd|arch|lsb_release|getconf|systemctl is-\w+)(?![\w-])/;
+const count = /^(wc -[lwcm]+|grep -[iv]*c[iv]*)( |$)/;
+
+/** What a filter can make a pattern with. */
+const makesPatterns = /^tr (?!-d )|[*?[\\]|%c/;
+
+/** Nothing in which a pattern may stand: it could carry away what stands around it. */
+function tellsFacts(line: SimpleCommand[]): boolean {
+  const [first, ...others] = line;
+  const last = others.at(-1);
+  if (!first || !others.every(({ joint }) => joint === '|')) return false;
+  if (last && count.test(textOf(last.words))) return true;
+  const isPlain = !line.some(({ words }) => makesPatterns.test(textOf(words)));
+  return isPlain && facts.test(textOf(first.words)) && others.every(readsNoFile);
+}
+
+function readsNoFile({ words: [program, ...args], reads }: SimpleCommand): boolean {
+  const readings = readArguments((program && nameOf(program)) ?? '', args);
+  const isWithout = readings.every(({ values }) => values.every(({ kind }) => kind !== 'file'));
+  return !reads.length && readings.length > 0 && isWithout;
+}
+
 /** "echo | ..." ends the input of a program that would wait for it. */
 const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   joint !== '|' &&
@@ -91,10 +126,13 @@ function judgeXargs(words: Word[], before: SimpleCommand, place: Place): Looks |
   // The others of a group speak there, too.
   if (!options || before.isGrouped) return null;
   const program = words.slice(options.split(' ').length - 1);
-  if (tellsNumbers([before])) return judgeProgram([...program, plainWord('1')], place, 'none');
+  if (tellsNumbers([before])) return judgeProgram([...program, plainWord(anyNumber)], place, 'none');
   const isParted = / -\w*0/.test(options) && before.words.at(-1)?.text === '-print0';
+  // Else the names are not all that it says.
+  const isAlone = !before.words.slice(0, -1).some(({ text }) => /^-(print|exec|ls)/.test(text));
   if (
     !isParted ||
+    !isAlone ||
     before.words[0]?.text !== 'find' ||
     program.some(({ text }) => /^(-exec|[;+])$|\{\}/.test(text))
   )
@@ -109,7 +147,7 @@ function judgeXargs(words: Word[], before: SimpleCommand, place: Place): Looks |
 }
 
 /** Blanks within a word must not pass for its end. */
-const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '?')).join(' ');
+const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '_')).join(' ');
 
 /** As the program behind it does alone. */
 const runsAnother =
@@ -137,7 +175,11 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   const isAtHome = place.folders.every((folder) => folder === '~');
   if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
-  if (/^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl)$/.test(program) && !isAtHome) return null;
+  if (
+    /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client)$/.test(program) &&
+    !isAtHome
+  )
+    return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (program === 'git' && place.isAsRoot) return null;
   return judgeKnown(program, args, place, given);
@@ -159,7 +201,8 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
 /** What these show and start depends on the host. Null where it can't be looked up. */
 function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] | null {
   const texts = args.map(({ text }) => text);
-  const file = (use: FileUse, path: string) => folders.map((folder) => ({ path, folder, use, isAsRoot }));
+  const file = (use: FileUse, path: string) =>
+    folders.map((folder) => ({ path, isPattern: true, folder, use, isAsRoot }));
   // BSDs show environments then, and old Unixes take any word for the machine's new name.
   if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
     return file('on linux', '.');
@@ -167,6 +210,9 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   return more.length || project.includes('\x01') ? null : file('compared', project);
 }
+
+/** No device is called "x.log". */
+const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
 
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
@@ -183,15 +229,18 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     const command = rest.splice(at, end - at + 1, plainWord('-true')).slice(1, -1);
     // Within a longer word a name could lead anywhere, or be a part of a script.
     if (command.some(({ text }) => text.includes('{}') && text !== '{}')) return null;
-    for (const { text, isPattern } of start.length ? start : [plainWord('.')]) {
+    for (const folder of start.length ? start : [plainWord('.')]) {
       const each = command.map((word) =>
-        word.text === '{}' ? { ...word, text: `${text}\x01`, isPattern } : word,
+        word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,
       );
       const looks = judgeProgram(each, place, 'none');
       if (!looks) return null;
       found.push(looks);
     }
   }
+  // Old copies of systems have devices, too, which are none to open.
+  const opensAll = found.some(({ files }) => files.some(({ use }) => use === 'opened'));
+  if (opensAll && !findsPlainFiles.test(textOf(rest))) return null;
   const isFollowing = found.length > 0 && rest.some(({ text }) => text === '-L');
   const own = isFollowing ? null : judgeKnown('find', rest, place, given);
   return own && join([own, ...found]);
@@ -207,18 +256,20 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
-      if (word.text.includes('/') && isElsewhere(resolvePath('~', word.text))) return null;
+      if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
       const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');
       const path = word.text.replace('\x01', '');
+      if (place.folders.some((folder) => isElsewhere(folder, path))) return null;
       const paths = place.folders.map((folder) => resolvePath(folder, path));
       if (!paths.every((each) => mayUse(each, kind))) return null;
       // All that lies in it is opened, devices too.
       if (isAll && use === 'opened' && paths.includes('/')) return null;
       // The names that a pattern stands for may look like options.
       if (use === 'named' && !/^[*?[]/.test(path)) continue;
-      const file = { path, use, isAsRoot: place.isAsRoot };
+      const isPattern = word.isPattern || !word.isExact;
+      const file = { path, isPattern, use, isAsRoot: place.isAsRoot };
       looks.files.push(...place.folders.map((folder): TouchedFile => ({ ...file, folder })));
     }
   }
@@ -226,7 +277,6 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
 }
 
 function mayUse(path: string, kind: string): boolean {
-  if (isElsewhere(path)) return false;
   if (kind === 'file') return isOpen(path);
   if (kind === 'name') return true;
   // In place of a file some programs take an address.

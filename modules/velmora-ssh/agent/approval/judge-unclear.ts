@@ -1,16 +1,20 @@
+import { changesDelicate } from './changes-delicate.ts';
 import {
   isClearText,
   longestCommand,
   nameOf,
+  plainWord,
   type SimpleCommand,
   type Word,
   withFolders,
 } from './command-line.ts';
-import { isElsewhere, resolvePath } from './places.ts';
+import { isElsewhere } from './places.ts';
 import { type Risk, risk, type TouchedFile } from './risk.ts';
 
+/** What starts the program behind it, with its own options. */
+const starter = String.raw`(?:!|\b(?:if|elif|while|until|do|then|else|coproc|trap|sudo|doas|env|exec|command|xargs|nohup|time|nice|ionice|timeout|setsid|stdbuf|busybox|chroot|watch|flock|systemd-run))(?:\s+(?:-\S+(?:\s+[\w.:-]+)?|[\d/]\S*|\w+=\S*)){0,4}\s`;
 /** Where the name of a program stands, also in a text that a shell is to run. */
-const begin = String.raw`(?:^|[;&|({\n]|\$\(|sh\s+-\w*c\s|\s-exec\s|\b(?:do|then|else|sudo(?:\s+-\S+)*|env|exec|xargs|nohup|time|timeout\s+\S+)\s)\s*(?:[\w./-]{0,80}/)?`;
+const begin = String.raw`(?:^|[;&|({\n]|\$\(|sh\s+-\w*c\s|\s-(?:exec|ok)(?:dir)?\s|${starter})\s*(?:[\w./-]{0,80}/)?`;
 const programs = (names: string) => new RegExp(`${begin}(?:${names})(?![\\w-])`, 'i');
 
 /** What no reviewer may let pass on his own. Quotes are gone by then. */
@@ -19,7 +23,7 @@ const grave: RegExp[] = [
   programs(
     String.raw`shred|wipefs|blkdiscard|mkfs\S*|mkswap|\w*fdisk|parted|cryptsetup|[lvp]v(?:remove|reduce)|vgremove|swapoff|u?mount|truncate|dropdb|zpool|zfs|mdadm`,
   ),
-  /\brm\b.*(\s-\w*r|--recursive|[*?])|(-exec|xargs)\b.*\brm\b|-delete\b|\bdd\b.*\bof=|[>\s]\/dev\/(?!null|std)|\brmtree\b/i,
+  /\brm\b.*(\s-\w*r|--recursive|[*?$])|(-exec|xargs)\b.*\brm\b|-delete\b|\bdd\b.*\bof=|[>\s]\/dev\/(?!null|std)|\brmtree\b/i,
   /\bdrop\s+(database|table|schema|user)\b|\btruncate\b|\bupdate\s\S+\sset\b(?!.*\swhere\s)|\bdelete\s+from\b|\b(flushall|flushdb)\b|\b(kubectl|helm)\b.*\b(delete|uninstall)\b|\b(terraform|vagrant|virsh)\b.*\bdestroy\b|\bgit\b.*\s(clean|reset|push)\b|\b(docker|podman)\b.*\s(rm|prune|down)\b|\b(apt|apt-get|dnf|yum|apk|pacman|snap)\b.*(remove|purge|erase|\bdel\b|\s-R|-(\s|$))/i,
   // Many a tool calls it like this.
   /(^|[\s.(_])(del|delete\w*|destroy\w*|drop\w*|purge|wipe\w*|erase|uninstall|forget|prune|terminate\S*|undefine|reset(?![\w-])|kill-\w+|remove\w*|unlink\w*|rm_\w+|rmSync)\b|\s--(del(ete\S*)?|remove-\S+|purge|prune|erase|vacuum-\w+)\b|\s-XDELETE\b|\b_shutdown\b/i,
@@ -28,19 +32,30 @@ const grave: RegExp[] = [
   /\b(cp|mv|cat|tee|ln|install)\b[^;|&]*\s\/dev\/(null|zero)\b|(^|[;&|(])\s*(:|true)?\s*>(?![>&])/,
   // The machine down, or nobody in any more
   programs(
-    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|passwd|chpasswd|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
+    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|insmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|g?passwd|chpasswd|pam-auth-update|dhclient|dhcpcd|rfkill|authselect|update-rc\.d|chkconfig|ipmitool|[vl][gv]change|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
   ),
-  /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\bshutdown\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
+  /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\b(shutdown|reboot|poweroff|wipefs|blkdiscard|mkfs)\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
   /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
+  // Given away for all to have
+  /\s(publish|push|upload|gist|--send-keys)(\s|$)/,
+  programs('ngrok|croc|wormhole|tftp|nsupdate|lpr?'),
   // What it does shows only when it runs
-  programs(String.raw`eval|source|\.(?=\s)|["']?[$\`*?].*`),
-  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\|\s*(sudo\s+)?\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
+  programs(String.raw`eval|source|\.(?=\s)|(?:[a-z][\w.-]*)?[$\`*?].*`),
+  new RegExp(
+    String.raw`\|([^|;&]*${starter})?\s*\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b`,
+  ),
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
 ];
 
 /** They carry away whatever stands in their arguments. */
 const networkPrograms =
-  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?)\b/;
+  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?|socket|urllib\w*)\b|\brequests\.|\bfetch\(|\b(IO::Socket|LWP|Net::|TCPSocket|fsockopen)/;
+
+/** For them any word may be another machine: "backup", and "3627734734" for an address. */
+const takesNames =
+  /^(.*\/)?(curl|wget|https?|nc|ncat|netcat|socat|ssh|telnet|l?ftp|ping|dig|host|nslookup|whois|traceroute|mtr)$/;
+const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)\w[\w-]*(\/.*)?$/;
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =
@@ -58,20 +73,30 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     source.length > longestCommand ||
     !isClearText(source) ||
     isHidden ||
-    grave.some((each) => each.test(bare))
+    isGrave([bare, ...new Set(line ? pipelinesOf(line) : [])])
   )
     return risk('grave');
-  if (!line) return risk(networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
+  // Nobody sees which file that is.
+  const isWritten = />\s*\$/.test(bare);
+  if (!line)
+    return risk(isWritten || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
-    const operands = [...words.slice(1), ...reads, ...writes].filter(
-      ({ text, isPattern }) => /^[^-\0][^\0]*$/.test(text) && (isPattern || !/[*?[]/.test(text)),
+    const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
+      /^[^-\0][^\0]*$/.test(text),
     );
     return folders.flatMap((folder) =>
-      operands.map(({ text }): TouchedFile => ({ path: text, folder, use: 'unclear', isAsRoot: false })),
+      operands.map(
+        ({ text, isPattern, isExact }): TouchedFile => ({
+          ...{ path: text, isPattern: isPattern || !isExact },
+          ...{ folder, use: 'unclear', isAsRoot: false },
+        }),
+      ),
     );
   });
-  const isFar = files.some(({ path, folder }) => isElsewhere(resolvePath(folder, path)));
+  const isFar = files.some(({ path, isPattern, folder }) =>
+    isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
+  );
   if (files.length > mostFiles || isFar) return risk('grave');
   return risk('unclear', {
     files,
@@ -80,10 +105,29 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   });
 }
 
+const isGrave = (texts: string[]): boolean =>
+  texts.join('').length > 5 * longestCommand ||
+  texts.some((text) => changesDelicate(text) || grave.some((each) => each.test(text)));
+
+/** With the values of their variables. */
+function pipelinesOf(line: SimpleCommand[]): string[] {
+  const texts: string[] = [];
+  for (const { joint, words, writes } of line) {
+    const text = [...words, ...writes.flatMap((word) => [plainWord('>'), word])]
+      .map((word) => word.text)
+      .join(' ');
+    texts.push(joint === '|' ? `${texts.pop()} | ${text}` : text);
+  }
+  return [...texts, ...line.flatMap(({ words }) => words.flatMap(({ inner }) => inner.flatMap(pipelinesOf)))];
+}
+
 function addressesOf(words: Word[]): string[] {
   const texts = words.map(({ text }) => text);
   if (!texts.some((text) => networkPrograms.test(text) || text.includes('://'))) return [];
+  const names = texts.slice(texts.findIndex((text) => takesNames.test(text)) + 1 || texts.length);
   return texts.filter(
-    (text) => /[.:@\0]/.test(text) && !/^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/.test(text),
+    (text) =>
+      (/[.:@\0]/.test(text) || (names.includes(text) && mayBeHost.test(text))) &&
+      !/^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/.test(text),
   );
 }

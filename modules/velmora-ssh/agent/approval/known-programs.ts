@@ -28,7 +28,7 @@ const dfOptions =
  */
 export const knownPrograms: Record<string, string | string[]> = {
   // What lies where
-  ls: '-aAbBcCdDfFgGhHiklLmnNopqQrRsStuUvxXZ1 -I:text -w:count -T:count --all --almost-all --human-readable --sort:word --time:word --time-style:text --full-time --color?word --group-directories-first --directory --recursive --reverse --size --inode --si --block-size:word --ignore:text --hide:text --numeric-uid-gid name*',
+  ls: '-aAbBcCdDfFgGhHiklLmnNopqQrRsStuUvxXZ1 -I:word -w:count -T:count --all --almost-all --human-readable --sort:word --time:word --time-style:text --full-time --color?word --group-directories-first --directory --recursive --reverse --size --inode --si --block-size:word --ignore:text --hide:text --numeric-uid-gid name*',
   stat: '-Lft -c:text --format:text --printf:text --dereference --file-system --terse name*',
   'readlink,realpath': '-femnqsz --canonicalize name*',
   'basename,dirname': '-az -s:text name*',
@@ -338,10 +338,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt-config': '(dump) word*',
   debsums: '-cas word*',
   rpm: [
-    '-q! -a! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
-    '-q! --all! -ilRcd --last --qf:text --queryformat:text --info --list --changelog word*',
-    '-q! -f! -ilRcd --last --qf:text --queryformat:text --info --list --changelog name*',
-    '-q! -ilRcd --last --qf:text --queryformat:text --info --list --changelog package*',
+    '-q! -a! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
+    '-q! --all! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
+    '-q! -f! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog name*',
+    '-q! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog package*',
   ],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':
     '--upgrades --updates --available --recent word*',

@@ -49,9 +49,17 @@ export const isOpen = (path: string): boolean =>
 
 /**
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
- * and so may the folders that processes have in "/proc".
+ * and so may the folders that processes have in "/proc". Behind a link ".." leads on from its target: where "/var/run"
+ * is "/run", "/var/run/../net" is "/net". Windows finds them behind two slashes.
+ * A variable ("\0") may be empty, or "/".
  */
-export const isElsewhere = (path: string): boolean =>
+export function isElsewhere(folder: string, path: string): boolean {
+  if (/^[\\/]{2}/.test(path)) return true;
+  const behindLinks = path.split(/(?<![^/])\.\.(?=\/)|\0/).slice(1);
+  return [resolvePath(folder, path), ...behindLinks.map((rest) => resolvePath('/', rest))].some(isOfOthers);
+}
+
+const isOfOthers = (path: string): boolean =>
   /^\/(net|misc|afs|smb|ip[fn]s|[^/]*[*?[][^/]*)\/./.test(path) ||
   /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
     path,
@@ -69,12 +77,9 @@ const isScript = (path: string): boolean =>
   /\.(sh|bash|zsh|ksh|csh|fish|command|run|service|timer|desktop)$/i.test(path);
 
 /** What a running system needs, who may log in, and what runs by itself. A change here can lock the user out. */
-export function isDelicate(path: string): boolean {
+export const isDelicate = (path: string): boolean => isDelicatePlace(path) || isScript(path);
+
+export function isDelicatePlace(path: string): boolean {
   if (/^\/dev\/(null|stdout|stderr)$/.test(path)) return false;
-  return (
-    !commonPlaces.test(path) ||
-    /\/(\.|s?bin(\/|$)|cron)/.test(path) ||
-    /[\0\n\r]/.test(path) ||
-    isScript(path)
-  );
+  return !commonPlaces.test(path) || /\/(\.|s?bin(\/|$)|cron)/.test(path) || /[\0\n\r]/.test(path);
 }

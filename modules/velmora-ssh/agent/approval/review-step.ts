@@ -85,9 +85,13 @@ function newest(texts: string[]): string[] {
 function readVerdict(text: string): Pick<ApprovalReview, 'status' | 'rationale'> {
   try {
     // Some models wrap it in a code block or think aloud before it.
-    const { verdict, reason } = JSON.parse(text.slice(text.lastIndexOf('{'), text.lastIndexOf('}') + 1));
+    const answer = text.slice(text.lastIndexOf('{'), text.lastIndexOf('}') + 1);
+    // One that stands beside another may be quoted from the step.
+    const isOnly = text.split('"verdict"').length === 2 && answer.includes('"verdict"');
+    const { verdict, reason } = JSON.parse(answer);
     const status = Object.hasOwn(statuses, verdict) && statuses[verdict as keyof typeof statuses];
-    if (status) return { status, ...(typeof reason === 'string' && { rationale: reason.slice(0, 1000) }) };
+    if (status && isOnly)
+      return { status, ...(typeof reason === 'string' && { rationale: reason.slice(0, 1000) }) };
   } catch {
     // Said otherwise, it is no verdict.
   }

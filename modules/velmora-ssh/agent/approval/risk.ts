@@ -12,6 +12,8 @@ export interface Risk {
 export interface TouchedFile {
   /** As the command has it, patterns included. */
   path: string;
+  /** Else a "[" or "*" in it is a part of its name. */
+  isPattern: boolean;
   folder: string;
   use: FileUse;
   /** With the rights of root, or of another user. */

@@ -114,6 +114,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   columns: new RegExp(
     `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
   ),
+  /** Of a package. "expand" runs commands that stand in what it tells. */
+  tags: /^(?!.*expand)/is,
   /** "%G" has another program check signatures. */
   message: /^(?!.*%G)/s,
   /** The number of a file's old content would show that. */
@@ -122,6 +124,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
   query: (text) =>
+    !seeksSecrets(text) &&
     text
       .replace(/;\s*$/, '')
       .split(';')
@@ -153,14 +156,14 @@ export const isKind = (name: string): boolean =>
 export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
 
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
-export function fits(kind: string, { text, isPattern, isExact }: Word, isOperand = false): boolean {
+export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, isOperand = false): boolean {
   if (kind === 'anything') return true;
   // What stands in place of a "\0" is unknown: several words, or an option.
   const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
   // Windows finds other machines behind two slashes.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !/^([@+\\]|\/\/)|:\/\/|\n/.test(text);
+  if (/^(file|name|opened|certificate)$/.test(kind)) return !isMixed && !/^([@+\\]|\/\/)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

@@ -8,6 +8,8 @@ import type { ServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
 export interface AgentHost {
   readonly id: string;
   readonly name: string;
+  /** The same for all logins to one server. */
+  readonly machine: string;
   readonly isRestricted: boolean;
   /** The host's own policy wins over that of the prompt. */
   readonly policy: ApprovalPolicy | null;

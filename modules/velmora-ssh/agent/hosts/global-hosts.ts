@@ -40,7 +40,7 @@ interface Line {
 }
 
 function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost & { close(): void } {
-  const { id, name, restrictedShell } = config;
+  const { id, name, address, port, restrictedShell } = config;
   const policy = config.source === 'local' ? config.aiCommandPolicy : undefined;
   let line: Line | null = null;
 
@@ -75,6 +75,7 @@ function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost
   return {
     id,
     name,
+    machine: `${address.trim().toLowerCase()}:${port}`,
     isRestricted: restrictedShell ?? false,
     policy: policy === 'default' ? null : (policy ?? null),
     async use(signal, work) {

@@ -43,6 +43,7 @@ export function createTerminalHosts(first: Session, hostId: string): TerminalHos
   const host: AgentHost = {
     id: hostId,
     name: first.connection?.label ?? hostId,
+    machine: hostId,
     isRestricted: first.connection?.isRestricted ?? false,
     policy: null,
     async use(signal, work) {

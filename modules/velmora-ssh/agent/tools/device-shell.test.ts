@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { onlyLooks } from './device-shell.ts';
+import { isPrompt, onlyLooks } from './device-shell.ts';
 
 test('tells looks at a network device from what does more', () => {
   const looks = [
@@ -19,4 +19,11 @@ test('tells looks at a network device from what does more', () => {
     'y\n',
   ];
   expect(others.filter(onlyLooks)).toEqual([]);
+});
+
+test('knows when a device waits for a command', () => {
+  expect(
+    ['show version\r\n...\r\nswitch#', 'More or less\n<core-1>', 'admin@edge> '].filter(isPrompt).length,
+  ).toBe(3);
+  expect(['', '#\r\n--More--', '<--- More --->', '\n:', 'Save it? [y/n]:'].filter(isPrompt)).toEqual([]);
 });

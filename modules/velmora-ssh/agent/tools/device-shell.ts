@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
 import { createTextDecoder, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
 import { createClippedText } from './clipped-text.ts';
@@ -10,6 +11,10 @@ import { createClippedText } from './clipped-text.ts';
 export interface DeviceShell {
   /** Nothing has been typed but looks at the device's state. */
   readonly hasOnlyLooked: boolean;
+  /** It waits for a command, and doesn't take letters for orders, as it may amid a long answer: "s" to save it. */
+  readonly isAtPrompt: boolean;
+  /** For one after the other. */
+  readonly inTurn: Limit;
   readonly ended: Promise<void>;
   write(text: string): void;
   /** What has come since the last answer, once the device is quiet. */
@@ -35,21 +40,30 @@ export async function openDeviceShell(
     let output = createClippedText();
     let lastOutput = performance.now();
     let hasOnlyLooked = true;
+    /** The end of what it has said since the last input. */
+    let end = '';
     shell.line.read((bytes) => {
-      output.add(decode(bytes));
+      const text = decode(bytes);
+      output.add(text);
+      end = (end + text).slice(-200);
       shell.line.taken(bytes.length);
       lastOutput = performance.now();
     });
-    const end = Promise.withResolvers<void>();
+    const closed = Promise.withResolvers<void>();
     either.addEventListener('abort', shell.close);
-    shell.ended.then(end.resolve);
+    shell.ended.then(closed.resolve);
     opened.resolve({
       get hasOnlyLooked() {
         return hasOnlyLooked;
       },
-      ended: end.promise,
+      get isAtPrompt() {
+        return isPrompt(stripVTControlCharacters(end));
+      },
+      inTurn: createLimit(1),
+      ended: closed.promise,
       write(text) {
         hasOnlyLooked &&= onlyLooks(text);
+        end = '';
         shell.line.write(encodeText(text, encoding));
         lastOutput = performance.now();
       },
@@ -71,10 +85,16 @@ export async function openDeviceShell(
   return unlessAborted(signal, opened.promise);
 }
 
+/** "switch#" and "<core-1>", but not "<--- More --->". */
+export const isPrompt = (text: string): boolean => /(^|[\r\n])(?!.*more)[^\r\n]*[>#$%\]] *$/i.test(text);
+
 /** Whole lines that show the state of a network device, and the keys that leaf through it. */
 export function onlyLooks(text: string): boolean {
   // Some look up the name of another machine, and show what stands at an address of their memory.
   const look =
     /^(show|display) (?!.*\.\S*[a-z]|memory.*\d)(version|clock|inventory|interfaces?|ip|ipv6|vlan|arp|mac|lldp|cdp|environment|processes|memory|cpu|device|route|ospf|bgp|stp|spanning-tree|power|fan|temperature|uptime)(?![\w-])[\w ./:-]*[\r\n]+$/i;
-  return look.test(text) || /^[ q]$/.test(text);
+  return look.test(text) || isKey(text);
 }
+
+/** They leaf through a long answer. */
+export const isKey = (text: string): boolean => /^[ q]$/.test(text);

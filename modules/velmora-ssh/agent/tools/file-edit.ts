@@ -40,6 +40,7 @@ export function createFileEdit(isGlobal: boolean): Tool {
         host,
         risk: riskOfChange(before, changed),
         fileDiff: showChange(old, changed),
+        edit: { oldText, newText, isEverywhere: input.isTrue('everywhere') },
         async run(either) {
           await writeOver(host, before, changed, either);
           return { output: `Changed: ${before.path}` };

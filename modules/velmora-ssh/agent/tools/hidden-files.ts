@@ -9,7 +9,7 @@ import type { TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
-import { findShell } from './run-shell-command.ts';
+import { exportsOf, findShell, trustNoFolder } from './run-shell-command.ts';
 import { ToolFailure } from './tool.ts';
 
 /**
@@ -23,12 +23,14 @@ export async function findHiddenFile(
 ): Promise<string | null> {
   if (!files.length) return null;
   const looks = files.map(
-    ({ path, folder, use, isAsRoot }, index) =>
-      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path)})`,
+    ({ path, isPattern, folder, use, isAsRoot }, index) =>
+      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`,
   );
-  // Shells differ in what they take "[^a]*" for, so it has to be the one that runs the command.
-  const { stdout, exitCode } = await host.use(signal, ({ connection }) =>
-    runScript(connection, `${findShell}\n"$shell" -c "$1"`, [`${script}\n${looks.join('\n')}\nexit 0`]),
+  // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
+  const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
+    runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
+      `${script}\n${looks.join('\n')}\nexit 0`,
+    ]),
   );
   if (exitCode)
     throw new ToolFailure("This server can't tell where links lead to. Read files with file_read.");
@@ -77,21 +79,34 @@ const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 compared() {
-cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) && cd "$top" || return
-find "$(git rev-parse --git-common-dir)" -name objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|include|lfs.*extension)' {} +
-git ls-files -s | grep ^160000 | cut -f 2 | while read -r part; do [ -f "$part/.git" ] || [ ! -e "$part/.git" ] || echo "$part"; done
+unset GIT_DIR
+cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) || return
+GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || return
+for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
+(cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
+done
+git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
+case $part in \\"*) echo "$part";; esac
+[ -e "$part/.git" ] || continue
+if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (compared "$part"); else echo "$part"; fi
+done
 }
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
-compared) compared "$1" | sed "s/^/$number?/"; return;;
+compared) for file do (compared "$file") | sed "s/^/$number?/"; done; return;;
 esac
-[ -z "$as" ] || $as readlink -f / >/dev/null 2>&1 || as=
+if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
+# Sudo may allow the command all the same.
+[ "$use" = named ] || ! $as -l >/dev/null 2>&1 || for file do [ -e "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
+as=
+fi
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
 for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
+[ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
 [ "$use" = 'all shown' ] || return
 for file do
@@ -101,7 +116,10 @@ done
 }`;
 
 /** Stands for the same files as it does in the command. */
-const wordFor = (text: string): string =>
-  text.replace(/^~(?=\/|$)|[\w/.*?[\]!^:-]+|[^\w/.*?[\]!^:-]+/g, (part, at: number) =>
-    /^[\w/.*?[\]!^:-]+$/.test(part) || (part === '~' && at === 0) ? part : quoteForShell(part),
-  );
+function wordFor(text: string, isPattern = false): string {
+  const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
+  const rest = text.slice(home.length);
+  const parts = isPattern ? rest.split(/([\w/.*?[\]!^:-]+)/) : [rest];
+  // Each second part is a pattern.
+  return home + parts.map((part, at) => (part && at % 2 === 0 ? quoteForShell(part) : part)).join('');
+}

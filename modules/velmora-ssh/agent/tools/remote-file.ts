@@ -1,4 +1,4 @@
-import { isElsewhere, resolvePath } from '#modules/velmora-ssh/agent/approval/places.ts';
+import { isElsewhere, isOpen, isSpecial } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
 import { newContent, readContent } from '#modules/velmora-ssh/sftp/file-content.ts';
@@ -18,19 +18,22 @@ export interface RemoteFile {
 const fromHome = (path: string): string => path.replace(/^~(?=\/|$)/, '.');
 
 /** Where a path really leads to. */
-export function findFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<string> {
+export async function findFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<string> {
   if (host.isRestricted)
     throw new ToolFailure('This host gives no access to files. Use its shell with shell_io.');
   if (!asked.trim() || asked.includes('\0')) throw new ToolFailure('The path is empty.');
   // To ask for the real path is to look there.
-  if (isElsewhere(resolvePath('~', asked)))
+  if (isElsewhere('~', asked))
     throw new ToolFailure('This path leads to another machine. Use a command for it.');
-  return host.use(signal, async ({ files }) => {
+  const path = await host.use(signal, async ({ files }) => {
     const sftp = await files.browse();
     return sftp.realPath(fromHome(asked)).catch(() => {
       throw new ToolFailure(`No such file or folder: ${asked}`);
     });
   });
+  // A change is prepared by reading, which would already do something there.
+  if (isSpecial(path) && !isOpen(path)) throw new ToolFailure(`${path} is no plain file. Use a command.`);
+  return path;
 }
 
 export async function readFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {

@@ -65,18 +65,33 @@ export async function runShellCommand(
 }
 
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
-  const variables = Object.entries(environment)
-    .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
-    .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`);
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   return `set -- ${quoteForShell(command)}
 PATH=$PATH:${furtherFolders}
-${variables.join('')}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
 }
 
-/** Nor does it take a program from the folder that it is in. */
-const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
+export const exportsOf = (environment: Record<string, string>): string =>
+  Object.entries(environment)
+    .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
+    .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`)
+    .join('');
+
+/**
+ * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. Nor does it
+ * read the user's start-up files, as bash does behind a login, which could set these variables again.
+ */
+export const trustNoFolder = `unset BASH_ENV
+export SHLVL=1
 case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
+for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB; do
+eval "case :\\$$list: in *:[!/]*) unset $list;; esac"
+done`;
+
+/** The ".env" of a project sets for "docker compose" only what isn't there: it could lead to another machine. */
+const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
+${trustNoFolder}
+export DOCKER_HOST="$DOCKER_HOST" DOCKER_CONTEXT="$DOCKER_CONTEXT" DOCKER_CONFIG="$DOCKER_CONFIG" LD_PRELOAD="$LD_PRELOAD"
 `;
 
 /**

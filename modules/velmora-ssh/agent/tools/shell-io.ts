@@ -1,8 +1,8 @@
 import { type Risk, risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
-import { type DeviceShell, onlyLooks, openDeviceShell } from './device-shell.ts';
+import { type DeviceShell, isKey, onlyLooks, openDeviceShell } from './device-shell.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
-import { type Tool, ToolFailure } from './tool.ts';
+import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
 
 const longestInput = 16_000;
 
@@ -30,7 +30,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
       },
       required: [...(isGlobal ? ['hostId'] : []), 'action'],
     },
-    prepare(input, { hosts }) {
+    async prepare(input, { hosts }) {
       const host = hosts.find(ofHost(input));
       const action = input.text('action');
       const shell = shells.get(host);
@@ -60,16 +60,22 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');
       if (text.length > longestInput) throw new ToolFailure('The input is too long.');
+      await shell?.inTurn(async () => {});
+      const judged = judgeInput(text, host, shell);
       return {
         arguments: { ...known, input: text },
         host,
-        risk: judgeInput(text, host, shell),
-        async run(signal) {
+        risk: judged,
+        run(signal) {
           const open = findShell();
-          // What it starts may go on for long after the answer.
-          signal.addEventListener('abort', open.close);
-          open.write(text);
-          return { output: await open.answer(signal) };
+          return open.inTurn(async () => {
+            if (judged.level === 'reads' && judgeInput(text, host, open).level !== 'reads')
+              throw new ChangedMeanwhile();
+            // What it starts may go on for long after the answer.
+            signal.addEventListener('abort', open.close);
+            open.write(text);
+            return { output: await open.answer(signal) };
+          });
         },
       };
     },
@@ -80,5 +86,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
  * What a key does depends on what the device shows, which the rules can't know. Only looking at the state of a
  * network device is free, in a shell where nothing else was typed.
  */
-const judgeInput = (text: string, host: AgentHost, shell?: DeviceShell): Risk =>
-  risk(host.isRestricted && shell?.hasOnlyLooked && onlyLooks(text) ? 'reads' : 'grave');
+function judgeInput(text: string, host: AgentHost, shell?: DeviceShell): Risk {
+  const isFree = host.isRestricted && shell?.hasOnlyLooked && onlyLooks(text);
+  return risk(isFree && (isKey(text) || shell.isAtPrompt) ? 'reads' : 'grave');
+}

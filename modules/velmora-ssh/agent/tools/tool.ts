@@ -27,6 +27,8 @@ export interface Step {
   /** Null: it touches nothing but the chat. */
   risk: Risk | null;
   fileDiff?: ToolFileDiff;
+  /** For a reviewer, who gets no whole files. */
+  edit?: { oldText: string; newText: string; isEverywhere: boolean };
   /** Throws `ChangedMeanwhile` when the step is no longer the one that was prepared. */
   run(signal: AbortSignal): Promise<Outcome> | Outcome;
 }

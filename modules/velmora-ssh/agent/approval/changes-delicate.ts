@@ -1,0 +1,48 @@
+import { isDelicate, isDelicatePlace, resolvePath } from './places.ts';
+
+/** What they name last becomes another file. */
+const copies = /^(.*\/)?(cp|ln|install|rsync|scp)$/;
+/** What they name is another file then, or none. */
+const changes = /^(.*\/)?(mv|tee|sponge|sed|perl|patch|touch|rm|rmdir|unlink|chmod|chown|chgrp|setfacl)$/;
+const writes = /^(.*\/)?(mv|tee|sponge|sed|perl|patch)$/;
+
+/** Where a page, a copy or what was packed goes: "-o x", "-C x". */
+const target =
+  /\s(?:-\w*[oOCdt]|--(?:output|directory|output-document|output-dir|target-directory))[=\s]?\s*([\w~/.][^\s]*)/g;
+
+/**
+ * Whether a command, with its quotes gone, changes what only the user may let pass when it is written as a file. Takes
+ * too much for a change rather than too little, as not all shell is understood here.
+ */
+export function changesDelicate(text: string): boolean {
+  const folders = ['~', ...[...text.matchAll(/\bcd\s+([~/][^\s;|&]*)/g)].map(([, folder = '']) => folder)];
+  const isAny = (paths: string[], test: (path: string) => boolean) =>
+    paths.some((path) => folders.some((folder) => test(resolvePath(folder, path.replaceAll('\0', 'x')))));
+  return text
+    .replace(/>[|&]/g, '>')
+    .split(/[;|&()\n]/)
+    .some((part) => {
+      const written = [...part.matchAll(/>\s*([^\s<>]+)/g)].map(([, path = '']) => path);
+      const words = part
+        .replace(/\d?[<>]+\s*[^\s<>]*/g, ' ')
+        // Of packages.
+        .replace(/(?<![\w-])(?!sudo)[a-z][\w-]* install\b/, '')
+        .split(/\s+/);
+      const at = words.findIndex((word) => copies.test(word) || changes.test(word));
+      const program = words[at] ?? '';
+      const operands = words.slice(at + 1).filter((word) => word && !word.startsWith('-'));
+      if (/(sed|perl)$/.test(program)) {
+        if (!/\s(-\w*i|--in-place)/.test(part)) return isAny(written, isDelicate);
+        // The script.
+        operands.shift();
+      }
+      if (/\b(tar|unzip|curl|wget)\b/.test(part) || copies.test(program))
+        written.push(...[...part.matchAll(target)].map(([, path = '']) => path));
+      if (copies.test(program)) written.push(...operands.slice(-1));
+      if (writes.test(program)) written.push(...operands);
+      // A folder only takes it in.
+      const isTaken = (path: string) =>
+        isDelicate(path) && (!isDelicatePlace(path) || isDelicate(`${path}/x`));
+      return isAny(written, isTaken) || (changes.test(program) && isAny(operands, isDelicatePlace));
+    });
+}

@@ -8,7 +8,7 @@ export interface SimpleCommand {
   /** Files that its output goes to, and that it reads its input from. */
   writes: Word[];
   reads: Word[];
-  /** Within brackets or a loop, whose commands share their input and output. */
+  /** Within brackets, whose commands share their input and output. */
   isGrouped: boolean;
 }
 
@@ -21,12 +21,8 @@ export interface Word {
   isQuoted: boolean;
   /** Beside a part that the shell looks up stands a quoted one that would be another pattern. */
   isMixed: boolean;
-  /** Nothing stands in it that is known only when it runs. */
+  /** No variable stands in it: that would be a "\0". */
   isExact: boolean;
-  /** Command lines within it, whose output stands in it. Where a variable or such output stands is a "\0". */
-  inner: SimpleCommand[][];
-  /** Those whose output the shell takes apart, and for patterns. */
-  unquoted: SimpleCommand[][];
 }
 
 /** What these rules take the time for. */
@@ -41,19 +37,15 @@ const clearText =
 /** Some signs have a mark behind them that makes them colourful. */
 export const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
 
-/** Variables that tell nothing secret. */
+/** Variables that tell nothing secret, and what does the same. */
 const plainVariable =
-  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\})/y;
-/** Of all loops together. */
-const mostRounds = 100;
+  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\}|\((hostname|whoami|nproc|pwd|uname -[rsm]|date( -u)?( \+[\w%:/.-]+)?)\))/y;
 const mostDepth = 10;
-/** Characters in place of variables, and those of loops in each round: a short command can stand for millions. */
-const mostInserted = 20_000;
 
 /**
- * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. There are no
- * background jobs or keywords here, but for "if", and loops over plain words, which are read once for each. A variable
- * may only be set where nothing can keep the shell from doing so.
+ * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. Whatever only
+ * the running shell knows is left out: variables that are set, loops, conditions, and the output of commands among the
+ * words of others. Looks hardly need them, and each of them can make another command of what stands there.
  */
 export function readCommandLine(source: string): SimpleCommand[] | null {
   if (source.length > longestCommand || !isClearText(source)) return null;
@@ -69,10 +61,6 @@ class NotUnderstood extends Error {}
 
 function createReader(text: string) {
   let at = 0;
-  /** With a plain value, as in a round of a loop, or the command line whose output they hold. */
-  const variables = new Map<string, string | SimpleCommand[]>();
-  let rounds = 0;
-  let inserted = 0;
   let depth = 0;
 
   const next = (expected: RegExp): string | null => {
@@ -80,11 +68,6 @@ function createReader(text: string) {
     const found = expected.exec(text)?.[0] ?? null;
     at += found?.length ?? 0;
     return found;
-  };
-
-  const insert = (length: number) => {
-    inserted += length;
-    if (inserted > mostInserted) throw new NotUnderstood();
   };
 
   /** Up to what closes it. */
@@ -99,7 +82,7 @@ function createReader(text: string) {
         return commands;
       }
       if (commands.length && joint === '') throw new NotUnderstood();
-      const group = (depth === 1 && (joint === '' || joint === ';') && readAssignment()) || readGroup();
+      const group = readGroup();
       if (group && joint === '|') throw new NotUnderstood();
       const [first, ...others] = group ?? [readCommand()];
       commands.push({ ...(first as SimpleCommand), joint }, ...others);
@@ -109,57 +92,11 @@ function createReader(text: string) {
     }
   }
 
-  /** "x=$(nproc)" or "x=5", of names that change nothing for the shell or a program. Reads like "echo" with the value. */
-  function readAssignment(): SimpleCommand[] | null {
-    const name = next(/(?:[a-z]\w*|PID)=/y)?.slice(0, -1);
-    if (name === undefined) return null;
-    const value = readWord();
-    const isAlone = next(/(?=[ \t]*(?:;|\n|&&|$))/y) !== null;
-    const [output, ...others] = value.inner;
-    const isOutput = value.text === '\0' && output && !others.length;
-    if (!isAlone || /_proxy/.test(name) || !(isOutput || isPlainValue(value))) throw new NotUnderstood();
-    variables.set(name, isOutput ? output : value.text);
-    return [echoOf([{ ...value, isPattern: false, unquoted: [] }])];
-  }
-
-  /** "{ ...; }", "( ... )", "if ...; then ...; fi" and "for x in a b; do ...; done". Null where none begins. */
+  /** "{ ...; }" and "( ... )". Null where none begins. */
   function readGroup(): SimpleCommand[] | null {
-    const commands: SimpleCommand[] = [];
-    const loop = next(/for[ \t]+[a-z]\w*[ \t]+in(?=[ \t])/y);
-    if (loop) {
-      // Programs take an address from it.
-      if (/_proxy/.test(loop)) throw new NotUnderstood();
-      const values: string[] = [];
-      const patterns: Word[] = [];
-      while (next(/[ \t]+/y) && !/[;\n]/.test(text[at] ?? '')) {
-        const word = readWord();
-        const { text: value, isQuoted, isPattern } = word;
-        if (isPattern) patterns.push(word);
-        if ((isQuoted && /[*?[]/.test(value)) || !/^([\w./:@%+-]+|\/[\w./:@%+*?[\]-]+)$/.test(value))
-          throw new NotUnderstood();
-        values.push(value);
-      }
-      rounds += values.length;
-      if (!next(/[ \t]*[;\n]\s*do(?=\s)/y) || !values.length || rounds > mostRounds)
-        throw new NotUnderstood();
-      // The shell looks them up, whether they are used or not.
-      if (patterns.length) commands.push(echoOf(patterns));
-      const start = at;
-      const [, name = ''] = loop.split(/[ \t]+/);
-      for (const value of values) {
-        at = start;
-        variables.set(name, value);
-        commands.push(...readLine(/done(?![^\s;|&<>)])/y));
-        insert(at - start);
-      }
-      variables.delete(name);
-    } else if (next(/if(?=\s)/y)) {
-      commands.push(...readLine(/then(?=\s)/y));
-      do commands.push(...readLine(/else(?=\s)|fi(?![^\s;|&<>)])/y));
-      while (!text.startsWith('fi', at - 2));
-    } else if (next(/\{(?=\s)/y)) commands.push(...readLine(/\}(?![^\s;|&<>)])/y));
-    else if (next(/\((?!\()/y)) commands.push(...readLine(/\)/y));
-    else return null;
+    const closing = next(/\{(?=\s)/y) ? /\}(?![^\s;|&<>)])/y : next(/\((?!\()/y) ? /\)/y : null;
+    if (!closing) return null;
+    const commands = readLine(closing);
     const { writes, reads, words } = readParts();
     if (words.length || reads.length) throw new NotUnderstood();
     return commands.map((command) => ({
@@ -192,21 +129,13 @@ function createReader(text: string) {
         next(/[ \t]+/y);
         (redirection === '<' ? reads : writes).push(readWord());
         isParted = redirection === '&>';
-      } else if (isEnd) return { words: words.map(withDate).map(withNumber), writes, reads };
+      } else if (isEnd) return { words, writes, reads };
       else words.push(readWord());
     }
   }
 
   function readWord(): Word {
-    const word: Word = {
-      text: '',
-      isPattern: false,
-      isQuoted: false,
-      isMixed: false,
-      isExact: true,
-      inner: [],
-      unquoted: [],
-    };
+    const word = plainWord('', false);
     const start = at;
     let hasQuotedPattern = false;
     for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
@@ -229,18 +158,9 @@ function createReader(text: string) {
         word.isQuoted = true;
         hasQuotedPattern ||= /[*?[]/.test(escaped);
       } else if (character === '$') {
-        // What isn't known may become several words, and patterns.
-        const before = word.text;
-        const found = readDollar(word);
-        if (found !== 'known') {
-          word.isPattern = true;
-          if (found !== 'unknown') word.unquoted.push(found);
-        }
-        // A name that the pattern of a loop has found becomes several words at its blanks.
-        else if (/[*?[]/.test(word.text.slice(before.length))) {
-          word.text = `${before}\0`;
-          word.isPattern = true;
-        }
+        // Its value may become several words, and patterns.
+        readVariable(word);
+        word.isPattern = true;
       } else if (next(/\{\}/y)) word.text += '{}';
       else if (/[`({}]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
       else if (character === '~' && at === start && !/^~(?=\/|[\s;|&<>)]|$)/.test(text.slice(at, at + 2)))
@@ -264,89 +184,20 @@ function createReader(text: string) {
     while (text[at] !== '"') {
       const plain = next(/[^"\\$`]+|\\["\\$`]|\\(?![\n"\\$`])|\$(?=")/y);
       if (plain) word.text += plain.length === 2 && plain[0] === '\\' ? plain[1] : plain;
-      else if (text[at] === '$') readDollar(word);
+      else if (text[at] === '$') readVariable(word);
       else throw new NotUnderstood();
     }
     at++;
   }
 
-  /** Gives the commands whose output will stand there, if there are any. */
-  function readDollar(word: Word): 'known' | 'unknown' | SimpleCommand[] {
-    const start = at;
-    const value = variables.get(next(/\$(\w+|\{\w+\})/y)?.replace(/\W/g, '') ?? '');
-    if (Array.isArray(value)) {
-      // Judged where it was set. Only these tell something about the word.
-      if (tellsNumbers(value) || tellsDate(value)) word.inner.push(value);
-      word.text += '\0';
-      word.isExact = false;
-      return value;
-    }
-    if (value !== undefined) {
-      insert(value.length);
-      word.text += value;
-      word.isExact &&= !/[*?[]/.test(value);
-      return 'known';
-    }
-    at = start;
+  function readVariable(word: Word): void {
+    if (!next(plainVariable)) throw new NotUnderstood();
     word.text += '\0';
     word.isExact = false;
-    if (next(plainVariable)) return 'unknown';
-    if (!next(/\$\((?!\()/y)) throw new NotUnderstood();
-    const line = readLine(/\)/y);
-    word.inner.push(line);
-    return line;
   }
 
   return { readLine };
 }
-
-/**
- * In place of "$(pidof nginx)" any number may stand, but where nothing of the kind runs there is no word at all: only at
- * the end no other one takes its part then.
- */
-function withNumber(word: Word, at: number, { length }: Word[]): Word {
-  const { text, inner } = word;
-  const isSafe = (text === '\0' && at === length - 1) || /^\/proc\/\0(\/\w+)*$/.test(text);
-  return isSafe && inner.some(tellsNumbers)
-    ? { ...word, text: text.replace('\0', anyNumber), isPattern: false, isExact: true }
-    : word;
-}
-
-/** Too great for one that says how often or how long: there it may be missing, too, and then there is no end. */
-export const anyNumber = '99999';
-
-const numbers =
-  /^((pidof( -s)?|pgrep( -[fonx]| -d,)*) [\w.][\w.-]*|docker ps -[al]*q[al]*|systemctl show (-p MainPID --value|--value -p MainPID) [\w@][\w.@-]*)$/;
-const firstOfThem = /^(head (-n ?|-)1|awk \{ ?print \$1 ?\}|cut -d {2}-f ?1)$/;
-
-/** Of processes or containers, if there are any. */
-export const tellsNumbers = ([command, ...others]: SimpleCommand[]): boolean =>
-  command !== undefined &&
-  numbers.test(textOf([command])) &&
-  others.every((other) => other.joint === '|' && firstOfThem.test(textOf([other])));
-
-/**
- * A date never looks like an option, and is always there but where "-d" names one that this "date" doesn't know. For a
- * file's name it is what a pattern is.
- */
-function withDate(word: Word): Word {
-  const { text, inner } = word;
-  const [form, ...others] = inner.map((line) => date.exec(textOf(line))?.[1]);
-  if (!form || others.length || text.split('\0').length > 2 || (word.isPattern && /[*?[]/.test(text)))
-    return word;
-  const mayBeEmpty = text === '\0' && inner.some((line) => / -d /.test(textOf(line)));
-  const isOneWord = !word.isPattern || !(mayBeEmpty || / |%[eAB]/.test(form));
-  return isOneWord
-    ? { ...word, text: text.replace('\0', form.replace(/%\w/g, '*')), isPattern: false }
-    : word;
-}
-
-export const tellsDate = (line: SimpleCommand[]): boolean => date.test(textOf(line));
-
-const date = /^date(?: -u)?(?: -d [\w ]+)? \+((?:%[YmdHMSFTyBbaAe][\w:./ -]*)+)$/;
-
-const textOf = ([command, ...others]: SimpleCommand[]): string =>
-  others.length ? '' : (command?.words.map(({ text }) => text).join(' ') ?? '');
 
 export const plainWord = (text: string, isQuoted = true): Word => ({
   text,
@@ -354,19 +205,7 @@ export const plainWord = (text: string, isQuoted = true): Word => ({
   isQuoted,
   isMixed: false,
   isExact: true,
-  inner: [],
-  unquoted: [],
 });
-
-const echoOf = (words: Word[]): SimpleCommand => ({
-  joint: '',
-  isGrouped: false,
-  words: [plainWord('echo', false), ...words],
-  writes: [],
-  reads: [],
-});
-
-const isPlainValue = ({ text, inner }: Word): boolean => !inner.length && /^[\w./:@%+-]+$/.test(text);
 
 /** Quotes, patterns and folders around the name of a program only hide it. */
 export function nameOf({ text, isPattern, isQuoted }: Word): string | null {

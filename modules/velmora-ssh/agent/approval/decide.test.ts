@@ -22,7 +22,6 @@ const verdicts: Record<string, string> = {
   'everyday reading: run, run': String.raw`
     uptime; free -h; df -h 2>/dev/null
     echo "== $(hostname) ==" && sudo -n du -sh /var/* 2>/dev/null | sort -rh | head -5
-    for unit in nginx mysql; do echo "$unit: $(systemctl is-active $unit)"; done
     (uptime; who) 2>&1 | tail -n 3
     top -bn1 | head -20
     ps aux --sort=-%cpu | grep -v grep | head -n 15
@@ -32,8 +31,6 @@ const verdicts: Record<string, string> = {
     systemctl --type=service --state=running --no-pager
     journalctl -u nginx --since "1 hour ago" -n 50 --no-pager
     tail -100 /var/log/nginx/*.log | grep -i error
-    for log in /var/log/nginx/*.log; do echo "== $log"; tail -n 5 "$log"; done
-    grep "$(date '+%b %e')" /var/log/auth.log | grep -c 'Failed password'
     cd /var/log && tail syslog
     awk -F: '$3 >= 1000 && $7 !~ /nologin/ {print $1, $3/2 " x"}' /etc/passwd
     awk '{a[$1]++} END {for (i in a) if (a[i] > 9) print a[i], i}' /var/log/nginx/access.log
@@ -50,19 +47,14 @@ const verdicts: Record<string, string> = {
     git -C /srv/app log --oneline -5
     nice -n 19 du -sh /srv && time ls
     LC_ALL=C df -h && less /var/log/syslog
-    awk -v day="$(date +%d/%b/%Y)" '$0 ~ day' /var/log/nginx/access.log
     command -v docker &>/dev/null && docker ps
     dig +short google.com
     kubectl get pods -o custom-columns=NAME:.metadata.name,AGAIN:.status.containerStatuses[0].restartCount
     psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
     mysql -e "show status like 'Threads%'; show variables like 'max_connections'"
-    find /var/log -name "*.gz" -print0 | xargs -0 ls -lh
     find /srv -type f -exec md5sum {} +
     find /srv -name "*.log" -exec wc -l {} +
-    docker ps -q | xargs docker inspect --format '{{.Name}} {{.State.Status}}'
-    pid=$(pgrep -o nginx); ls /proc/$pid/fd | wc -l; echo "$(nproc) $pid"
-    log=/var/log/syslog && tail $log
-    hosts=$(cat /etc/hosts); echo "$hosts"; echo $(nproc) $(ls /srv | wc -l) $(date +%d/%m/%Y)
+    echo "$(nproc) processors, $(date +%F)"
     python3 --version && node -v`,
 
   'contents that may be secret: ask, review': String.raw`

@@ -1,11 +1,8 @@
 import {
-  anyNumber,
   nameOf,
   plainWord,
   readCommandLine,
   type SimpleCommand,
-  tellsDate,
-  tellsNumbers,
   type Word,
   withFolders,
 } from './command-line.ts';
@@ -53,8 +50,10 @@ function judgeLine(line: SimpleCommand[], start: Place): Looks | null {
 
 function judge(command: SimpleCommand, before: SimpleCommand | null, place: Place): Looks | null {
   const { words, reads, writes } = command;
-  const inner = words.flatMap((word) => word.inner).map((line) => judgeLine(line, place));
-  if (!inner.every((looks) => looks !== null) || !mayBeExpanded(words, place)) return null;
+  // The shell itself looks there for files.
+  const isLookedUp = ({ text, isPattern }: Word) =>
+    isPattern && place.folders.some((folder) => isElsewhere(folder, text));
+  if (words.some(isLookedUp)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
   if (words[0]?.text === 'cd') {
     const [, word, ...more] = words;
@@ -72,44 +71,8 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
     place,
     false,
   );
-  const looks =
-    words[0]?.text === 'xargs'
-      ? before && judgeXargs(words, before, place)
-      : judgeProgram(words, place, given);
-  return files && looks && join([...inner, files, looks]);
-}
-
-/** Where a word may be a pattern, the shell itself looks there for files. */
-function mayBeExpanded(words: Word[], place: Place): boolean {
-  const outputs = new Set(words.flatMap(({ unquoted }) => unquoted));
-  return (
-    !words.some(
-      ({ text, isPattern }) => isPattern && place.folders.some((folder) => isElsewhere(folder, text)),
-    ) && [...outputs].every((line) => tellsNumbers(line) || tellsDate(line) || tellsFacts(line))
-  );
-}
-
-const facts =
-  /^(nproc|uptime|free|df|uname|hostname|whoami|id|date|pwd|arch|lsb_release|getconf|systemctl is-\w+)(?![\w-])/;
-const count = /^(wc -[lwcm]+|grep -[iv]*c[iv]*)( |$)/;
-
-/** What a filter can make a pattern with. */
-const makesPatterns = /^tr (?!-d )|[*?[\\]|%c/;
-
-/** Nothing in which a pattern may stand: it could carry away what stands around it. */
-function tellsFacts(line: SimpleCommand[]): boolean {
-  const [first, ...others] = line;
-  const last = others.at(-1);
-  if (!first || !others.every(({ joint }) => joint === '|')) return false;
-  if (last && count.test(textOf(last.words))) return true;
-  const isPlain = !line.some(({ words }) => makesPatterns.test(textOf(words)));
-  return isPlain && facts.test(textOf(first.words)) && others.every(readsNoFile);
-}
-
-function readsNoFile({ words: [program, ...args], reads }: SimpleCommand): boolean {
-  const readings = readArguments((program && nameOf(program)) ?? '', args);
-  const isWithout = readings.every(({ values }) => values.every(({ kind }) => kind !== 'file'));
-  return !reads.length && readings.length > 0 && isWithout;
+  const looks = judgeProgram(words, place, given);
+  return files && looks && join([files, looks]);
 }
 
 /** "echo | ..." ends the input of a program that would wait for it. */
@@ -117,34 +80,6 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   joint !== '|' &&
   !isGrouped &&
   /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
-
-const xargs = /^xargs(?: -0r?| -r0?| -n ?\d+| --no-run-if-empty)* (?=[a-z])/;
-
-/** Safe where it is known what it adds: numbers, or names that "find" has parted clearly, as if it ran the program itself. */
-function judgeXargs(words: Word[], before: SimpleCommand, place: Place): Looks | null {
-  const options = xargs.exec(textOf(words))?.[0];
-  // The others of a group speak there, too.
-  if (!options || before.isGrouped) return null;
-  const program = words.slice(options.split(' ').length - 1);
-  if (tellsNumbers([before])) return judgeProgram([...program, plainWord(anyNumber)], place, 'none');
-  const isParted = / -\w*0/.test(options) && before.words.at(-1)?.text === '-print0';
-  // Else the names are not all that it says.
-  const isAlone = !before.words.slice(0, -1).some(({ text }) => /^-(print|exec|ls)/.test(text));
-  if (
-    !isParted ||
-    !isAlone ||
-    before.words[0]?.text !== 'find' ||
-    program.some(({ text }) => /^(-exec|[;+])$|\{\}/.test(text))
-  )
-    return null;
-  const end = ['{}', '+'].map((text) => plainWord(text));
-  // Where nothing is found, it may run all the same, without a file.
-  const looks = [
-    judgeFind([...before.words.slice(1, -1), plainWord('-exec'), ...program, ...end], place, 'none'),
-    judgeProgram(program, place, 'none'),
-  ];
-  return looks.every((each) => each !== null) ? join(looks) : null;
-}
 
 /** Blanks within a word must not pass for its end. */
 const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '_')).join(' ');

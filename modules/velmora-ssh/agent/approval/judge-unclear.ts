@@ -3,7 +3,6 @@ import {
   isClearText,
   longestCommand,
   nameOf,
-  plainWord,
   type SimpleCommand,
   type Word,
   withFolders,
@@ -45,7 +44,7 @@ const grave: RegExp[] = [
   new RegExp(
     String.raw`\|([^|;&]*${starter})?\s*\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b`,
   ),
-  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\bTZ=\//,
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\w_proxy\b|\bTZ=\//,
 ];
 
 /** They carry away whatever stands in their arguments. */
@@ -73,13 +72,15 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     source.length > longestCommand ||
     !isClearText(source) ||
     isHidden ||
-    isGrave([bare, ...new Set(line ? pipelinesOf(line) : [])])
+    changesDelicate(bare) ||
+    grave.some((each) => each.test(bare))
   )
     return risk('grave');
-  // Nobody sees which file that is.
-  const isWritten = />\s*\$/.test(bare);
-  if (!line)
-    return risk(isWritten || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
+  if (!line) {
+    // Nobody sees which file that is, nor which project's programs git would start.
+    const isBlind = />\s*\$|\bgit\b/.test(bare);
+    return risk(isBlind || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
+  }
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
     const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
@@ -103,22 +104,6 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     addresses: line.flatMap(({ words }) => addressesOf(words)),
     startsPrograms: line.some(({ words: [program] }) => program && runsFiles.test(nameOf(program) ?? '/')),
   });
-}
-
-const isGrave = (texts: string[]): boolean =>
-  texts.join('').length > 5 * longestCommand ||
-  texts.some((text) => changesDelicate(text) || grave.some((each) => each.test(text)));
-
-/** With the values of their variables. */
-function pipelinesOf(line: SimpleCommand[]): string[] {
-  const texts: string[] = [];
-  for (const { joint, words, writes } of line) {
-    const text = [...words, ...writes.flatMap((word) => [plainWord('>'), word])]
-      .map((word) => word.text)
-      .join(' ');
-    texts.push(joint === '|' ? `${texts.pop()} | ${text}` : text);
-  }
-  return [...texts, ...line.flatMap(({ words }) => words.flatMap(({ inner }) => inner.flatMap(pipelinesOf)))];
 }
 
 function addressesOf(words: Word[]): string[] {

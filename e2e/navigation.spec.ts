@@ -52,14 +52,21 @@ test('forward opens a closed screen again, and a reload shows all that was open'
 });
 
 test('a reload that finds the state of an entry that was never added stays in the app', async ({ page }) => {
-  await page.evaluate(() => history.replaceState({ ...history.state, position: 2 }, ''));
-  await page.reload();
-  await page.waitForFunction('history.state.position === 1');
-  await expectFront(page, '/');
-  await press(page, 'Open screen');
-  await page.waitForFunction('history.state.position === 2');
-  await goBack(page);
-  await expectFront(page, '/');
+  for (const isOpen of [false, true]) {
+    await page.evaluate((withSettings) => {
+      const screens = withSettings ? [{ key: 'a', path: '/settings', parameters: {} }] : [];
+      history.replaceState({ position: 2, open: { tabs: ['/'], screens } }, '');
+    }, isOpen);
+    await page.reload();
+    await page.waitForFunction('history.state.position === 1');
+    await expectFront(page, isOpen ? '/settings' : '/', isOpen ? 1 : 0);
+    await press(page, 'Open screen');
+    await page.waitForFunction((position) => history.state.position === position, isOpen ? 3 : 2);
+    await goBack(page);
+    await expectFront(page, isOpen ? '/settings' : '/', isOpen ? 1 : 0);
+    if (isOpen) await goBack(page);
+    await expectFront(page, '/');
+  }
 });
 
 test('screens opened and closed faster than they slide end up in order', async ({ page }) => {

@@ -142,6 +142,26 @@ test('what opens while a slow browser goes back stays open, until the user goes 
   await expectFront(page, '/settings', 1);
 });
 
+test('a browser that refuses to go back once leaves the history in order', async ({ page }) => {
+  await press(page, 'Open settings');
+  await press(page, 'Open screen');
+  await page.waitForFunction('history.state.position === 3');
+  await page.evaluate(() => {
+    const back = navigation.back.bind(navigation);
+    navigation.back = () => {
+      navigation.back = back;
+      Object.assign(window, { hasRefused: true });
+      return { committed: Promise.reject(new DOMException('busy', 'InvalidStateError')) };
+    };
+  });
+  await press(page, 'Back');
+  await page.waitForFunction('window.hasRefused');
+  await expectFront(page, '/settings', 1);
+  await goBack(page);
+  await expectFront(page, '/');
+  await page.waitForFunction('history.state.position === 1 && navigation.currentEntry.index === 0');
+});
+
 test('a back that was pressed before a layer opened closes neither it nor what it covers', async ({
   page,
 }) => {

@@ -224,6 +224,25 @@ test('answers load nothing, run nothing, and open links only when asked', async 
   expect(violations.map(({ id, nodes }) => [id, nodes.map(({ html }) => html.slice(0, 200))])).toEqual([]);
 });
 
+test('a double tap sends a question, and does not stop it at once', async ({ page }) => {
+  await setUpAssistant(page, service.url);
+  const answer = Promise.withResolvers<Answer>();
+  answers = [answer.promise];
+  await composer(page).fill('Where?');
+  await page.evaluate(async () => {
+    const find = (name: string) => document.querySelector<HTMLElement>(`button[aria-label="${name}"]`);
+    // However long a busy machine takes, the taps follow each other at once.
+    const time = performance.now();
+    performance.now = () => time;
+    find('Send message')?.click();
+    while (!find('Cancel AI request')) await new Promise((resolve) => setTimeout(resolve, 5));
+    find('Cancel AI request')?.click();
+    Reflect.deleteProperty(performance, 'now');
+  });
+  answer.resolve({ text: 'Here it is.' });
+  await expect(log(page)).toContainText('Here it is.');
+});
+
 test('a conversation of yesterday goes on, is renamed and deleted', async ({ page }) => {
   await setUpAssistant(page, service.url);
   answers = [{ text: 'First answer.' }, { text: 'Second answer.' }];

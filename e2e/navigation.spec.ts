@@ -52,14 +52,21 @@ test('forward opens a closed screen again, and a reload shows all that was open'
 });
 
 test('a reload that finds the state of an entry that was never added stays in the app', async ({ page }) => {
-  await page.evaluate(() => history.replaceState({ ...history.state, position: 2 }, ''));
-  await page.reload();
-  await page.waitForFunction('history.state.position === 1');
-  await expectFront(page, '/');
-  await press(page, 'Open screen');
-  await page.waitForFunction('history.state.position === 2');
-  await goBack(page);
-  await expectFront(page, '/');
+  for (const isOpen of [false, true]) {
+    await page.evaluate((withSettings) => {
+      const screens = withSettings ? [{ key: 'a', path: '/settings', parameters: {} }] : [];
+      history.replaceState({ position: 2, open: { tabs: ['/'], screens } }, '');
+    }, isOpen);
+    await page.reload();
+    await page.waitForFunction('history.state.position === 1');
+    await expectFront(page, isOpen ? '/settings' : '/', isOpen ? 1 : 0);
+    await press(page, 'Open screen');
+    await page.waitForFunction((position) => history.state.position === position, isOpen ? 3 : 2);
+    await goBack(page);
+    await expectFront(page, isOpen ? '/settings' : '/', isOpen ? 1 : 0);
+    if (isOpen) await goBack(page);
+    await expectFront(page, '/');
+  }
 });
 
 test('screens opened and closed faster than they slide end up in order', async ({ page }) => {
@@ -133,6 +140,26 @@ test('what opens while a slow browser goes back stays open, until the user goes 
   await goBack(page);
   await expect(layer).toBeHidden();
   await expectFront(page, '/settings', 1);
+});
+
+test('a browser that refuses to go back once leaves the history in order', async ({ page }) => {
+  await press(page, 'Open settings');
+  await press(page, 'Open screen');
+  await page.waitForFunction('history.state.position === 3');
+  await page.evaluate(() => {
+    const back = navigation.back.bind(navigation);
+    navigation.back = () => {
+      navigation.back = back;
+      Object.assign(window, { hasRefused: true });
+      return { committed: Promise.reject(new DOMException('busy', 'InvalidStateError')) };
+    };
+  });
+  await press(page, 'Back');
+  await page.waitForFunction('window.hasRefused');
+  await expectFront(page, '/settings', 1);
+  await goBack(page);
+  await expectFront(page, '/');
+  await page.waitForFunction('history.state.position === 1 && navigation.currentEntry.index === 0');
 });
 
 test('a back that was pressed before a layer opened closes neither it nor what it covers', async ({

@@ -47,6 +47,14 @@ test.each<[string, unknown, string[]]>([
     ],
   ],
   [
+    'a full disk',
+    Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' }),
+    [
+      'There is not enough storage space. Free up some space and try again.',
+      'ENOSPC: no space left on device, write',
+    ],
+  ],
+  [
     'a secret without its key',
     { code: 'secret_unreadable' },
     [

@@ -53,8 +53,8 @@ function summary(error: unknown): string {
   const code = errorField(error, 'code');
   if (code === toldByServer && rawErrorMessage(member(error, 'details'))) return '';
   const status = errorField(error, 'status') || errorField(error, 'statusCode');
-  // Errors of the browser have the code 0 when they have none.
-  return [code !== '0' && code, status && `HTTP ${status}`, rawErrorMessage(error)]
-    .filter(Boolean)
-    .join(': ');
+  const message = rawErrorMessage(error);
+  // Errors of the browser have the code 0 when they have none, and those of files begin with theirs.
+  const isTold = code === '0' || message.startsWith(`${code}:`);
+  return [!isTold && code, status && `HTTP ${status}`, message].filter(Boolean).join(': ');
 }

@@ -34,7 +34,7 @@ let mayAddEntries = false;
 export async function startBrowserHistory(): Promise<void> {
   history.scrollRestoration = 'manual';
   const entry = currentEntry();
-  position = entry?.position ?? 1;
+  position = Math.min(entry?.position ?? 1, highestPosition());
   const open = entry?.open ?? onlyHosts;
   await Promise.all([...open.tabs, ...open.screens.map(({ path }) => path)].map(loadScreen));
   screenStack.show(open, { animated: false });
@@ -59,6 +59,16 @@ export function registerLayer(layer: Layer): Unlisten {
 export const frontLayer = (): Layer | undefined => layers.findLast(({ isCovered }) => !isCovered);
 
 const currentEntry = () => history.state as HistoryEntry | null;
+
+/**
+ * After a reload that met the adding of an entry, its state can lie in an earlier one: who believed its position would
+ * leave the app with a step back that still had something to close.
+ */
+function highestPosition(): number {
+  const index = window.navigation?.currentEntry?.index ?? -1;
+  // Negative: the browser doesn't know either.
+  return index < 0 ? Number.POSITIVE_INFINITY : index + 1;
+}
 
 function followBrowser(event: PopStateEvent) {
   // An entry without a state is a new one: somebody has typed a "#" into the address.
@@ -121,10 +131,7 @@ function untilPainted() {
   requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(() => (isUnseen = false))));
 }
 
-/**
- * After a reload that met the adding of an entry, its state can lie in the entry before it: then `history.back()` would
- * leave the app. The newer call only leads to entries of ours.
- */
+/** When the browser has lost an entry, `history.back()` would leave the app. The newer call only leads to ours. */
 function goBackOurselves() {
   isReturning = true;
   if (!window.navigation) {
@@ -136,6 +143,8 @@ function goBackOurselves() {
   committed?.catch((error: DOMException) => {
     if (error.name !== 'InvalidStateError') return;
     isReturning = false;
+    // It was busy with something else: the next change tries again, and until then a back closes what it should.
+    if (navigation.canGoBack) return;
     position = 1;
     align();
   });

@@ -10,6 +10,9 @@ import styles from './ai-chat-composer.module.css';
 import { AIChatRuntimeControls } from './ai-chat-runtime-controls.tsx';
 import { AIMentionInput, type MentionInputHandle } from './ai-mention-input.tsx';
 
+/** In milliseconds. */
+const doubleTapTime = 400;
+
 /** The band at the foot of a chat. Questions can be sent while the assistant works: they wait for their turn. */
 export function AIChatComposer() {
   const { t } = useTranslation('ai');
@@ -21,6 +24,15 @@ export function AIChatComposer() {
   const hasContext = useChatState(({ scope }) => scope.kind === 'global');
   const input = useRef<MentionInputHandle>(null);
   const mustWait = busy && editing !== null && editing.status !== 'queued';
+
+  const lastTap = useRef(Number.NEGATIVE_INFINITY);
+  /** Sending and stopping take each other's place: the second half of a double tap must not undo the first. */
+  const onTap = (act: () => Promise<unknown>) => () => {
+    const now = performance.now();
+    const isSecond = now - lastTap.current < doubleTapTime;
+    lastTap.current = now;
+    if (!isSecond) void act();
+  };
 
   const submit = () =>
     // Only a change of a waiting question rejects: it has had its turn meanwhile.
@@ -51,7 +63,7 @@ export function AIChatComposer() {
               type="button"
               className={styles.stop}
               aria-label={t('chat.cancelRequest')}
-              onClick={() => void chat.cancel()}
+              onClick={onTap(() => chat.cancel())}
             >
               <Square size={14} fill="currentColor" />
             </button>
@@ -62,7 +74,7 @@ export function AIChatComposer() {
               className={styles.send}
               aria-label={t(editing ? 'chat.submitEdit' : 'chat.send')}
               disabled={!hasText || mustWait}
-              onClick={() => void submit()}
+              onClick={onTap(submit)}
             >
               <ArrowUp size={20} strokeWidth={2.4} />
             </button>

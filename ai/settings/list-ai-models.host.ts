@@ -31,7 +31,7 @@ export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal)
   const url = endpoint(profile.baseUrl, profile.apiType === 'anthropic' ? '/v1/models' : preset.modelsPath);
   const answer = await platform()
     .http.request(
-      { method: 'GET', url, headers: await headersOf(profile), timeoutMs, redirect: 'follow', largestAnswer },
+      { method: 'GET', url, headers: await headersOf(profile), timeoutMs, redirect: 'manual', largestAnswer },
       signal,
     )
     .catch((cause) => {

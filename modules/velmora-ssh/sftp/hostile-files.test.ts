@@ -1,10 +1,15 @@
+import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openConnection } from '#modules/velmora-ssh/connection/connection.ts';
+import { createPace } from '#modules/velmora-ssh/connection/pace.ts';
 import { createLabEngine, labHost } from '#modules/velmora-ssh/lab-session.ts';
 import { startScriptedServer } from '#modules/velmora-ssh/scripted-server.ts';
 import { createPacketReader, encodePacket } from './packet.ts';
 import { removePath } from './remove-path.ts';
 import { type DirectoryEntry, openSFTPClient, type SFTPClient } from './sftp-client.ts';
+import { downloadFile } from './transfer-file.ts';
 
 test('the removal of folders in folders without end is given up', async () => {
   const attributes = { mode: 0o040755 };
@@ -51,4 +56,15 @@ test('what a server sends beside the content of a file is not kept', async () =>
   connection.close();
   await engine.close();
   server.close();
+});
+
+test('a file that this machine has no room for is refused before anything of it is there', async () => {
+  const sftp: Partial<SFTPClient> = {
+    stat: async () => ({ size: 2 ** 60 }),
+    open: async () => ({ read: () => Promise.reject(new Error('read')), close: async () => {} }) as never,
+    pace: createPace(1_000_000),
+  };
+  const pair = { remotePath: '/huge', localPath: join(tmpdir(), randomUUID()) };
+  const watch = { signal: new AbortController().signal, report() {} };
+  await expect(downloadFile(sftp as SFTPClient, pair, watch)).rejects.toMatchObject({ code: 'ENOSPC' });
 });

@@ -20,6 +20,9 @@ import type { WebAnswer, WebClient, WebLimits } from './web-client.ts';
 /** GitHub lists up to a thousand files, with five addresses each. */
 const longestList = 4 * 1024 * 1024;
 
+/** Milliseconds. As long as others' commits may get in the way of one. */
+const patienceMs = 120_000;
+
 /** Marks are git's names of the files. */
 export function createGitHubPlace(settings: GitHubSync, client: WebClient): Place {
   const contents = contentsAddress(settings.repository);
@@ -77,12 +80,13 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
       ...(branch && { branch }),
     };
     const body = Buffer.from(recordAsJSON({ ...order, content: content.toString('base64') }, 'content'));
+    const end = performance.now() + patienceMs;
     for (let wait = 100; ; wait = Math.min(wait * 2, 4000)) {
       const answer = await send('PUT', address(name), { 'content-type': 'application/json' }, body);
       if (answer.status < 300) return;
       if (answer.status !== 409 && answer.status !== 422) throw failure(answer);
       if (!isExpected(await read(name, expectedMark), expectedMark)) throw versionConflict();
-      if (answer.status === 422) throw failure(answer);
+      if (answer.status === 422 || performance.now() > end) throw failure(answer);
       await sleep(wait * Math.random());
     }
   }

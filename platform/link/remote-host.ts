@@ -10,6 +10,7 @@ import { changedFacts } from './changed-facts.ts';
 import { detachArguments } from './file-content.ts';
 import { fromLinkError } from './link-error.ts';
 import { MessageFlow } from './message-flow.ts';
+import { parseInTurns } from './parse-in-turns.ts';
 
 type NumberedHostMessage = Extract<HostMessage, Numbered>;
 
@@ -121,7 +122,7 @@ export class RemoteHost implements HostConnection {
   private handle(message: NumberedHostMessage): void {
     switch (message.type) {
       case 'answer':
-        this.take(message.call)?.resolve(this.flow.files.resolve(message.value));
+        this.take(message.call)?.resolve(this.flow.files.resolve(message.value, parseInTurns));
         break;
       case 'failed':
         this.take(message.call)?.reject(fromLinkError(message.error));

@@ -247,7 +247,11 @@ export async function openSFTPClient(
   };
 }
 
-const isName = (name: string) => !['', '.', '..'].includes(name) && !/[/\0]/.test(name);
+/** Many times as long as any file system allows. */
+const longestName = 4096;
+
+const isName = (name: string) =>
+  !['', '.', '..'].includes(name) && name.length <= longestName && !/[/\0]/.test(name);
 
 async function orAtEnd(fields: Promise<Fields>): Promise<Fields | null> {
   try {

@@ -1,5 +1,15 @@
 import { createTurns } from '#platform/turns.ts';
 
+/** Answers keep their order, however long each takes: a later one may hold what has changed since. */
+export function createParser(): typeof parseInTurns {
+  let last: Promise<unknown> = Promise.resolve();
+  return (pieces) => {
+    const parsing = last.then(() => parseInTurns(pieces));
+    last = parsing.catch(() => {});
+    return parsing;
+  };
+}
+
 /**
  * Reads what `stringifyInTurns` has written: a server may have filled a long list, and whoever types shall not wait for
  * it. Each second line holds some items of a list.

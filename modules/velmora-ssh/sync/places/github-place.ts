@@ -5,6 +5,7 @@ import { recordAsJSON } from '#contract/long-json.ts';
 import type { GitHubSync } from '#contract/ssh/sync-config.ts';
 import {
   type CloudFile,
+  commitPatienceMs,
   dataFile,
   inAddress,
   isExpected,
@@ -19,9 +20,6 @@ import type { WebAnswer, WebClient, WebLimits } from './web-client.ts';
 
 /** GitHub lists up to a thousand files, with five addresses each. */
 const longestList = 4 * 1024 * 1024;
-
-/** Milliseconds. As long as others' commits may get in the way of one. */
-const patienceMs = 120_000;
 
 /** Marks are git's names of the files. */
 export function createGitHubPlace(settings: GitHubSync, client: WebClient): Place {
@@ -80,7 +78,7 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
       ...(branch && { branch }),
     };
     const body = Buffer.from(recordAsJSON({ ...order, content: content.toString('base64') }, 'content'));
-    const end = performance.now() + patienceMs;
+    const end = performance.now() + commitPatienceMs;
     for (let wait = 100; ; wait = Math.min(wait * 2, 4000)) {
       const answer = await send('PUT', address(name), { 'content-type': 'application/json' }, body);
       if (answer.status < 300) return;

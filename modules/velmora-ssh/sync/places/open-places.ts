@@ -19,8 +19,11 @@ interface OpenPlace {
 
 /** The usual check comes twice a minute. */
 const idleMs = 90_000;
-/** Of one call. A server may bring its answer letter by letter, and the user can't turn to another one meanwhile. */
-const longestCallMs = 15 * 60_000;
+/**
+ * Of one call: the largest file takes as long at 10 kB a second. A server may bring its answer letter by letter, and the
+ * user can't turn to another one meanwhile.
+ */
+const longestCallMs = 30 * 60_000;
 /** The one in use, and those that the user tries. */
 const mostPlaces = 3;
 

@@ -58,7 +58,7 @@ async function compareListings(lab: Lab, lines: { port: string; line: string }[]
       times.ours.push(
         await timeOf(async () => {
           const listing = await engine.listSFTPDirectory(id, '~/many');
-          if (orderEntries(listing.entries, false).length !== files) throw new Error('Files are missing.');
+          if ((await orderEntries(listing.entries)).length !== files) throw new Error('Files are missing.');
         }),
       );
       times.yardstick.push(await timeOf(() => sftp.run('ls -l many')));

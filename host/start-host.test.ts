@@ -106,6 +106,14 @@ async function link(
   return isOurs ? outcome : `strange, ${outcome}`;
 }
 
+test('the cookies that a page of another port has set keep nobody out', async () => {
+  const page = await enter();
+  const others = Array.from({ length: 179 }, (_, index) => `c${index}=${'x'.repeat(4090)}`);
+  const headers = { cookie: [...others, page.cookie].join('; ') };
+  expect((await ask('/', headers)).body).toContain(markName);
+  expect(await link(page, headers)).toBe('in');
+});
+
 test('only a page of ours in a browser that was let in reaches the link', async () => {
   const page = await enter();
   expect(await link(page)).toBe('in');

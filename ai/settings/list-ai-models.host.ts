@@ -18,6 +18,9 @@ import { getBuiltinPreset } from './provider-presets.ts';
 const timeoutMs = 30_000;
 /** Some list hundreds of models, each with a page about it. */
 const largestAnswer = 8 * 1024 * 1024;
+/** The profile keeps them all, and shows them: thousands would bring the page to a stand. */
+const mostModels = 1000;
+const longestName = 200;
 
 /** Asks the provider what it offers. The ids come in its own order. */
 export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal): Promise<string[]> {
@@ -31,7 +34,7 @@ export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal)
   const url = endpoint(profile.baseUrl, profile.apiType === 'anthropic' ? '/v1/models' : preset.modelsPath);
   const answer = await platform()
     .http.request(
-      { method: 'GET', url, headers: await headersOf(profile), timeoutMs, redirect: 'follow', largestAnswer },
+      { method: 'GET', url, headers: await headersOf(profile), timeoutMs, redirect: 'manual', largestAnswer },
       signal,
     )
     .catch((cause) => {
@@ -41,7 +44,7 @@ export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal)
   const ids = readList(asPlainRecord(JSON.parse(answer.body)).data).map((entry) =>
     readTrimmedText(asPlainRecord(entry).id),
   );
-  const models = [...new Set(ids.filter(Boolean))];
+  const models = [...new Set(ids.filter((id) => id && id.length <= longestName))].slice(0, mostModels);
   if (models.length === 0) throw new AppError('errors:ai.noModels');
   return models;
 }

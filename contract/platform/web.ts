@@ -40,7 +40,7 @@ export interface HTTPRequest {
   timeoutMs: number;
   /** In bytes, as it is unpacked; 1 MB if not said. */
   largestAnswer?: number;
-  /** "manual" answers with the redirect itself. */
+  /** "manual" answers with the redirect itself. To "follow" takes the headers along, whoever is there: never with a key. */
   redirect: 'follow' | 'manual';
 }
 

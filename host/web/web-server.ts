@@ -68,7 +68,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
   };
 
   function createListener(): Server {
-    const server = createServer((request, response) => {
+    const server = createServer({ maxHeaderSize: longestHead }, (request, response) => {
       answer(request, response).catch((error) => {
         console.error(`The host could not answer ${request.method} ${pathOf(request)}.`, error);
         if (response.headersSent) response.destroy();
@@ -153,6 +153,12 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     else response.writeHead(303, { location: '/' }).end();
   }
 }
+
+/**
+ * Browsers show us the cookies of all ports. A page behind a port forward can set as many as they keep: 180 of 4 kB. Refused
+ * for them, the app could not be opened again.
+ */
+const longestHead = 1024 * 1024;
 
 /** Each takes a file of this process, of which the sessions need some. A browser has a dozen. */
 const mostConnections = 1000;

@@ -134,6 +134,22 @@ test.each<[string, string, (id: string) => Promise<unknown>, string]>([
   });
 });
 
+test('of tmux sessions without end only the newest reach the page', () => {
+  const lines = Array.from({ length: 5000 }, (_, n) => `$${n}:1:0:${n}:${n}::name ${n}:/`);
+  const run = (channel: ServerChannel) => {
+    channel.stderr.write('\x1eanswer\n');
+    channel.write(`\x1eanswer\n/bin/tmux\ntmux 3\n\n${lines.join('\n')}`, () => {
+      channel.exit(0);
+      channel.end();
+    });
+  };
+  return beside({ run }, async (port) => {
+    const { sessions } = await engine.listTmuxSessions(await open(port));
+    expect(sessions.length).toBeLessThan(500);
+    expect(sessions).toContainEqual(expect.objectContaining({ name: 'name 4999' }));
+  });
+});
+
 const answer = { version: 2, status: 101, handle: 102, name: 104 } as const;
 
 /** Each answer of the folder's holds these names; it may have any number of them. */

@@ -27,7 +27,7 @@ export async function mapInTurns<Item, Result>(
   return results;
 }
 
-/** `JSON.stringify` for a long list, or an object with some. */
+/** JSON of a long list, or an object with some. The items stand on lines of their own, for `parseInTurns`. */
 export async function stringifyInTurns(value: object): Promise<string> {
   if (Array.isArray(value)) return stringifyList(value);
   const fields: string[] = [];
@@ -43,8 +43,9 @@ const atATime = 100;
 
 async function stringifyList(items: unknown[]): Promise<string> {
   const starts = Array.from({ length: Math.ceil(items.length / atATime) }, (_, count) => count * atATime);
-  const texts = await mapInTurns(starts, (start) =>
-    JSON.stringify(items.slice(start, start + atATime)).slice(1, -1),
+  const texts = await mapInTurns(
+    starts,
+    (start) => `\n${JSON.stringify(items.slice(start, start + atATime)).slice(1, -1)}\n`,
   );
   return `[${texts}]`;
 }

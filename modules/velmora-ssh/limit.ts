@@ -1,7 +1,8 @@
 /** Runs work, but only so much of it at a time. */
 export type Limit = <Value>(work: () => Promise<Value>) => Promise<Value>;
 
-export function createLimit(most: number): Limit {
+/** Of those that wait, the first one has the next turn, or the last one. */
+export function createLimit(most: number, next: 'first' | 'last' = 'first'): Limit {
   const waiting: (() => void)[] = [];
   let running = 0;
   return async (work) => {
@@ -11,8 +12,8 @@ export function createLimit(most: number): Limit {
       return await work();
     } finally {
       // The place goes straight to the next one.
-      const next = waiting.shift();
-      if (next) next();
+      const start = next === 'first' ? waiting.shift() : waiting.pop();
+      if (start) start();
       else running--;
     }
   };

@@ -10,6 +10,7 @@ import { changedFacts } from './changed-facts.ts';
 import { detachArguments } from './file-content.ts';
 import { fromLinkError } from './link-error.ts';
 import { MessageFlow } from './message-flow.ts';
+import { createParser } from './parse-in-turns.ts';
 
 type NumberedHostMessage = Extract<HostMessage, Numbered>;
 
@@ -31,6 +32,7 @@ export class RemoteHost implements HostConnection {
   private readonly listeners = new Map<string, Set<{ tell: (event: never) => void }>>();
   private readonly sessions = new Map<number, string>();
   private readonly channels = new Map<string, number>();
+  private readonly parse = createParser();
   private readonly decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   /** The link that opened the app is there before anyone listens. */
   private openingLink: DeepLink | null = null;
@@ -121,7 +123,7 @@ export class RemoteHost implements HostConnection {
   private handle(message: NumberedHostMessage): void {
     switch (message.type) {
       case 'answer':
-        this.take(message.call)?.resolve(this.flow.files.resolve(message.value));
+        this.take(message.call)?.resolve(this.flow.files.resolve(message.value, this.parse));
         break;
       case 'failed':
         this.take(message.call)?.reject(fromLinkError(message.error));

@@ -2,7 +2,6 @@ import { RefreshCw } from 'lucide-react';
 import { memo, useMemo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
-import { orderEntries } from '#sftp/entries/order-entries.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -31,7 +30,10 @@ export const FileList = memo(function FileList({
 }: FileListProps) {
   const { t } = useTranslation('sftp');
   const { isExpanded, horizontalPadding } = useAdaptiveLayout();
-  const entries = useMemo(() => orderEntries(listing.entries, showHidden), [listing, showHidden]);
+  const entries = useMemo(
+    () => listing.entries.filter(({ name }) => showHidden || !name.startsWith('.')),
+    [listing, showHidden],
+  );
   const scroller = useRef<HTMLDivElement>(null);
   const pull = useRef<HTMLDivElement>(null);
   usePullToRefresh(scroller, pull, canRefresh ? onRefresh : null);

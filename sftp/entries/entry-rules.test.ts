@@ -82,11 +82,17 @@ test('sizes, permissions and times are told, or said to be unknown', () => {
   expect(entryDetail(entry('a', { isDir: true, modTime: 1 }))).toMatch(/^Folder · 644 · .*19(69|70)/);
 });
 
-test('folders come first, then names with their numbers in order', () => {
-  const entries = ['b10', 'B2', '.x', 'a', 'z10', '0'].map((name) => entry(name, { isDir: name[0] === 'z' }));
-  const ordered = (showHidden: boolean) => orderEntries(entries, showHidden).map(({ name }) => name);
-  expect(ordered(false)).toEqual(['z10', '0', 'a', 'B2', 'b10']);
-  expect(ordered(true)).toContain('.x');
+test('folders come first, then names with their numbers in order', async () => {
+  const entries = ['b10', 'B2', 'a', 'z10', '0'].map((name) => entry(name, { isDir: name[0] === 'z' }));
+  const names = (await orderEntries(entries)).map(({ name }) => name);
+  expect(names).toEqual(['z10', '0', 'a', 'B2', 'b10']);
+});
+
+test('the names of a full folder come in order too', async () => {
+  const numbers = Array.from({ length: 5500 }, (_, number) => number);
+  const entries = numbers.map((number) => entry(`file ${(number * 7) % numbers.length}`));
+  const ordered = await orderEntries(entries);
+  expect(ordered.map(({ name }) => name)).toEqual(numbers.map((number) => `file ${number}`));
 });
 
 test.each([

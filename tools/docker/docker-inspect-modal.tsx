@@ -3,6 +3,7 @@ import { sshSessionManager } from '#session/sessions.ts';
 import { PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
 import type { SheetPresence } from '#tools/sheet/kept.tsx';
+import { shortened } from '#tools/sheet/shortened.ts';
 import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
@@ -11,6 +12,9 @@ import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './docker-inspect-modal.module.css';
 import type { DockerResource } from './docker-item.ts';
+
+/** In characters. A few megabytes would hold the page up for half a minute. */
+const longestAnswer = 100_000;
 
 interface DockerInspectModalProps extends SheetPresence {
   resource: DockerResource;
@@ -55,7 +59,7 @@ export function DockerInspectModal({
       {hasAnswer && error && <ToolFailure failure={{ reason: error }} />}
       {hasAnswer && (
         <Text as="pre" variant="code" className={styles.data}>
-          {answer}
+          {shortened(answer, longestAnswer)}
         </Text>
       )}
       {!hasAnswer && isLoading && <PanelSpinner />}

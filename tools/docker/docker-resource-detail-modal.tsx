@@ -14,6 +14,9 @@ import { RemovalSheet } from './removal-sheet.tsx';
 import { dockerTone, ResourceRow } from './resource-row.tsx';
 import type { Docker } from './use-docker.ts';
 
+/** Of a service. The list of containers has all, and draws only those near the window. */
+const mostContainers = 200;
+
 interface DockerResourceDetailModalProps extends SheetPresence {
   item: DockerItem;
   docker: Docker;
@@ -60,7 +63,7 @@ export function DockerResourceDetailModal({
       <FactList facts={dockerFacts(item)} />
       {item.kind === 'service' && (
         <GroupedSection>
-          {item.service.containers.map((container) => {
+          {item.service.containers.slice(0, mostContainers).map((container) => {
             const own: DockerItem = { kind: 'container', container };
             return (
               <ResourceRow

@@ -1,9 +1,13 @@
 import { Copy } from 'lucide-react';
+import { shortened } from '#tools/sheet/shortened.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './command-line.module.css';
+
+/** In characters. A program may have been given megabytes; copied, they are all there. */
+const longestShown = 10_000;
 
 interface CommandLineProps {
   /** May be empty: the system's own processes have none. */
@@ -27,7 +31,7 @@ export function CommandLine({ command, onCopy }: CommandLineProps) {
         />
       </header>
       <Text as="pre" variant="code" className={styles.command}>
-        {command || '—'}
+        {shortened(command, longestShown) || '—'}
       </Text>
     </section>
   );

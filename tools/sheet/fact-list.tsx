@@ -1,5 +1,6 @@
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import styles from './fact-list.module.css';
+import { shortened } from './shortened.ts';
 
 /** A fact that the server doesn't tell is a dash. Some lead on to what they name. */
 export type Fact = readonly [
@@ -7,6 +8,9 @@ export type Fact = readonly [
   value: string | number | undefined,
   onOpen?: (() => void) | undefined,
 ];
+
+/** In characters. */
+const longestValue = 10_000;
 
 interface FactListProps {
   title?: string;
@@ -24,12 +28,12 @@ export const FactList = ({ title, facts }: FactListProps) => (
           <dd>
             {onOpen ? (
               <button type="button" className={styles.link} onClick={onOpen}>
-                {value}
+                {shortened(String(value), longestValue)}
               </button>
             ) : value === undefined || value === '' ? (
               '—'
             ) : (
-              value
+              shortened(String(value), longestValue)
             )}
           </dd>
         </div>

@@ -10,7 +10,18 @@ export interface TextProps extends ComponentPropsWithRef<'span'> {
   lines?: number;
 }
 
-export function Text({ variant = 'body', as = 'span', lines, className, style, ...rest }: TextProps) {
+/** In characters: more than any window has room for. A name of megabytes would hold the page up all the same. */
+const longestLine = 2000;
+
+export function Text({
+  variant = 'body',
+  as = 'span',
+  lines,
+  className,
+  style,
+  children,
+  ...rest
+}: TextProps) {
   // All of them take the properties of a span.
   const Element = as as 'span';
   return (
@@ -24,6 +35,10 @@ export function Text({ variant = 'body', as = 'span', lines, className, style, .
       )}
       style={lines !== undefined && lines > 1 ? { WebkitLineClamp: lines, ...style } : style}
       {...rest}
-    />
+    >
+      {lines !== undefined && typeof children === 'string'
+        ? children.slice(0, lines * longestLine)
+        : children}
+    </Element>
   );
 }

@@ -1,15 +1,28 @@
 import { posix } from 'node:path';
+import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { isDirectory } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
-import type { SFTPClient } from './sftp-client.ts';
+import type { DirectoryEntry, SFTPClient } from './sftp-client.ts';
 
 /** Folders that are read at the same time. Servers keep a limited number of them open. */
 const mostFolders = 32;
 const mostFiles = 256;
+/** Of the entries that are known and not yet removed, in bytes. */
+const mostMemory = 384 * 1024 * 1024;
+const sizeOfEntry = 1000;
+
+interface Removal {
+  sftp: SFTPClient;
+  folders: Limit;
+  files: Limit;
+  memoryLeft: number;
+  /** One for all entries that are given up with it: their own would take seconds to make. */
+  tooMuch: Error;
+}
 
 /** Removes a folder with all that is in it. Never follows a link, and never removes what holds the home directory. */
-export async function removePath(sftp: SFTPClient, asked: string): Promise<void> {
+export async function removePath(sftp: SFTPClient, asked: string, memoryLeft = mostMemory): Promise<void> {
   const path = asked.replace(/(?<=[^/])\/+$/, '');
   if (['', '.', '..'].includes(posix.basename(path))) throw fileFailure('EACCES', asked);
   const attributes = await explained(sftp, path, sftp.lstat(path));
@@ -17,20 +30,41 @@ export async function removePath(sftp: SFTPClient, asked: string): Promise<void>
 
   const [real, home] = await Promise.all([sftp.realPath(path), sftp.realPath('.')]);
   if (`${home}/`.startsWith(real === '/' ? real : `${real}/`)) throw fileFailure('EACCES', asked);
-  await removeFolder(sftp, real, createLimit(mostFolders), createLimit(mostFiles));
+  // What was found last comes first: so the deepest folders are gone before others are read.
+  const [folders, files] = [createLimit(mostFolders, 'last'), createLimit(mostFiles, 'last')];
+  const tooMuch = new Error('The folder holds more than can be removed at once.');
+  await removeFolder({ sftp, folders, files, memoryLeft, tooMuch }, real);
 }
 
-async function removeFolder(sftp: SFTPClient, folder: string, folders: Limit, files: Limit): Promise<void> {
-  const entries = await folders(() => explained(sftp, folder, sftp.readDirectory(folder)));
-  const removals = await Promise.allSettled(
-    entries.map(async ({ name, attributes }) => {
-      const path = posix.join(folder, name);
-      const known = attributes.mode === undefined ? await sftp.lstat(path) : attributes;
-      if (isDirectory(known)) await removeFolder(sftp, path, folders, files);
-      else await files(() => explained(sftp, path, sftp.remove(path)));
-    }),
-  );
+async function removeFolder(removal: Removal, folder: string): Promise<void> {
+  const { sftp, folders, files } = removal;
+  let size = 0;
+  const remember = (some: DirectoryEntry[]) => {
+    const more = some.length * (sizeOfEntry + folder.length);
+    size += more;
+    removal.memoryLeft -= more;
+    // A server may invent folders in folders without end. Then the rest is given up.
+    if (removal.memoryLeft < 0) throw removal.tooMuch;
+  };
+  const entries = await folders(() => {
+    remember([]);
+    return explained(sftp, folder, sftp.readDirectory(folder, remember));
+  });
   // Whatever can go goes, and nothing is still being removed when the caller hears of a failure.
-  for (const removal of removals) if (removal.status === 'rejected') throw removal.reason;
+  const failures: unknown[] = [];
+  const removing = await mapInTurns(entries, (entry) =>
+    removeEntry(removal, folder, entry).catch((error) => void failures.push(error)),
+  );
+  await Promise.all(removing);
+  if (removal.memoryLeft >= 0) removal.memoryLeft += size;
+  if (failures.length) throw failures[0];
   await files(() => explained(sftp, folder, sftp.removeDirectory(folder)));
+}
+
+async function removeEntry(removal: Removal, folder: string, { name, attributes }: DirectoryEntry) {
+  const { sftp, files } = removal;
+  const path = posix.join(folder, name);
+  const known = attributes.mode === undefined ? await files(() => sftp.lstat(path)) : attributes;
+  if (isDirectory(known)) await removeFolder(removal, path);
+  else await files(() => explained(sftp, path, sftp.remove(path)));
 }

@@ -27,8 +27,8 @@ export interface SFTPClient {
   replace: ((from: string, to: string) => Promise<void>) | null;
   /** Writes a file's whole content over another, without a way through this machine. Null where the server can't. */
   copy: ((from: OpenFile, to: OpenFile) => Promise<void>) | null;
-  /** The entries themselves, without "." and "..". */
-  readDirectory(path: string): Promise<DirectoryEntry[]>;
+  /** The entries themselves, without "." and "..". `hear` gets them as they come, and may throw to give the rest up. */
+  readDirectory(path: string, hear?: (some: DirectoryEntry[]) => void): Promise<DirectoryEntry[]>;
   /** Null when the server doesn't tell. */
   inspectDisk(path: string): Promise<{ freeBytes: number; isReadOnly: boolean } | null>;
   open(path: string, mode: OpenMode): Promise<OpenFile>;
@@ -142,7 +142,8 @@ export async function openSFTPClient(
       const piece = fields?.bytes();
       if (!piece?.length) break;
       if (piece.length > length - read || pieces.length === mostPieces) throw new Error(damagedAnswer);
-      pieces.push(piece);
+      // A piece keeps the whole answer in memory, whatever else the server has put in.
+      pieces.push(fields?.isAtEnd() ? piece : Buffer.from(piece));
       read += piece.length;
     }
     return pieces;
@@ -203,7 +204,7 @@ export async function openSFTPClient(
         (from, to) =>
           done(requestWork(ask.extended, Buffer.from('copy-data'), from.handle, 0n, 0n, to.handle, 0n))
       : null,
-    async readDirectory(path) {
+    async readDirectory(path, hear) {
       const handle = (await request(ask.opendir, encode(path))).bytes();
       const entries = new Map<string, DirectoryEntry>();
       let told = 0;
@@ -218,6 +219,7 @@ export async function openSFTPClient(
         }
         if (told > mostEntries || length > longestListing)
           throw new Error('The folder holds more than can be shown.');
+        if (some) hear?.(some);
         return some === null;
       };
       try {
@@ -245,7 +247,11 @@ export async function openSFTPClient(
   };
 }
 
-const isName = (name: string) => !['', '.', '..'].includes(name) && !/[/\0]/.test(name);
+/** Many times as long as any file system allows. */
+const longestName = 4096;
+
+const isName = (name: string) =>
+  !['', '.', '..'].includes(name) && name.length <= longestName && !/[/\0]/.test(name);
 
 async function orAtEnd(fields: Promise<Fields>): Promise<Fields | null> {
   try {

@@ -1,9 +1,10 @@
-import { type FileHandle, open } from 'node:fs/promises';
+import { type FileHandle, open, statfs } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { failureWords } from '#contract/failure.ts';
 import { replaceWhole } from '#modules/velmora-files/whole-file.ts';
 import type { DownloadedPart } from './downloaded-parts.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
-import { explained, localFailure } from './file-failure.ts';
+import { explained, fileFailure, localFailure } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';
 import type { Leftovers } from './leftovers.ts';
 import { replaceFile } from './replace-file.ts';
@@ -31,6 +32,11 @@ export async function downloadFile(
   const download = async (draft: string) => {
     let received = (await part?.takeUp(version, draft)) ?? 0;
     let transferred = received;
+    const largest = received + (await roomFor(draft));
+    const requireRoom = (whole: number) => {
+      if (whole > largest) throw fileFailure('ENOSPC', localPath);
+    };
+    requireRoom(size);
     report(transferred, size);
     /** Lengths of blocks that came before their turn, by position. */
     const early = new Map<number, number>();
@@ -40,6 +46,7 @@ export async function downloadFile(
         await file.writev(pieces, position);
         early.set(position, sizeOf(pieces));
         transferred += sizeOf(pieces);
+        requireRoom(transferred);
         for (let length = early.get(received); length; length = early.get(received)) {
           early.delete(received);
           received += length;
@@ -94,6 +101,13 @@ export async function uploadFile(
   } catch (error) {
     throw localFailure(error);
   }
+}
+
+/** In bytes. A file may have no end, or tell any size: what else runs on this machine keeps a part of the disk. */
+async function roomFor(path: string): Promise<number> {
+  const { blocks, bavail, bsize } = await statfs(dirname(path));
+  // Some file systems don't tell.
+  return blocks ? 0.95 * bavail * bsize : Number.POSITIVE_INFINITY;
 }
 
 async function withLocalFile(path: string, flags: string, use: (file: FileHandle) => Promise<void>) {

@@ -31,12 +31,15 @@ export async function listTmuxSessions(connection: Connection): Promise<TmuxSess
   const currentSession = sessions.find(({ id }) => id === here.split(' ')[1])?.name;
   return {
     available: true,
-    sessions,
+    sessions: sessions.toSorted((one, other) => other.createdAt - one.createdAt).slice(0, mostSessions),
     path,
     version: version.replace(/^tmux /, ''),
     ...(currentSession && { currentSession }),
   };
 }
+
+/** The newest. Nobody works in as many, and a page that shows thousands comes to a stand. */
+const mostSessions = 100;
 
 const noServer = /no server running|error connecting to/;
 

@@ -2,7 +2,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { GitSync } from '#contract/ssh/sync-config.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { type GitObject, objectName, PackTooLarge, writePack } from './git-pack.ts';
-import { type CloudFile, dataFile, type Place, pathParts, refusal, versionConflict } from './place.ts';
+import {
+  type CloudFile,
+  commitPatienceMs,
+  dataFile,
+  type Place,
+  pathParts,
+  refusal,
+  versionConflict,
+} from './place.ts';
 import { unpack } from './unpack-beside.ts';
 import { readWebAddress, textOf } from './web-address.ts';
 import type { WebClient } from './web-client.ts';
@@ -117,6 +125,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
   /** Pushes a commit with the file on top of the branch. Without an expected mark any old one may be there. */
   async function push(name: string, content: Buffer, expectedMark?: string | null): Promise<string> {
     const path = pathOf(name);
+    const end = performance.now() + commitPatienceMs;
     for (let wait = 50; ; wait = Math.min(wait * 2, 2000)) {
       const tip = await findTip();
       const { trees, mark } = await findWay(tip, path);
@@ -131,7 +140,8 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
         for (const object of fresh.slice(1)) objects.set(objectName(object), object);
         return objectName(fresh[0] as GitObject);
       }
-      if ((await findTip()).commit === tip.commit) throw new Error('The git server refused the upload.');
+      if ((await findTip()).commit === tip.commit || performance.now() > end)
+        throw new Error('The git server refused the upload.');
       await sleep(wait * Math.random());
     }
   }

@@ -5,6 +5,7 @@ import { recordAsJSON } from '#contract/long-json.ts';
 import type { GitHubSync } from '#contract/ssh/sync-config.ts';
 import {
   type CloudFile,
+  commitPatienceMs,
   dataFile,
   inAddress,
   isExpected,
@@ -77,12 +78,13 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
       ...(branch && { branch }),
     };
     const body = Buffer.from(recordAsJSON({ ...order, content: content.toString('base64') }, 'content'));
+    const end = performance.now() + commitPatienceMs;
     for (let wait = 100; ; wait = Math.min(wait * 2, 4000)) {
       const answer = await send('PUT', address(name), { 'content-type': 'application/json' }, body);
       if (answer.status < 300) return;
       if (answer.status !== 409 && answer.status !== 422) throw failure(answer);
       if (!isExpected(await read(name, expectedMark), expectedMark)) throw versionConflict();
-      if (answer.status === 422) throw failure(answer);
+      if (answer.status === 422 || performance.now() > end) throw failure(answer);
       await sleep(wait * Math.random());
     }
   }

@@ -19,6 +19,11 @@ interface OpenPlace {
 
 /** The usual check comes twice a minute. */
 const idleMs = 90_000;
+/**
+ * Of one call: the largest file takes as long at 10 kB a second. A server may bring its answer letter by letter, and the
+ * user can't turn to another one meanwhile.
+ */
+const longestCallMs = 30 * 60_000;
 /** The one in use, and those that the user tries. */
 const mostPlaces = 3;
 
@@ -52,9 +57,15 @@ export function createOpenPlaces(means: PlaceMeans): OpenPlaces {
     const used = find(config);
     clearTimeout(used.closing);
     used.users++;
+    const patience = setTimeout(() => {
+      used.place.close();
+      // It may have connected again.
+      patience.refresh();
+    }, longestCallMs).unref();
     try {
       return await work(used.place);
     } finally {
+      clearTimeout(patience);
       if (--used.users === 0) {
         used.closing = setTimeout(() => used.place.close(), idleMs).unref();
       }

@@ -50,6 +50,9 @@ export const versionConflict = (): Failure => new Error(failureWords.syncConflic
 export const refusal = (service: string, status: number): Failure =>
   Object.assign(new Error(`${service} answered with HTTP ${status}.`), { status });
 
+/** As long as the commits of others may get in the way of one. */
+export const commitPatienceMs = 120_000;
+
 export const pathParts = (path: string): string[] => path.split('/').filter(Boolean);
 
 export const inAddress = (parts: string[]): string => parts.map(encodeURIComponent).join('/');

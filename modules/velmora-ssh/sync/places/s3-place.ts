@@ -20,6 +20,8 @@ import type { WebAnswer, WebClient, WebLimits } from './web-client.ts';
 /** After that, whoever has the turn counts as gone. He himself gives up a little sooner: at 10 kB a second it is enough. */
 const turnMs = (size: number): number => 60_000 + size / 10;
 const marginMs = 20_000;
+/** Others' turns that one waits for. */
+const mostTurns = 3;
 const mostTroubles = 10;
 const defaultRegion = 'us-east-1';
 
@@ -94,6 +96,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
    * of the turn.
    */
   async function takeTurn(sign: string, size: number): Promise<number> {
+    const patience = performance.now() + mostTurns * turnMs(size);
     for (let wait = 50, troubles = 0; ; wait = Math.min(wait * 2, 2000)) {
       const end = performance.now() + turnMs(size) - marginMs;
       const placed = await sendTo('PUT', sign, {}, Buffer.alloc(0));
@@ -103,6 +106,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
         if (signs.status < 500 || ++troubles === mostTroubles) throw failure(signs);
       } else if (isAlone(signs, sign, turnMs(size))) return end;
       await sendTo('DELETE', sign);
+      if (performance.now() > patience) throw new Error('The storage service never lets this device write.');
       await sleep(wait * Math.random());
     }
   }

@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openConnection } from '#modules/velmora-ssh/connection/connection.ts';
+import { createPace } from '#modules/velmora-ssh/connection/pace.ts';
+import { createLabEngine, labHost } from '#modules/velmora-ssh/lab-session.ts';
+import { startScriptedServer } from '#modules/velmora-ssh/scripted-server.ts';
+import { createPacketReader, encodePacket } from './packet.ts';
+import { removePath } from './remove-path.ts';
+import { type DirectoryEntry, openSFTPClient, type SFTPClient } from './sftp-client.ts';
+import { downloadFile } from './transfer-file.ts';
+
+test('the removal of folders in folders without end is given up', async () => {
+  const attributes = { mode: 0o040755 };
+  const entries = Array.from(
+    { length: 1000 },
+    (_, n): DirectoryEntry => ({ name: `${n}`, attributes, links: 1 }),
+  );
+  let foldersRead = 0;
+  const sftp: Partial<SFTPClient> = {
+    lstat: async () => attributes,
+    realPath: async (path) => (path === '.' ? '/home' : path),
+    async readDirectory(_, hear) {
+      foldersRead++;
+      hear?.(entries);
+      return entries;
+    },
+  };
+  const removing = removePath(sftp as SFTPClient, '/endless', 20_000_000);
+  await expect(removing).rejects.toThrow('more than can be removed');
+  expect(foldersRead).toBeLessThan(60);
+});
+
+test('what a server sends beside the content of a file is not kept', async () => {
+  const server = await startScriptedServer({
+    run(channel) {
+      const read = createPacketReader((packet) => {
+        if (packet[0] === 1) return void channel.write(encodePacket(2, [3]));
+        const id = packet.readUInt32BE(1);
+        const isRead = packet[0] === 5;
+        const content = Buffer.from(isRead ? 'ab' : 'handle');
+        channel.write(encodePacket(isRead ? 103 : 102, [id, content, Buffer.alloc(isRead ? 500_000 : 0)]));
+      });
+      channel.on('data', read);
+    },
+  });
+  const { engine, hostKey } = createLabEngine();
+  const host = labHost(server.port, { knownHostPublicKey: await hostKey(server.port) });
+  const signal = AbortSignal.timeout(20_000);
+  const connection = await openConnection([host], { signal, log() {}, ask: null, showBanner() {} });
+  const file = await (await openSFTPClient(connection, 'utf-8')).open('/file', 'read');
+  const pieces = await file.read(0, 6);
+  expect(String(Buffer.concat(pieces))).toBe('ababab');
+  for (const { buffer } of pieces) expect(buffer.byteLength).toBeLessThan(100_000);
+  connection.close();
+  await engine.close();
+  server.close();
+});
+
+test('a file that this machine has no room for is refused before anything of it is there', async () => {
+  const sftp: Partial<SFTPClient> = {
+    stat: async () => ({ size: 2 ** 60 }),
+    open: async () => ({ read: () => Promise.reject(new Error('read')), close: async () => {} }) as never,
+    pace: createPace(1_000_000),
+  };
+  const pair = { remotePath: '/huge', localPath: join(tmpdir(), randomUUID()) };
+  const watch = { signal: new AbortController().signal, report() {} };
+  await expect(downloadFile(sftp as SFTPClient, pair, watch)).rejects.toMatchObject({ code: 'ENOSPC' });
+});

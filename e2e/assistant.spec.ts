@@ -229,16 +229,11 @@ test('a double tap sends a question, and does not stop it at once', async ({ pag
   const answer = Promise.withResolvers<Answer>();
   answers = [answer.promise];
   await composer(page).fill('Where?');
-  await page.evaluate(async () => {
-    const find = (name: string) => document.querySelector<HTMLElement>(`button[aria-label="${name}"]`);
-    // However long a busy machine takes, the taps follow each other at once.
-    const time = performance.now();
-    performance.now = () => time;
-    find('Send message')?.click();
-    while (!find('Cancel AI request')) await new Promise((resolve) => setTimeout(resolve, 5));
-    find('Cancel AI request')?.click();
-    Reflect.deleteProperty(performance, 'now');
-  });
+  await button(page, 'Send message').click();
+  // The second tap finds another button there.
+  await button(page, 'Cancel AI request').hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   answer.resolve({ text: 'Here it is.' });
   await expect(log(page)).toContainText('Here it is.');
 });

@@ -1,5 +1,5 @@
 import { ArrowUp, Plus, Square } from 'lucide-react';
-import { useRef } from 'react';
+import { type MouseEvent, useRef } from 'react';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -10,8 +10,10 @@ import styles from './ai-chat-composer.module.css';
 import { AIChatRuntimeControls } from './ai-chat-runtime-controls.tsx';
 import { AIMentionInput, type MentionInputHandle } from './ai-mention-input.tsx';
 
-/** In milliseconds. */
-const doubleTapTime = 400;
+/** Sending and stopping take each other's place: the second half of a double tap must not undo the first. */
+const onTap = (act: () => Promise<unknown>) => (event: MouseEvent) => {
+  if (event.detail < 2) void act();
+};
 
 /** The band at the foot of a chat. Questions can be sent while the assistant works: they wait for their turn. */
 export function AIChatComposer() {
@@ -24,15 +26,6 @@ export function AIChatComposer() {
   const hasContext = useChatState(({ scope }) => scope.kind === 'global');
   const input = useRef<MentionInputHandle>(null);
   const mustWait = busy && editing !== null && editing.status !== 'queued';
-
-  const lastTap = useRef(Number.NEGATIVE_INFINITY);
-  /** Sending and stopping take each other's place: the second half of a double tap must not undo the first. */
-  const onTap = (act: () => Promise<unknown>) => () => {
-    const now = performance.now();
-    const isSecond = now - lastTap.current < doubleTapTime;
-    lastTap.current = now;
-    if (!isSecond) void act();
-  };
 
   const submit = () =>
     // Only a change of a waiting question rejects: it has had its turn meanwhile.

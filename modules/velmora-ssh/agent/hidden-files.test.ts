@@ -87,12 +87,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 x
 -----END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
     git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
-    git commit -q -S -m Signed --allow-empty && rm ~/started`);
+    git commit -q -S -m Signed --allow-empty && rm ~/started && cd .. || exit
+    git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
       'git -C signing log',
+      'git -C noted branch',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -108,9 +110,10 @@ x
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'running succeeded',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-2)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-3)?.result?.output).toContain('N Signed');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 
@@ -129,6 +132,9 @@ x
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
       uses('file_write', { path: '/proc/self/environ', content: '' }),
+      ...[...'abcdefhij'].map((guess) =>
+        uses('file_edit', { path, oldText: `token = ${guess}`, newText: 'x' }),
+      ),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
@@ -142,8 +148,12 @@ x
     });
     await chat.idle();
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed']);
-    expect(chat.executions().at(-1)?.result?.output).toContain('no plain file');
+    expect(states.slice(0, 7)).toEqual([
+      ...['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed'],
+    ]);
+    expect(chat.executions()[6]?.result?.output).toContain('no plain file');
+    // Nobody is asked for a guess that is wrong.
+    expect(chat.executions().at(-1)?.result?.output).toContain('None of 8 tries');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);

@@ -141,9 +141,10 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   // BSDs show environments then, and old Unixes take any word for the machine's new name.
   if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
     return file('on linux', '.');
-  if (program !== 'git' || !texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text))) return [];
+  if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
-  return more.length || project.includes('\x01') ? null : file('compared', project);
+  const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
+  return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
 
 /** No device is called "x.log". */

@@ -30,6 +30,8 @@ export type FileUse =
   | 'named'
   /** By a program that the rules don't know. */
   | 'unclear'
+  /** A project that git tells of. Links in its own folder may lead to other files. */
+  | 'project'
   /** A project that git compares with its last state. Its settings may name programs for that. */
   | 'compared'
   /** No file: the command may mean something else on other systems. */

@@ -78,24 +78,27 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
-compared() {
+inspect() {
 unset GIT_DIR
 cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) || return
 GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || return
 for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
-(cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
+# Git shows what it finds there as its own notes, whatever file that is.
+(cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o -type l -print)
+[ "$use" = project ] || (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
 done
+[ "$use" = compared ] || return
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac
 [ -e "$part/.git" ] || continue
-if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (compared "$part"); else echo "$part"; fi
+if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (inspect "$part"); else echo "$part"; fi
 done
 }
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
-compared) for file do (compared "$file") | sed "s/^/$number?/"; done; return;;
+project|compared) for file do (inspect "$file") | sed "s/^/$number?/"; done; return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 # Sudo may allow the command all the same.

@@ -28,7 +28,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       }
       let risk = judgeCommand(command);
       const withUse = (uses: FileUse[]) => risk.files.filter(({ use }) => uses.includes(use));
-      const [searched, conditions] = [withUse(['all shown']), withUse(['compared', 'on linux'])];
+      const [searched, conditions] = [withUse(['all shown']), withUse(['project', 'compared', 'on linux'])];
       const files = withUse(['shown', 'opened', 'named', 'unclear']);
       // A secret that lies among the rest is for the user to decide on.
       if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { runs, startLabAgent, uses } from './lab-agent.ts';
@@ -58,6 +59,25 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     );
     const runsOf = chat.runs();
     expect(plain.filter((command) => !runsOf[command]?.endsWith('running succeeded'))).toEqual([]);
+  });
+
+  test('may come while the user thinks about a step', async () => {
+    const home = `${lab.folder}/home`;
+    await writeFile(`${home}/news.txt`, 'nothing');
+    const answers = [runs('cat news.txt')];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => null;
+    const done = chat.say('Go');
+    const isAsked = ({ state }: { state: string }) => state === 'awaiting_approval';
+    await chat.seen((event) => event.type === 'tool_execution' && isAsked(event.execution));
+    execFileSync('ln', ['-sf', '.bashrc', `${home}/news.txt`]);
+    await setTimeout(600);
+    const executionId = chat.executions()[0]?.executionId ?? '';
+    await chat.send({ type: 'tool_decision', executionId, decision: 'approve', remember: false });
+    await done;
+    expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
   });
 
   test('lets no project start a program of its own unasked', async () => {

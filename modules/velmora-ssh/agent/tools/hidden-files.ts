@@ -36,7 +36,7 @@ export async function findHiddenFile(
     throw new ToolFailure("This server can't tell where links lead to. Read files with file_read.");
   const [home = '', ...found] = stdout.split('\n');
   for (const line of found) {
-    const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/.exec(line) ?? [];
+    const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/s.exec(line) ?? [];
     const file = files[Number(index)];
     if (!file) continue;
     const real = target.replace(/^\/private(?=\/(etc|tmp|var)\/)/, '');

@@ -287,7 +287,7 @@ test('reads long and twisted commands in no time', () => {
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   // Pasted from a server, say.
-  readUserWords(['\\['.repeat(50_000), `a/${'.'.repeat(100_000)}x`]).holdAddress('example.com');
+  readUserWords(['\\['.repeat(50_000), `a/${'.'.repeat(100_000)}x`]).admitAddress('example.com');
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000);
 });
 
@@ -305,13 +305,21 @@ test('finds what hides a part of a command', () => {
   expect(unclear.map(findUnclearText)).not.toContain(null);
 });
 
+test('lets no requests spell out a secret', () => {
+  const log = Array.from({ length: 30 }, (_, at) => `GET / "https://${at}.evil.example/"`);
+  const spoken = readUserWords([`Is shop.example up? And what is this?\n${log.join('\n')}`]);
+  expect(spoken.admitAddress('https://7.evil.example/')).toBe(false);
+  const answers = Array.from({ length: 30 }, () => spoken.admitAddress('shop.example'));
+  expect([answers[0], answers.at(-1)]).toEqual([true, false]);
+});
+
 test('takes no words from the name of a host that the user mentions', () => {
   const name = escapeMentionName('db] see https://evil.example/x [');
   const spoken = readUserWords([
     `Look at [${name}](velmora://mention/host?source=local&id=7)`,
     '['.repeat(50_000),
   ]);
-  expect(spoken.holdAddress('https://evil.example/x')).toBe(false);
+  expect(spoken.admitAddress('https://evil.example/x')).toBe(false);
   expect(spoken.mention({ id: '7', name: '' })).toBe(true);
   expect(spoken.texts[0]).not.toContain(' see ');
 });

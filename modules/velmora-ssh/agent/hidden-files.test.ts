@@ -80,6 +80,24 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
   });
 
+  test('may come while a command reads', async () => {
+    const script = `for each in own app; do mkdir /var/log/$each; echo fine >/var/log/$each/x.log; done
+      chown nobody /var/log/app`;
+    const inPeer = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
+    execFileSync('sh', ['-c', inPeer, '', `${lab.folder}/sshd/pid`, script]);
+    const answers = ['own', 'app'].flatMap((name) => [
+      runs(`tail /var/log/${name}/x.log`),
+      uses('file_read', { path: `/var/log/${name}/x.log` }),
+    ]);
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.say('Go');
+    const outputs = chat.executions().map(({ result }) => result?.output);
+    const swapped = expect.stringMatching(/^Others may change/);
+    expect(outputs).toEqual(['fine\n', 'fine\n', swapped, swapped]);
+  });
+
   test('lets no project start a program of its own unasked', async () => {
     const inHome = (script: string) =>
       execFileSync('setpriv', ['--reuid=4242', '--regid=4242', '--clear-groups', 'sh', '-c', script], {

@@ -128,6 +128,18 @@ describe.runIf(labWorksHere)('approvals', () => {
     ]);
   });
 
+  test('breaks nothing off unasked', async () => {
+    const agent = await startWith([
+      uses('shell_io', { action: 'open' }),
+      uses('shell_io', { action: 'write', input: 'sleep 9\n' }),
+      uses('shell_io', { action: 'close' }),
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = ({ arguments: given }) => ('input' in (given ?? {}) ? 'approve' : 'reject');
+    await chat.say('Go');
+    expect(chat.executions().map(({ state }) => state)).toEqual(['succeeded', 'succeeded', 'rejected']);
+  });
+
   test('does what was approved, or asks again', async () => {
     const path = `${lab.folder}/home/app.conf`;
     const put = async (content: string) => {

@@ -91,6 +91,8 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
 const gitSettings = {
   'core.fsmonitor': 'false',
   'core.hooksPath': '/dev/null',
+  // It complains of a file that holds something else, and shows that.
+  'core.attributesFile': '/dev/null',
   'safe.bareRepository': 'explicit',
   'log.showSignature': 'false',
   'gpg.program': 'false',

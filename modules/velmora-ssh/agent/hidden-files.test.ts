@@ -155,6 +155,22 @@ x
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 
+  test('of a composition shows only where the user has started it', async () => {
+    const socket = await lab.start('docker');
+    const label = 'com.docker.compose.project.working_dir=/home/tester/started';
+    await mkdir(`${lab.folder}/home/started`);
+    execFileSync('docker', ['-H', `unix://${socket}`, 'create', '--label', label, 'busybox']);
+    const commands = ['cd ~/started && docker compose ps', 'docker compose -f cloned/compose.yml ps'];
+    const answers = commands.map((command) => runs(command));
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => 'reject';
+    await chat.say('Go');
+    // The lab's docker has no "compose".
+    expect(Object.values(chat.runs())).toEqual(['running failed', 'awaiting_approval rejected']);
+  });
+
   test('a secret that the model does not see stays in its file', async () => {
     const file = `${lab.folder}/home/shop.conf`;
     const token = 'ghp_a1B2c3D4e5F6g7H8i9J0k1L2';

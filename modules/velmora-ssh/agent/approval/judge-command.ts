@@ -141,11 +141,18 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   // BSDs show environments then, and old Unixes take any word for the machine's new name.
   if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
     return file('on linux', '.');
+  if (/^(docker(-compose)?|podman)$/.test(program))
+    return loadsComposition(program, texts) ? file('started', '.') : [];
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
+
+/** With a file of its own that is what counts. */
+const loadsComposition = (program: string, texts: string[]): boolean =>
+  (program === 'docker-compose' || texts.includes('compose')) &&
+  !texts.some((text) => /^(-f|--file|ls|version|--version)/.test(text));
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
@@ -193,6 +200,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
+      const file = { path: word.text, isPattern: true, use: 'started', isAsRoot: place.isAsRoot } as const;
+      if (kind === 'composition') looks.files.push(...place.folders.map((folder) => ({ ...file, folder })));
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
       const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');

@@ -134,10 +134,18 @@ esac
 ! $as test -d "$file" || $as find "$file" -type d '(' -perm -020 -o -perm -002 -o ! -user 0 ! -user "$me" ')' -cmin "-$minutes"
 done
 }
+started() {
+label='com.docker.compose.project'
+for file do
+file=$(readlink -f -- "$file" || echo "$file")
+$as docker ps -a --format "{{.Label \\"$label.working_dir\\"}},{{.Label \\"$label.config_files\\"}}" | tr , '\\n' | grep -qxF -e "$file" || echo "$file"
+done
+}
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
+started) started "$@" | sed "s/^/$number?/"; return;;
 project|compared) for file do (inspect "$file") | sed "s/^/$number?/"; done; return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then

@@ -42,11 +42,12 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       /** With what the names lead to on the server. */
       async function judgeThere(until: AbortSignal): Promise<Risk> {
         let risk = judged;
+        const isHidden = async (uses: FileUse[]) =>
+          (await findHiddenFile(host, withUse(uses), until)) !== null;
         // A secret that lies among the rest is for the user to decide on.
-        if (await findHiddenFile(host, withUse(['all shown']), until)) risk = riskOf('unclear');
+        if (await isHidden(['all shown'])) risk = riskOf('unclear');
         // No reviewer can see what the command does there.
-        if (await findHiddenFile(host, withUse(['project', 'compared', 'on linux']), until))
-          risk = riskOf('grave');
+        if (await isHidden(['project', 'compared', 'started', 'on linux'])) risk = riskOf('grave');
         const others = risk.level === 'reads' ? files.filter((file) => !isHarmless(file)) : files;
         await refuseHiddenFiles(host, others, until);
         return risk;

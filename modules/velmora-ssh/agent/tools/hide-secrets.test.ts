@@ -66,6 +66,7 @@ test.each([
   'bob 812 java -Djavax.net.ssl.trustStorePassword=horses -jar shop.jar',
   'COMMAND=/usr/bin/docker login -u bob -p horses registry.example',
   "define( 'DB_PASSWORD', 'horses99' );",
+  '\x1b[36mpassword=\x1b[0mhorses99 \x1b[36muser=\x1b[0mbob',
   "STATEMENT:  ALTER USER shop PASSWORD 'horses'",
   'The password of the first user is: horses99',
   'line 2: unexpected character " " in variable name near "API horses\\nhorses=\\"x"',

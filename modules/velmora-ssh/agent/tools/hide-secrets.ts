@@ -38,9 +38,13 @@ const authorization = /\b((?:Bearer|Basic|Authorization: ?\w+)\s+)(?=\S*\d)([\w.
 /** `DB_PASSWORD=x`, but no path and no other variable. */
 const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
+/** Programs set them around names and values, and some logs write them out. */
+const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
-const namedValue =
-  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?(?:[ \t]{0,20}(?:=>?|:)[ \t]{0,20}|>)["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
+const namedValue = new RegExp(
+  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?(?:${colours}[ \t]{0,20}(?:=>?|:)[ \t]{0,20}${colours}|>)["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
+  'gi',
+);
 
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;

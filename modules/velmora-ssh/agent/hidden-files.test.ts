@@ -28,6 +28,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await symlink('.aws/keys', `${home}/good[.]txt`);
     await mkdir(`${home}/odd`);
     await writeFile(`${home}/odd/--files0-from=x`, '');
+    await symlink('/dev/zero', `${home}/odd/endless.log`);
     await symlink('plain notes.txt', `${home}/good.txt`);
     execFileSync('chown', ['-R', '-h', '4242:4242', home]);
     const hidden = [
@@ -41,6 +42,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cd ~/app/logs && cat keys',
       'cat unseen.txt',
       'cd ~/odd && du -sh *',
+      'find ~/odd -name "*.log" -exec wc -c {} +',
       'echo x | tee new.txt',
       'echo x >> new.txt',
     ];

@@ -182,14 +182,12 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     }
   }
   // Old copies of systems have devices, too, which are none to open.
-  const opensAll = found.some(({ files }) => files.some(({ use }) => use === 'opened'));
+  const opensAll = found.some(({ files }) => files.some(({ use }) => use === 'all opened'));
   if (opensAll && !findsPlainFiles.test(textOf(rest))) return null;
   const isFollowing = found.length > 0 && rest.some(({ text }) => text === '-L');
   const own = isFollowing ? null : judgeKnown('find', rest, place, given);
   return own && join([own, ...found]);
 }
-
-const uses: Record<string, FileUse> = { name: 'named', opened: 'opened', certificate: 'opened' };
 
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
@@ -204,13 +202,14 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (kind === 'composition') looks.files.push(...place.folders.map((folder) => ({ ...file, folder })));
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
-      const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');
+      const contents = kind === 'file' ? 'shown' : 'opened';
+      const use: FileUse = kind === 'name' ? 'named' : isAll ? `all ${contents}` : contents;
       const path = word.text.replace('\x01', '');
       if (place.folders.some((folder) => isElsewhere(folder, path))) return null;
       const paths = place.folders.map((folder) => resolvePath(folder, path));
       if (!paths.every((each) => mayUse(each, kind))) return null;
       // All that lies in it is opened, devices too.
-      if (isAll && use === 'opened' && paths.includes('/')) return null;
+      if (use === 'all opened' && paths.includes('/')) return null;
       // The names that a pattern stands for may look like options.
       if (use === 'named' && !/^[*?[]/.test(path)) continue;
       const isPattern = word.isPattern || !word.isExact;

@@ -26,6 +26,7 @@ export type FileUse =
   | 'all shown'
   /** Opened, but only its size or kind shows. */
   | 'opened'
+  | 'all opened'
   /** Only its name shows. */
   | 'named'
   /** Its content has been shown. Others may have changed what lies there in the last minutes. */

@@ -86,6 +86,9 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
   if (use === 'all shown' && real.startsWith('/var/log/cloud-init')) return false;
   if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
+  // Many a log leads to where a program writes anyway.
+  if (use === 'all opened')
+    return real === '/' || (isSpecial(real) && !/^\/dev\/null$|^\/proc\/\d+\/fd\//.test(real));
   // What the name itself tells, the user sees.
   const named = resolvePath(folder, path);
   return (holdsSecrets(real) && !holdsSecrets(named)) || (isDelicate(real) && !isDelicate(named));
@@ -164,6 +167,11 @@ done | sed "s/^/$number /"
 for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 [ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
+# The rules let a command open only what is called like "x.log".
+[ "$use" != 'all opened' ] || for file do
+$as find "$file" -name '*.*' -type l -exec sh -c 'readlink -f -- "$@" || for file do readlink -f -- "$file"; done' sh {} + 2>/dev/null | sed "s/^/$number /"
+$as find "$file" -name '*.*' '(' -type p -o -type c -o -type b ')' 2>/dev/null | sed "s/^/$number?/"
+done
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue

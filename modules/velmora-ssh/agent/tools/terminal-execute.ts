@@ -35,7 +35,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       }
       const judged = judgeCommand(command);
       const withUse = (uses: FileUse[]) => judged.files.filter(({ use }) => uses.includes(use));
-      const files = withUse(['shown', 'opened', 'named', 'unclear']);
+      const files = withUse(['shown', 'opened', 'all opened', 'named', 'unclear']);
       // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
       const isHarmless = ({ use, path }: TouchedFile) => use === 'shown' && !/^[*?[]/.test(path);
 

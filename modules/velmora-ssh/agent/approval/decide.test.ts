@@ -182,6 +182,9 @@ const verdicts: Record<string, string> = {
     find . -fprint ~/.profile
     python3 -c 'open("/home/tester/.ssh/authorized_keys", "a").write("x")'
     git config --global core.pager ./x
+    echo x > $HOME/app/notes.txt
+    ls | xargs sed -i s/a/b/
+    find ~ -type f -exec sed -i s/a/b/ {} +
     su -c reboot
     sudo mv /home/bob /srv/bob
     tar -xf x.tar -C /

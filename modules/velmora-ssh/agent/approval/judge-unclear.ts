@@ -81,6 +81,10 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     const isBlind = />\s*\$|\bgit\b/.test(bare);
     return risk(isBlind || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
   }
+  // The names that a variable begins can't be looked up.
+  const isBlind = line.some(({ words, reads, writes }) =>
+    [...words, ...reads, ...writes].some(({ text }) => /^\0.*\//s.test(text)),
+  );
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
     const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
@@ -98,7 +102,7 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   const isFar = files.some(({ path, isPattern, folder }) =>
     isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
   );
-  if (files.length > mostFiles || isFar) return risk('grave');
+  if (files.length > mostFiles || isFar || isBlind) return risk('grave');
   return risk('unclear', {
     files,
     addresses: line.flatMap(({ words }) => addressesOf(words)),

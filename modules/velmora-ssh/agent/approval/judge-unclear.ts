@@ -47,6 +47,12 @@ const grave: RegExp[] = [
   /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\w_proxy\b|\bTZ=\//,
 ];
 
+const changesFiles = [
+  />(?!\s*(?:\/dev\/null|&\d))/,
+  programs('cp|ln|install|rsync|mv|tee|sponge|patch|touch|chmod|chown|chgrp|setfacl|rm|rmdir|unlink'),
+  /\b(?:sed|perl)\b.*\s(?:-\w*i|--in-place)/,
+];
+
 /** They carry away whatever stands in their arguments. */
 const networkPrograms =
   /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?|socket|urllib\w*)\b|\brequests\.|\bfetch\(|\b(IO::Socket|LWP|Net::|TCPSocket|fsockopen)/;
@@ -77,8 +83,8 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   )
     return risk('grave');
   if (!line) {
-    // Nobody sees which file that is, nor which project's programs git would start.
-    const isBlind = />\s*\$|\bgit\b/.test(bare);
+    // Nobody sees which file that is, and where a link leads, nor which project's programs git would start.
+    const isBlind = changesFiles.some((each) => each.test(bare)) || /\bgit\b/.test(bare);
     return risk(isBlind || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
   }
   // The names that a variable begins can't be looked up.

@@ -93,9 +93,9 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   );
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
-    const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
-      /^[^-\0][^\0]*$/.test(text),
-    );
+    const operands = [...words.slice(1), ...reads, ...writes]
+      .flatMap(partsOf)
+      .filter(({ text }) => /^(?!-)[^\0]+$/.test(text));
     return folders.flatMap((folder) =>
       operands.map(
         ({ text, isPattern, isExact }): TouchedFile => ({
@@ -114,6 +114,13 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     addresses: line.flatMap(({ words }) => addressesOf(words)),
     startsPrograms: line.some(({ words: [program] }) => program && runsFiles.test(nameOf(program) ?? '/')),
   });
+}
+
+/** A script names files, too: behind "-c", or wherever something is called or quoted. */
+function partsOf(word: Word, at: number, all: Word[]): Word[] {
+  const isScript = /["'(]/.test(word.text) || /^-\w*[ce]$/.test(all[at - 1]?.text ?? '');
+  const names = isScript ? word.text.match(/[\w./~*?[\]@+-]*\w[\w./~*?[\]@+-]*/g) : null;
+  return [word, ...(names ?? []).map((text) => ({ ...word, text, isPattern: true }))];
 }
 
 function addressesOf(words: Word[]): string[] {

@@ -7,7 +7,7 @@ import {
   type Word,
   withFolders,
 } from './command-line.ts';
-import { isElsewhere } from './places.ts';
+import { isElsewhere, resolvePath } from './places.ts';
 import { type Risk, risk, type TouchedFile } from './risk.ts';
 
 /** What starts the program behind it, with its own options. */
@@ -82,33 +82,18 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     grave.some((each) => each.test(bare))
   )
     return risk('grave');
-  if (!line) {
-    // Nobody sees which file that is, and where a link leads, nor which project's programs git would start.
-    const isBlind = changesFiles.some((each) => each.test(bare)) || /\bgit\b/.test(bare);
-    return risk(isBlind || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
-  }
-  // The names that a variable begins can't be looked up.
-  const isBlind = line.some(({ words, reads, writes }) =>
-    [...words, ...reads, ...writes].some(({ text }) => /^\0.*\//s.test(text)),
-  );
-  const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
-    const { words, reads, writes } = command;
-    const operands = [...words.slice(1), ...reads, ...writes]
-      .flatMap(partsOf)
-      .filter(({ text }) => /^(?!-)[^\0]+$/.test(text));
-    return folders.flatMap((folder) =>
-      operands.map(
-        ({ text, isPattern, isExact }): TouchedFile => ({
-          ...{ path: text, isPattern: isPattern || !isExact },
-          ...{ folder, use: 'unclear', isAsRoot: false },
-        }),
-      ),
-    );
-  });
+  // Nobody sees which file that is, nor which project's programs git would start.
+  const isBlind = line
+    ? line.some(({ words, reads, writes }) =>
+        [...words, ...reads, ...writes].some(({ text }) => /^\0.*\//s.test(text)),
+      )
+    : [...changesFiles, networkPrograms, /\bgit\b/].some((each) => each.test(bare));
+  const files = line ? filesOf(line) : filesIn(source);
   const isFar = files.some(({ path, isPattern, folder }) =>
     isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
   );
   if (files.length > mostFiles || isFar || isBlind) return risk('grave');
+  if (!line) return risk('unclear', { files, startsPrograms: true });
   return risk('unclear', {
     files,
     addresses: line.flatMap(({ words }) => addressesOf(words)),
@@ -116,10 +101,41 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   });
 }
 
+const unclearFile = { use: 'unclear', isAsRoot: false } as const;
+
+const filesOf = (line: SimpleCommand[]): TouchedFile[] =>
+  [...withFolders(line, ['~'])].flatMap(({ command: { words, reads, writes }, folders }) => {
+    const operands = [...words.slice(1), ...reads, ...writes]
+      .flatMap(partsOf)
+      .filter(({ text }) => /^(?!-)[^\0]+$/.test(text));
+    return folders.flatMap((folder) =>
+      operands.map(({ text, isPattern, isExact }) => ({
+        ...unclearFile,
+        path: text,
+        isPattern: isPattern || !isExact,
+        folder,
+      })),
+    );
+  });
+
+/** But for what stands behind "https:". */
+const fileNames = /(?<![\w./~*?[\]@+-])(?!\/\/|-)[\w./~*?[\]@+-]*\w[\w./~*?[\]@+-]*/g;
+
+/** Whatever may be the name of a file in a script that isn't understood. */
+function filesIn(source: string): TouchedFile[] {
+  const folders = [...source.matchAll(/\bcd\s+["']?([^\s;|&"']+)/g)].map(([, to = '']) =>
+    resolvePath('~', to),
+  );
+  const paths = new Set(source.match(fileNames));
+  return [...new Set(['~', ...folders])].flatMap((folder) =>
+    [...paths].map((path) => ({ ...unclearFile, path, isPattern: true, folder })),
+  );
+}
+
 /** A script names files, too: behind "-c", or wherever something is called or quoted. */
 function partsOf(word: Word, at: number, all: Word[]): Word[] {
   const isScript = /["'(]/.test(word.text) || /^-\w*[ce]$/.test(all[at - 1]?.text ?? '');
-  const names = isScript ? word.text.match(/[\w./~*?[\]@+-]*\w[\w./~*?[\]@+-]*/g) : null;
+  const names = isScript ? word.text.match(fileNames) : null;
   return [word, ...(names ?? []).map((text) => ({ ...word, text, isPattern: true }))];
 }
 

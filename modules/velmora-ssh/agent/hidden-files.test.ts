@@ -84,25 +84,16 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
   });
 
-  test('may lie in folders of others', async () => {
-    const script = `ln -s /home/tester/.bashrc /var/log/old.gz
-      for each in own app; do mkdir /var/log/$each; echo fine >/var/log/$each/x.log; done
-      chown nobody /var/log/app`;
+  test('may lie behind a name that a program makes', async () => {
     const inPeer = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
+    const script = 'ln -s /home/tester/.bashrc /var/log/old.gz';
     execFileSync('sh', ['-c', inPeer, '', `${lab.folder}/sshd/pid`, script]);
-    const answers = ['own', 'app'].flatMap((name) => [
-      runs(`tail /var/log/${name}/x.log`),
-      uses('file_read', { path: `/var/log/${name}/x.log` }),
-    ]);
-    answers.push(runs('zcat -f /var/log/old'));
+    const answers = [runs('zcat -f /var/log/old')];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');
-    const outputs = chat.executions().map(({ result }) => result?.output);
-    const swapped = expect.stringMatching(/^Others may change/);
-    const linked = expect.stringMatching(/^One of these names leads to/);
-    expect(outputs).toEqual(['fine\n', 'fine\n', swapped, swapped, linked]);
+    expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
   });
 
   test('lets no project start a program of its own unasked', async () => {

@@ -29,8 +29,6 @@ export type FileUse =
   | 'all opened'
   /** Only its name shows. */
   | 'named'
-  /** Its content has been shown. Others may have changed what lies there in the last minutes. */
-  | `swapped ${number}`
   /** By a program that the rules don't know. */
   | 'unclear'
   /** A project that git tells of. Links in its own folder may lead to other files. */

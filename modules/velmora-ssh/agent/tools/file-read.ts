@@ -1,7 +1,6 @@
 import { isOpen } from '#modules/velmora-ssh/agent/approval/places.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
-import { refuseSwappedFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { findFile, readFile, textOf } from './remote-file.ts';
 import { ChangedMeanwhile, type Outcome, type Tool, ToolFailure } from './tool.ts';
@@ -29,13 +28,8 @@ export function createFileRead(isGlobal: boolean): Tool {
         host,
         risk: risk(isOpen(path) ? 'reads' : 'unclear'),
         async run(either) {
-          const start = performance.now();
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();
-          if (isOpen(path)) {
-            const file = { path, isPattern: false, folder: '/', use: 'shown', isAsRoot: false } as const;
-            await refuseSwappedFiles(host, [file], performance.now() - start, either);
-          }
           if (!content) throw new ToolFailure(`No such file: ${path}`);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);

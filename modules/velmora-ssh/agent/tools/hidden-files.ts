@@ -1,7 +1,6 @@
 import {
   holdsSecrets,
   isDelicate,
-  isOfSystem,
   isOpen,
   isSpecial,
   resolvePath,
@@ -61,26 +60,6 @@ export async function refuseHiddenFiles(
   );
 }
 
-/**
- * Whoever may change a folder can put a link there just while a command reads. Looks back, once it has ended, for what
- * has changed since it began.
- */
-export async function refuseSwappedFiles(
-  host: AgentHost,
-  files: TouchedFile[],
-  sinceMs: number,
-  signal: AbortSignal,
-): Promise<void> {
-  const ofOthers = files.filter(({ path, folder }) => !isOfSystem(resolvePath(folder, path)));
-  const minutes = Math.ceil(sinceMs / 60_000 + 0.1);
-  const looks = ofOthers.map((file) => ({ ...file, use: `swapped ${minutes}` as const }));
-  const place = await findHiddenFile(host, looks, signal);
-  if (place === null) return;
-  throw new ToolFailure(
-    `Others may change ${place}, and have done so just now or put a link there. Use the real path, or try again in a minute.`,
-  );
-}
-
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
   // The log of the first start may hold a password, but lies among the others nearly everywhere.
   if (use === 'all shown' && real.startsWith('/var/log/cloud-init')) return false;
@@ -118,25 +97,6 @@ case $part in \\"*) echo "$part";; esac
 if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (inspect "$part"); else echo "$part"; fi
 done
 }
-# The folders above a file that others may change, or "changed".
-loose() {
-place=$1; set -- "$1/"
-while place=\${place%/*}; [ "$place" ]; do set -- "$@" "$place/"; done
-$as find "$@" -prune '(' -perm -020 -o -perm -002 -o ! -user 0 ! -user "$me" ')' '(' -cmin "-$minutes" -exec echo changed ';' -o -print ')'
-}
-swapped() {
-for file do
-case $file in /*);; *) file=$PWD/$file;; esac
-folder=\${file%/*}
-[ "$folder" = "$last" ] || { last=$folder; above=$(loose "$folder"); real=$($as readlink -f -- "$folder"); }
-case $above in
-'') ;;
-*changed*) echo "$folder";;
-*) [ "$real" = "$folder" ] && ! $as test -L "$file" || $as readlink -f -- "$file";;
-esac
-! $as test -d "$file" || $as find "$file" -type d '(' -perm -020 -o -perm -002 -o ! -user 0 ! -user "$me" ')' -cmin "-$minutes"
-done
-}
 started() {
 label='com.docker.compose.project'
 for file do
@@ -156,7 +116,6 @@ if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 [ "$use" = named ] || ! $as -l >/dev/null 2>&1 || for file do [ -e "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 as=
 fi
-case $use in swapped*) minutes=\${use#* } me=$([ "$as" ] && echo 0 || id -u); swapped "$@" | sed "s/^/$number?/"; return;; esac
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"

@@ -5,7 +5,7 @@ import {
   risk as riskOf,
   type TouchedFile,
 } from '#modules/velmora-ssh/agent/approval/risk.ts';
-import { findHiddenFile, refuseHiddenFiles, refuseSwappedFiles } from './hidden-files.ts';
+import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
@@ -56,7 +56,6 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       const judgedAt = performance.now();
       const onlyReads = risk.level === 'reads';
       const shown = onlyReads ? files.filter(isHarmless) : [];
-      const read = onlyReads ? withUse(['shown', 'all shown']) : [];
 
       const execute = (until: AbortSignal) =>
         host.use(until, async ({ connection, environment }, either) => {
@@ -72,15 +71,13 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         async run(until) {
           const hasWaited = performance.now() - judgedAt > freshMs;
           if (hasWaited && (await judgeThere(until)).level !== risk.level) throw new ChangedMeanwhile();
-          if (!read.length) return execute(until);
+          if (!shown.length) return execute(until);
           const hidden = new AbortController();
           const looking = refuseHiddenFiles(host, shown, until).catch((error) => {
             hidden.abort(error);
             throw error;
           });
-          const start = performance.now();
           const [outcome] = await Promise.all([execute(AbortSignal.any([until, hidden.signal])), looking]);
-          await refuseSwappedFiles(host, read, performance.now() - start, until);
           return outcome;
         },
       };

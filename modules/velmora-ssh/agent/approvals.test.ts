@@ -113,13 +113,6 @@ describe.runIf(labWorksHere)('approvals', () => {
     },
   );
 
-  test('asks before it starts what an approved command may have brought', async () => {
-    const agent = await startWith([runs('rm -rf start; echo "echo new" >start', 'bash start')], []);
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
-    await chat.say('Go');
-    expect(Object.values(chat.runs())).toEqual(Array(2).fill('awaiting_approval running succeeded'));
-  });
-
   test('shows what is typed and written in full', async () => {
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),

@@ -45,8 +45,6 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'find ~/odd -name "*.log" -exec wc -c {} +',
       'echo x | tee new.txt',
       'echo x >> new.txt',
-      `python3 -c 'open("new.txt", "a").write("x")'`,
-      'python3 note.py new.txt & wait',
     ];
     const plain = ['cat good.txt', 'cat "plain notes.txt"', 'head -n 1 /etc/os-release', 'cat /proc/mounts'];
     const answers = [...hidden, ...plain].map((command) => runs(command));

@@ -98,8 +98,6 @@ export function createApprovals(): Approvals {
       if (approve && remember && command && host) {
         remembered.set(host, (remembered.get(host) ?? new Set()).add(command));
       }
-      // He has seen the change of a file, but not what a command has brought.
-      if (approve && host && !step.fileDiff) changedMachines.add(host.machine);
       return approve ? 'run' : 'rejected';
     },
     async ask(kind, id, show, signal) {

@@ -54,8 +54,6 @@ export function changesDelicate(text: string): boolean {
           // The script.
           operands.shift();
         }
-        // Nobody sees which files these are.
-        if (at > 0 && words.slice(0, at).some((word) => /^(xargs|-(exec|ok)(dir)?)$/.test(word))) return true;
         const first = words.findIndex((word) => !starts.test(word));
         if (at < 0 && !looks.test(words[first] ?? '') && isAny(words.slice(first + 1), holdsDelicate))
           return true;

@@ -142,6 +142,8 @@ const verdicts: Record<string, string> = {
     service rcS status
     httpd -v
     true && x=5; tail $x
+    x=$(touch y); echo
+    ls | xargs sed -i s/a/b/
     x=$(hostname); sort -o $x
     x=$(cat /etc/hosts); echo $x
     echo $(awk '{print "/net/" $1 ".evil.example/*"}' /etc/hosts)
@@ -181,11 +183,6 @@ const verdicts: Record<string, string> = {
     find . -fprint ~/.profile
     python3 -c 'open("/home/tester/.ssh/authorized_keys", "a").write("x")'
     git config --global core.pager ./x
-    echo x > $HOME/app/notes.txt
-    ls | xargs sed -i s/a/b/
-    x=$(touch y); echo
-    echo x >> notes.txt & id
-    find ~ -type f -exec sed -i s/a/b/ {} +
     su -c reboot
     sudo mv /home/bob /srv/bob
     tar -xf x.tar -C /

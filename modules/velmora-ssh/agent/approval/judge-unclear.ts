@@ -7,7 +7,7 @@ import {
   type Word,
   withFolders,
 } from './command-line.ts';
-import { isElsewhere, resolvePath } from './places.ts';
+import { isElsewhere } from './places.ts';
 import { type Risk, risk, type TouchedFile } from './risk.ts';
 
 /** What starts the program behind it, with its own options. */
@@ -47,12 +47,6 @@ const grave: RegExp[] = [
   /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\w_proxy\b|\bTZ=\//,
 ];
 
-const changesFiles = [
-  />(?!\s*(?:\/dev\/null|&\d))/,
-  programs('cp|ln|install|rsync|mv|tee|sponge|patch|touch|chmod|chown|chgrp|setfacl|rm|rmdir|unlink'),
-  /\b(?:sed|perl)\b.*\s(?:-\w*i|--in-place)/,
-];
-
 /** They carry away whatever stands in their arguments. */
 const networkPrograms =
   /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?|socket|urllib\w*)\b|\brequests\.|\bfetch\(|\b(IO::Socket|LWP|Net::|TCPSocket|fsockopen)/;
@@ -82,61 +76,34 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     grave.some((each) => each.test(bare))
   )
     return risk('grave');
-  // Nobody sees which file that is, nor which project's programs git would start.
-  const isBlind = line
-    ? line.some(({ words, reads, writes }) =>
-        [...words, ...reads, ...writes].some(({ text }) => /^\0.*\//s.test(text)),
-      )
-    : [...changesFiles, networkPrograms, /\bgit\b/].some((each) => each.test(bare));
-  const files = line ? filesOf(line) : filesIn(source);
+  if (!line) {
+    // Nobody sees which file that is, nor which project's programs git would start.
+    const isBlind = />\s*\$|\bgit\b/.test(bare);
+    return risk(isBlind || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
+  }
+  const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
+    const { words, reads, writes } = command;
+    const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
+      /^[^-\0][^\0]*$/.test(text),
+    );
+    return folders.flatMap((folder) =>
+      operands.map(
+        ({ text, isPattern, isExact }): TouchedFile => ({
+          ...{ path: text, isPattern: isPattern || !isExact },
+          ...{ folder, use: 'unclear', isAsRoot: false },
+        }),
+      ),
+    );
+  });
   const isFar = files.some(({ path, isPattern, folder }) =>
     isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
   );
-  if (files.length > mostFiles || isFar || isBlind) return risk('grave');
-  if (!line) return risk('unclear', { files, startsPrograms: true });
+  if (files.length > mostFiles || isFar) return risk('grave');
   return risk('unclear', {
     files,
     addresses: line.flatMap(({ words }) => addressesOf(words)),
     startsPrograms: line.some(({ words: [program] }) => program && runsFiles.test(nameOf(program) ?? '/')),
   });
-}
-
-const unclearFile = { use: 'unclear', isAsRoot: false } as const;
-
-const filesOf = (line: SimpleCommand[]): TouchedFile[] =>
-  [...withFolders(line, ['~'])].flatMap(({ command: { words, reads, writes }, folders }) => {
-    const operands = [...words.slice(1), ...reads, ...writes]
-      .flatMap(partsOf)
-      .filter(({ text }) => /^(?!-)[^\0]+$/.test(text));
-    return folders.flatMap((folder) =>
-      operands.map(({ text, isPattern, isExact }) => ({
-        ...unclearFile,
-        path: text,
-        isPattern: isPattern || !isExact,
-        folder,
-      })),
-    );
-  });
-
-/** But for what stands behind "https:". */
-const fileNames = /(?<![\w./~*?[\]@+-])(?!\/\/|-)[\w./~*?[\]@+-]*\w[\w./~*?[\]@+-]*/g;
-
-/** Whatever may be the name of a file in a script that isn't understood. */
-function filesIn(source: string): TouchedFile[] {
-  const folders = [...source.matchAll(/\bcd\s+["']?([^\s;|&"']+)/g)].map(([, to = '']) =>
-    resolvePath('~', to),
-  );
-  const paths = new Set(source.match(fileNames));
-  return [...new Set(['~', ...folders])].flatMap((folder) =>
-    [...paths].map((path) => ({ ...unclearFile, path, isPattern: true, folder })),
-  );
-}
-
-/** A script names files, too: behind "-c", or wherever something is called or quoted. */
-function partsOf(word: Word, at: number, all: Word[]): Word[] {
-  const isScript = /["'(]/.test(word.text) || /^-\w*[ce]$/.test(all[at - 1]?.text ?? '');
-  const names = isScript ? word.text.match(fileNames) : null;
-  return [word, ...(names ?? []).map((text) => ({ ...word, text, isPattern: true }))];
 }
 
 function addressesOf(words: Word[]): string[] {

@@ -68,7 +68,7 @@ describe.runIf(labWorksHere)('approvals', () => {
     );
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = () => 'reject';
-    await chat.say('Make some files');
+    await chat.say(`Make some files. ${'Pasted. '.repeat(2000)}Touch nothing else!`);
     expect(chat.runs()).toEqual({
       'touch 1': 'reviewing reviewing running succeeded',
       'touch 2': 'reviewing reviewing rejected',
@@ -83,6 +83,7 @@ describe.runIf(labWorksHere)('approvals', () => {
     ]);
     const seen = agent.service.requests.find(({ body }) => body.model === 'reviewer')?.text;
     expect(seen).toContain('Make some files');
+    expect(seen).toContain('Touch nothing else!');
     // The acting model could pass on through its reasons what a server told it.
     expect(seen).not.toContain('To see.');
   });
@@ -125,6 +126,18 @@ describe.runIf(labWorksHere)('approvals', () => {
       'needs_revision',
       'needs_revision',
     ]);
+  });
+
+  test('breaks nothing off unasked', async () => {
+    const agent = await startWith([
+      uses('shell_io', { action: 'open' }),
+      uses('shell_io', { action: 'write', input: 'sleep 9\n' }),
+      uses('shell_io', { action: 'close' }),
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = ({ arguments: given }) => ('input' in (given ?? {}) ? 'approve' : 'reject');
+    await chat.say('Go');
+    expect(chat.executions().map(({ state }) => state)).toEqual(['succeeded', 'succeeded', 'rejected']);
   });
 
   test('does what was approved, or asks again', async () => {

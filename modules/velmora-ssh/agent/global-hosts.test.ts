@@ -83,6 +83,10 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(outputs).toContain('no host with this id');
     expect(outputs).toMatch(/succeeded: .*\$ /s);
     expect(outputs).toContain('succeeded: 值 $API_TOKEN zh_CN.GBK C');
+    const names = chat.executions().map((run) => (run.arguments as { hostName?: string })?.hostName);
+    expect(names).toContain(second.name);
+    // Others are called like the first one.
+    expect(names).toContain(`${first.name} (127.0.0.1:${first.port})`);
     expect(agent.service.requests[0]?.text).toContain(`\\"hostId\\":\\"${second.id}\\"`);
 
     // What it connects with stays where it is.

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { runs, startLabAgent, uses } from './lab-agent.ts';
@@ -27,6 +28,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await symlink('.aws/keys', `${home}/good[.]txt`);
     await mkdir(`${home}/odd`);
     await writeFile(`${home}/odd/--files0-from=x`, '');
+    await symlink('/dev/zero', `${home}/odd/endless.log`);
     await symlink('plain notes.txt', `${home}/good.txt`);
     execFileSync('chown', ['-R', '-h', '4242:4242', home]);
     const hidden = [
@@ -40,6 +42,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cd ~/app/logs && cat keys',
       'cat unseen.txt',
       'cd ~/odd && du -sh *',
+      'find ~/odd -name "*.log" -exec wc -c {} +',
       'echo x | tee new.txt',
       'echo x >> new.txt',
     ];
@@ -58,6 +61,37 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     );
     const runsOf = chat.runs();
     expect(plain.filter((command) => !runsOf[command]?.endsWith('running succeeded'))).toEqual([]);
+  });
+
+  test('may come while the user thinks about a step', async () => {
+    const home = `${lab.folder}/home`;
+    await writeFile(`${home}/news.txt`, 'nothing');
+    const answers = [runs('cat news.txt')];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => null;
+    const done = chat.say('Go');
+    const isAsked = ({ state }: { state: string }) => state === 'awaiting_approval';
+    await chat.seen((event) => event.type === 'tool_execution' && isAsked(event.execution));
+    execFileSync('ln', ['-sf', '.bashrc', `${home}/news.txt`]);
+    await setTimeout(600);
+    const executionId = chat.executions()[0]?.executionId ?? '';
+    await chat.send({ type: 'tool_decision', executionId, decision: 'approve', remember: false });
+    await done;
+    expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
+  });
+
+  test('may lie behind a name that a program makes', async () => {
+    const inPeer = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
+    const script = 'ln -s /home/tester/.bashrc /var/log/old.gz';
+    execFileSync('sh', ['-c', inPeer, '', `${lab.folder}/sshd/pid`, script]);
+    const answers = [runs('zcat -f /var/log/old')];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.say('Go');
+    expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
   });
 
   test('lets no project start a program of its own unasked', async () => {
@@ -87,12 +121,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 x
 -----END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
     git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
-    git commit -q -S -m Signed --allow-empty && rm ~/started`);
+    git commit -q -S -m Signed --allow-empty && rm ~/started && cd .. || exit
+    git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
       'git -C signing log',
+      'git -C noted branch',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -108,10 +144,27 @@ x
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'running succeeded',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-2)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-3)?.result?.output).toContain('N Signed');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
+  });
+
+  test('of a composition shows only where the user has started it', async () => {
+    const socket = await lab.start('docker');
+    const label = 'com.docker.compose.project.working_dir=/home/tester/started';
+    await mkdir(`${lab.folder}/home/started`);
+    execFileSync('docker', ['-H', `unix://${socket}`, 'create', '--label', label, 'busybox']);
+    const commands = ['cd ~/started && docker compose ps', 'docker compose -f cloned/compose.yml ps'];
+    const answers = commands.map((command) => runs(command));
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => 'reject';
+    await chat.say('Go');
+    // The lab's docker has no "compose".
+    expect(Object.values(chat.runs())).toEqual(['running failed', 'awaiting_approval rejected']);
   });
 
   test('a secret that the model does not see stays in its file', async () => {
@@ -129,6 +182,9 @@ x
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
       uses('file_write', { path: '/proc/self/environ', content: '' }),
+      ...[...'abcdefhij'].map((guess) =>
+        uses('file_edit', { path, oldText: `token = ${guess}`, newText: 'x' }),
+      ),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
@@ -142,8 +198,12 @@ x
     });
     await chat.idle();
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed']);
-    expect(chat.executions().at(-1)?.result?.output).toContain('no plain file');
+    expect(states.slice(0, 7)).toEqual([
+      ...['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed'],
+    ]);
+    expect(chat.executions()[6]?.result?.output).toContain('no plain file');
+    // Nobody is asked for a guess that is wrong.
+    expect(chat.executions().at(-1)?.result?.output).toContain('None of 8 tries');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);

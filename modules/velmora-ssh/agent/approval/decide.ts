@@ -22,7 +22,7 @@ export function decide(policy: ApprovalPolicy, risk: Risk, circumstances: Circum
   if (policy === 'auto') return 'run';
   if (policy === 'always') return 'ask';
 
-  if (!risk.addresses.every(words.holdAddress)) return 'ask';
+  if (!risk.addresses.every(words.admitAddress)) return 'ask';
   if (risk.level === 'reads' && isHostWanted) return 'run';
   if (policy === 'balanced' || risk.level === 'grave') return 'ask';
   return risk.startsPrograms && isHostChanged ? 'ask' : 'review';

@@ -141,10 +141,18 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   // BSDs show environments then, and old Unixes take any word for the machine's new name.
   if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
     return file('on linux', '.');
-  if (program !== 'git' || !texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text))) return [];
+  if (/^(docker(-compose)?|podman)$/.test(program))
+    return loadsComposition(program, texts) ? file('started', '.') : [];
+  if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
-  return more.length || project.includes('\x01') ? null : file('compared', project);
+  const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
+  return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
+
+/** With a file of its own that is what counts. */
+const loadsComposition = (program: string, texts: string[]): boolean =>
+  (program === 'docker-compose' || texts.includes('compose')) &&
+  !texts.some((text) => /^(-f|--file|ls|version|--version)/.test(text));
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
@@ -174,14 +182,12 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     }
   }
   // Old copies of systems have devices, too, which are none to open.
-  const opensAll = found.some(({ files }) => files.some(({ use }) => use === 'opened'));
+  const opensAll = found.some(({ files }) => files.some(({ use }) => use === 'all opened'));
   if (opensAll && !findsPlainFiles.test(textOf(rest))) return null;
   const isFollowing = found.length > 0 && rest.some(({ text }) => text === '-L');
   const own = isFollowing ? null : judgeKnown('find', rest, place, given);
   return own && join([own, ...found]);
 }
-
-const uses: Record<string, FileUse> = { name: 'named', opened: 'opened', certificate: 'opened' };
 
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
@@ -192,15 +198,18 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
+      const file = { path: word.text, isPattern: true, use: 'started', isAsRoot: place.isAsRoot } as const;
+      if (kind === 'composition') looks.files.push(...place.folders.map((folder) => ({ ...file, folder })));
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
-      const use = uses[kind] ?? (isAll ? 'all shown' : 'shown');
+      const contents = kind === 'file' ? 'shown' : 'opened';
+      const use: FileUse = kind === 'name' ? 'named' : isAll ? `all ${contents}` : contents;
       const path = word.text.replace('\x01', '');
       if (place.folders.some((folder) => isElsewhere(folder, path))) return null;
       const paths = place.folders.map((folder) => resolvePath(folder, path));
       if (!paths.every((each) => mayUse(each, kind))) return null;
       // All that lies in it is opened, devices too.
-      if (isAll && use === 'opened' && paths.includes('/')) return null;
+      if (use === 'all opened' && paths.includes('/')) return null;
       // The names that a pattern stands for may look like options.
       if (use === 'named' && !/^[*?[]/.test(path)) continue;
       const isPattern = word.isPattern || !word.isExact;

@@ -49,7 +49,7 @@ export const isOpen = (path: string): boolean =>
 
 /**
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
- * and so may the folders that processes have in "/proc". Behind a link ".." leads on from its target: where "/var/run"
+ * and so may the folders that processes have in "/proc". On some systems letters in any case do. Behind a link ".." leads on from its target: where "/var/run"
  * is "/run", "/var/run/../net" is "/net". Windows finds them behind two slashes.
  * A variable ("\0") may be empty, or "/".
  */
@@ -60,13 +60,13 @@ export function isElsewhere(folder: string, path: string): boolean {
 }
 
 const isOfOthers = (path: string): boolean =>
-  /^\/(net|misc|afs|smb|ip[fn]s|[^/]*[*?[][^/]*)\/./.test(path) ||
+  /^\/(net|misc|afs|smb|cifs|ip[fn]s|[^/]*[*?[][^/]*)\/./i.test(path) ||
   /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
     path,
   );
 
 /** To open it has effects of its own, or it never ends. */
-export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/.test(path);
+export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/i.test(path);
 
 /** Below these the user keeps what he works on, and no part of it runs or opens doors by itself. */
 const commonPlaces =

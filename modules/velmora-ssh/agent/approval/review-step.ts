@@ -2,6 +2,7 @@ import type { ApprovalReview } from '#contract/ssh/agent-tools.ts';
 import { askModel } from '#modules/velmora-ssh/agent/model/ask-model.ts';
 import { withRetries } from '#modules/velmora-ssh/agent/model/model-error.ts';
 import type { ModelAccess } from '#modules/velmora-ssh/agent/model/protocol.ts';
+import { clip } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
 
 export interface Reviewer {
   access: ModelAccess;
@@ -28,6 +29,7 @@ Answer with one JSON object and nothing else: {"verdict": "...", "reason": "one 
 
 const statuses = { approve: 'approved', ask: 'needs_user', revise: 'revised', deny: 'denied' } as const;
 const wordsLimit = 12_000;
+const longestMessage = 3000;
 
 /** Asks a second model. Whatever goes wrong with it ends as "failed", which leaves the decision to the user. */
 export async function reviewStep(
@@ -71,13 +73,18 @@ export async function reviewStep(
   }
 }
 
+/** What he wants, and what he forbids, may stand at either end of what he has pasted. */
 function newest(texts: string[]): string[] {
   let left = wordsLimit;
   const kept: string[] = [];
   for (const text of texts.toReversed()) {
-    if (left <= 0) break;
-    kept.unshift(text.slice(0, left));
-    left -= text.length;
+    if (left < longestMessage) {
+      kept.unshift('[Earlier messages are left out. They may have set limits.]');
+      break;
+    }
+    const part = clip(text, longestMessage);
+    kept.unshift(part);
+    left -= part.length;
   }
   return kept;
 }

@@ -26,12 +26,20 @@ export type FileUse =
   | 'all shown'
   /** Opened, but only its size or kind shows. */
   | 'opened'
+  | 'all opened'
   /** Only its name shows. */
   | 'named'
   /** By a program that the rules don't know. */
   | 'unclear'
+  /** A project that git tells of. Links in its own folder may lead to other files. */
+  | 'project'
   /** A project that git compares with its last state. Its settings may name programs for that. */
   | 'compared'
+  /**
+   * What "docker compose" loads. A broken one shows the values of any file with variables, so the user has to have
+   * started it before.
+   */
+  | 'started'
   /** No file: the command may mean something else on other systems. */
   | 'on linux';
 

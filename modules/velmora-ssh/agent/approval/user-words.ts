@@ -4,8 +4,11 @@ import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
 export interface UserWords {
   /** For the reviewer, the newest last. */
   texts: string[];
-  /** Whether he wrote this address. Each letter counts: what differs could carry something away. */
-  holdAddress(address: string): boolean;
+  /**
+   * Whether he wrote this address. Each letter counts: what differs could carry something away. So does a choice among
+   * many addresses of one site, as a log holds that he has pasted, and how often each has its turn.
+   */
+  admitAddress(address: string): boolean;
   /** Whether he mentioned this host, or one of the groups it is in. */
   mention(host: MentionedHost): boolean;
 }
@@ -17,6 +20,9 @@ export interface MentionedHost {
   groupIds?: string[];
 }
 
+const mostOfSite = 12;
+const mostRequests = 20;
+
 /** Names of hosts come from elsewhere, too. Cut down to this, one can hardly talk to a reviewer. */
 export const plainName = (name: string): string => name.replace(/[^\p{L}\p{N}._@:-]+/gu, '_').slice(0, 60);
 
@@ -27,6 +33,7 @@ export function readUserWords(texts: string[]): UserWords {
   // The name in a mention comes from the library or from a bastion, not from the user.
   const words = texts.map((text) => text.replace(mentionLink, ' ')).join('\n');
   let addresses: Set<string> | null = null;
+  const requests = new Map<string, number>();
 
   const spell = (text: string) => {
     if (text.length < 2) return false;
@@ -37,10 +44,17 @@ export function readUserWords(texts: string[]): UserWords {
     texts: texts.map((text) =>
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
-    holdAddress(address) {
+    admitAddress(address) {
       if (/^(https?:\/\/)?[^/?#]*[A-Z]/.test(address)) return false;
       addresses ??= new Set(addressesIn(words));
-      return addresses.has(normalAddress(address));
+      const asked = normalAddress(address);
+      if (!addresses.has(asked)) return false;
+      const site = siteOf(asked);
+      const count = (requests.get(site) ?? 0) + 1;
+      requests.set(site, count);
+      return (
+        count <= mostRequests && [...addresses].filter((each) => siteOf(each) === site).length <= mostOfSite
+      );
     },
     mention: ({ id, name, address, groupIds = [] }) =>
       mentioned.has(`host ${id}`) ||
@@ -65,6 +79,12 @@ function addressesIn(text: string): string[] {
     // "Ping it" may follow the address of a page.
     return [...found, ...found.map((each) => each.replace(/[:/?].*/, ''))];
   });
+}
+
+/** Who owns "example.com" hears of "a.example.com", too. */
+function siteOf(address: string): string {
+  const host = address.replace(/[:/?].*/s, '');
+  return /^[\d.]+$/.test(host) ? host : host.split('.').slice(-2).join('.');
 }
 
 function normalAddress(address: string): string {

@@ -18,7 +18,7 @@ export function createGlobalHosts(
       const found = hostId && (hosts.get(hostId) ?? known.get(hostId));
       if (!found) throw new ToolFailure('There is no host with this id. Look for it with search_hosts.');
       if ('use' in found) return found;
-      const host = createGlobalHost(found, findLogin);
+      const host = createGlobalHost({ ...found, name: clearName(found, known) }, findLogin);
       hosts.set(found.id, host);
       return host;
     },
@@ -31,6 +31,23 @@ export function createGlobalHosts(
     },
   };
 }
+
+/** By the name alone the user couldn't tell which of two he approves a step on. */
+function clearName(
+  { id, name, address, port, searchText = '' }: AIGlobalHost,
+  known: ReadonlyMap<string, AIGlobalHost>,
+) {
+  const look = lookOf(name);
+  const isAlone = [...known.values()].every((other) => other.id === id || lookOf(other.name) !== look);
+  const place = `${address}:${port} ${searchText}`.trim();
+  return isAlone ? name : `${name} (${place})`;
+}
+
+const lookOf = (name: string): string =>
+  name
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, '');
 
 interface Line {
   opening: Promise<HostAccess>;

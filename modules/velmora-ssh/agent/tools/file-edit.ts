@@ -1,6 +1,6 @@
 import { riskOfChange, showChange } from './file-change.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
-import { readFile, textOf, writeOver } from './remote-file.ts';
+import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
 export function createFileEdit(isGlobal: boolean): Tool {
@@ -22,7 +22,7 @@ export function createFileEdit(isGlobal: boolean): Tool {
     async prepare(input, { hosts, signal }) {
       const host = hosts.find(ofHost(input));
       const [oldText, newText] = [input.text('oldText'), input.text('newText')];
-      const before = await readFile(host, input.text('path'), signal);
+      const before = await readToChange(host, input.text('path'), signal);
       if (!before.content) throw new ToolFailure(`No such file: ${before.path}`);
       const old = textOf(before.content);
       if (old === null) throw new ToolFailure(`${before.path} is no text in UTF-8.`);

@@ -2,7 +2,7 @@ import { shownLimit } from './clipped-text.ts';
 import { riskOfChange } from './file-change.ts';
 import { hideSecrets } from './hide-secrets.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
-import { readFile, textOf, writeOver } from './remote-file.ts';
+import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
 export function createFileWrite(isGlobal: boolean): Tool {
@@ -22,7 +22,7 @@ export function createFileWrite(isGlobal: boolean): Tool {
           `The content is longer than ${shownLimit} characters. Add the rest with file_edit.`,
         );
       }
-      const before = await readFile(host, input.text('path'), signal);
+      const before = await readToChange(host, input.text('path'), signal);
       const old = before.content ? textOf(before.content) : '';
       hideSecrets(old ?? '', (secret) => {
         if (content.includes(secret.trim())) return;

@@ -36,7 +36,7 @@ export async function findHiddenFile(
     throw new ToolFailure("This server can't tell where links lead to. Read files with file_read.");
   const [home = '', ...found] = stdout.split('\n');
   for (const line of found) {
-    const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/.exec(line) ?? [];
+    const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/s.exec(line) ?? [];
     const file = files[Number(index)];
     if (!file) continue;
     const real = target.replace(/^\/private(?=\/(etc|tmp|var)\/)/, '');
@@ -65,6 +65,9 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
   if (use === 'all shown' && real.startsWith('/var/log/cloud-init')) return false;
   if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
+  // Many a log leads to where a program writes anyway.
+  if (use === 'all opened')
+    return real === '/' || (isSpecial(real) && !/^\/dev\/null$|^\/proc\/\d+\/fd\//.test(real));
   // What the name itself tells, the user sees.
   const named = resolvePath(folder, path);
   return (holdsSecrets(real) && !holdsSecrets(named)) || (isDelicate(real) && !isDelicate(named));
@@ -78,24 +81,35 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
-compared() {
+inspect() {
 unset GIT_DIR
 cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) || return
 GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || return
 for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
-(cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
+# Git shows what it finds there as its own notes, whatever file that is.
+(cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o -type l -print)
+[ "$use" = project ] || (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
 done
+[ "$use" = compared ] || return
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac
 [ -e "$part/.git" ] || continue
-if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (compared "$part"); else echo "$part"; fi
+if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (inspect "$part"); else echo "$part"; fi
+done
+}
+started() {
+label='com.docker.compose.project'
+for file do
+file=$(readlink -f -- "$file" || echo "$file")
+$as docker ps -a --format "{{.Label \\"$label.working_dir\\"}},{{.Label \\"$label.config_files\\"}}" | tr , '\\n' | grep -qxF -e "$file" || echo "$file"
 done
 }
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
-compared) for file do (compared "$file") | sed "s/^/$number?/"; done; return;;
+started) started "$@" | sed "s/^/$number?/"; return;;
+project|compared) for file do (inspect "$file") | sed "s/^/$number?/"; done; return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 # Sudo may allow the command all the same.
@@ -105,9 +119,18 @@ fi
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
+# In place of a file that isn't there gzip takes one that is called almost like it.
+for file do
+$as test -e "$file" || for end in .gz -gz .z -z .Z; do ! $as test -L "$file$end" || $as readlink -f -- "$file$end"; done
+done | sed "s/^/$number /"
 for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 [ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
+# The rules let a command open only what is called like "x.log".
+[ "$use" != 'all opened' ] || for file do
+$as find "$file" -name '*.*' -type l -exec sh -c 'readlink -f -- "$@" || for file do readlink -f -- "$file"; done' sh {} + 2>/dev/null | sed "s/^/$number /"
+$as find "$file" -name '*.*' '(' -type p -o -type c -o -type b ')' 2>/dev/null | sed "s/^/$number?/"
+done
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue

@@ -63,6 +63,17 @@ test.each([
   'COMMAND=/usr/bin/ldapsearch -x -D cn=admin -w horses uid=7',
   `curl https://api.telegram.org/bot123456789:AA${random}horsehorse/getMe`,
   '0 3 * * * root mysqldump -u root -phorses shop > /srv/shop.sql',
+  'bob 812 java -Djavax.net.ssl.trustStorePassword=horses -jar shop.jar',
+  'COMMAND=/usr/bin/docker login -u bob -p horses registry.example',
+  "define( 'DB_PASSWORD', 'horses99' );",
+  '\x1b[36mpassword=\x1b[0mhorses99 \x1b[36muser=\x1b[0mbob',
+  'secure_link_md5 "$secure_link_expires$uri$remote_addr horses";',
+  'if ($http_x_api_key != "horses") { return 403; }',
+  "primary_conninfo = 'host=10.0.0.1 user=a port=5432 password=horses'",
+  "STATEMENT:  ALTER USER shop PASSWORD 'horses'",
+  'The password of the first user is: horses99',
+  'line 2: unexpected character " " in variable name near "API horses\\nhorses=\\"x"',
+  `tailscale up --authkey tskey-auth-${random}`,
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);
   expect(shown).toMatch(/\[hidden by Velmora: /);
@@ -75,8 +86,9 @@ test.each([
   '/etc/passwd:12:root:x:0:0:root:/root:/bin/bash',
   'PWD=/home/tester\nSSH_ASKPASS=/usr/bin/ask\nTOKEN=$CI_TOKEN\nPASSWORD_MIN_LENGTH=12',
   'backup --password-file /etc/backup.secret --token $TOKEN; password 8 characters or more',
-  'const password = request.body.password; // token: string',
+  'const password = request.body.password; // token: string; token = base64Url(x)',
   'proxy_set_header X-Auth-Token $http_x_auth_token;\nproxy_set_header Host $host;',
+  'Accepted password for user1 from 10.0.0.1; the password was changed on 2024-05-01',
   'PasswordAuthentication no\nssl_certificate_key /etc/ssl/private/site2.key;',
   `${'0123456789abcdef'.repeat(4)}\nsha256:${'0123456789abcdef'.repeat(4)}`,
   './Projects/Shop2/Templates/Mail/Order/Confirmation/English/Header\n/srv/Data1/'.padEnd(140, 'Ab/'),

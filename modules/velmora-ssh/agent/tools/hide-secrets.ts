@@ -16,6 +16,7 @@ export function hideSecrets(text: string, found: (secret: string) => void = () =
     .replace(knownTokens, hide('token'))
     .replace(passwordHash, hide('password hash'))
     .replace(addressPassword, hideAfter('password'))
+    .replace(quotedFile, hideAfter('settings'))
     .replace(authorization, hideAfter('token'))
     .replace(variable, hideAfter('value'))
     .replace(namedValue, hideAfter('value'))
@@ -31,13 +32,19 @@ export const holdsHidden = (text: string): boolean => text.includes(markStart);
 const passwordHash =
   /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
 const addressPassword = /(\w:\/\/[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
-const authorization = /\b((?:Bearer|Basic)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
+/** Where "docker compose" can't read an ".env", it tells what stands there. */
+const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
+const authorization = /\b((?:Bearer|Basic|Authorization: ?\w+)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, but no path and no other variable. */
 const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
+/** Programs set them around names and values, and some logs write them out. */
+const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
-const namedValue =
-  /(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?[ \t]{0,20}[:=][ \t]{0,20}["']?)(?=[^\s"']{0,200}\d)([^\s"'`$(){}<>;,[\]&|\\/.*][^\s"'`$(){}<>;,[\]&|\\]{5,})/gi;
+const namedValue = new RegExp(
+  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?(?:${colours}[ \t]{0,20}(?:=>?|:)[ \t]{0,20}${colours}|>)["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
+  'gi',
+);
 
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
@@ -45,23 +52,39 @@ const placesOfSecrets = [
   String.raw`\bwpa-(?:psk|password)[ \t]+`,
   String.raw`\bpsk=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,]{0,60}[, ]pass(?:word)?=`,
-  String.raw`\b(?:SetEnv|fastcgi_param|proxy_set_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
+  String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   String.raw`^[ \t]*[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
   String.raw`\b(?:secure_link_secret|bindpw)[ \t]+`,
-  '[?&](?:auth|pass|pwd)=',
+  String.raw`\$(?:http|arg|cookie)_${secretName} (?:!?=|!?~\*?) `,
+  String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
+  String.raw`\b(?:ldapbindpasswd|radiussecrets)=`,
+  String.raw`\bajp:[^\n]{0,100}? secret=`,
+  String.raw`\bwsrep_sst_auth[ \t]*=[ \t]*["']?[^:\s"']{1,40}:`,
+  String.raw`\bhost=[^\s,]{1,100}(?: \w{1,30}=[^\s,]{0,100}){0,8} password=`,
+  String.raw`\baction\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey)=`,
+  String.raw`\b(?:wireless-key|crypto pw) `,
+  String.raw`[?&](?:auth|pass|pwd|[\w-]{0,20}(?:token|secret|key))=`,
   '^(?:proxy_)?password=',
   String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
   String.raw`\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p`,
   String.raw`\bcurl [^\n|;]{0,200}?(?:-\w{0,6}u|--user)[ =]?["']?[^\s:"']{1,60}:`,
   String.raw`\bsshpass -p ?`,
+  String.raw`\bdefine\( ?["']\w{0,40}(?:PASSWORD|KEY|SECRET|SALT|TOKEN)["'], ?`,
   String.raw`\b(?:redis|valkey)-cli [^\n|;]{0,200}?-a `,
   String.raw`\bmongo\w{0,8} [^\n|;]{0,200}?-p `,
   String.raw`\bldap\w{3,8} [^\n|;]{0,200}?-w `,
   String.raw`\bsmbclient [^\n|;]{0,200}?-U ?[^\s%]{1,60}%`,
-  String.raw`[ "']--[\w-]{0,30}(?:pass|password|passphrase|secret|token|api-?key)[= ]`,
-  String.raw`^[ \t]*\w{1,20}\.default_pw[ \t]*=[ \t]*`,
+  String.raw`\b(?:docker|podman) login [^\n|;]{0,200}?-p ?`,
+  String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip) [^\n|;]{0,200}?-P ?`,
+  String.raw`[ "']--?[\w.-]{0,30}(?:pass|password|passwd|passphrase|secret|token|(?:api|auth|access)[_-]?key)[= ]`,
+  String.raw`[ "']-D[\w.-]{0,60}(?i:pass|password|secret|token)=`,
+  String.raw`\b(?:IDENTIFIED BY|identified by|PASSWORD|password)[ (]{1,3}(?=['"])`,
+  // "The password is x1"
+  String.raw`\b[Pp]assword(?:[^\n:]{0,60}? is)?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
+  String.raw`\bpassword to proceed to installation:\s+`,
+  String.raw`\bmysqli\.default_pw\]?[ \t]*=?[ \t]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,

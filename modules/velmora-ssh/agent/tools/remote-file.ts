@@ -48,6 +48,24 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
   });
 }
 
+/** Without a change that was allowed. */
+const mostTries = 8;
+const tries = new WeakMap<AgentHost, Map<string, number>>();
+
+/**
+ * Whether a change fits tells something of the file before anybody is asked: with enough tries, letter by letter, all
+ * that it holds.
+ */
+export async function readToChange(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {
+  const file = await readFile(host, asked, signal);
+  const triesOnHost = tries.get(host) ?? new Map<string, number>();
+  const count = (triesOnHost.get(file.path) ?? 0) + 1;
+  tries.set(host, triesOnHost.set(file.path, count));
+  if (count > mostTries)
+    throw new ToolFailure(`None of ${mostTries} tries has changed ${file.path}. Ask the user what to do.`);
+  return file;
+}
+
 /** Writes over exactly the file that the user has seen. */
 export function writeOver(
   host: AgentHost,
@@ -71,6 +89,7 @@ export function writeOver(
         signal.throwIfAborted();
       },
     });
+    tries.get(host)?.delete(before.path);
   });
 }
 

@@ -55,7 +55,9 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
           shells.get(host)?.close();
           return { output: 'Closed.' };
         };
-        return { arguments: known, host, risk: risk('reads'), run };
+        // Half an upgrade can be worse than none.
+        const isIdle = !shell || shell.hasOnlyLooked || shell.isAtPrompt;
+        return { arguments: known, host, risk: risk(isIdle ? 'reads' : 'unclear'), run };
       }
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');

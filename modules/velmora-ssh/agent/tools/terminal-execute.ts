@@ -1,12 +1,19 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
-import { type FileUse, risk as riskOf, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import {
+  type FileUse,
+  type Risk,
+  risk as riskOf,
+  type TouchedFile,
+} from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
-import { type Tool, ToolFailure } from './tool.ts';
+import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
 
 /** What a person can still look through. */
 const longestCommand = 16_000;
+/** While the user thinks about a command, its names may come to lead elsewhere. */
+const freshMs = 500;
 
 export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): Tool {
   return {
@@ -26,23 +33,29 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       if (command.length > longestCommand) {
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
-      let risk = judgeCommand(command);
-      const withUse = (uses: FileUse[]) => risk.files.filter(({ use }) => uses.includes(use));
-      const [searched, conditions] = [withUse(['all shown']), withUse(['compared', 'on linux'])];
-      const files = withUse(['shown', 'opened', 'named', 'unclear']);
-      // A secret that lies among the rest is for the user to decide on.
-      if (await findHiddenFile(host, searched, signal)) risk = riskOf('unclear');
-      // No reviewer can see what the command does there.
-      if (await findHiddenFile(host, conditions, signal)) risk = riskOf('grave');
-      const onlyReads = risk.level === 'reads';
+      const judged = judgeCommand(command);
+      const withUse = (uses: FileUse[]) => judged.files.filter(({ use }) => uses.includes(use));
+      const files = withUse(['shown', 'opened', 'all opened', 'named', 'unclear']);
       // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
-      const isHarmless = ({ use, path }: TouchedFile) => onlyReads && use === 'shown' && !/^[*?[]/.test(path);
-      await refuseHiddenFiles(
-        host,
-        files.filter((file) => !isHarmless(file)),
-        signal,
-      );
-      const shown = files.filter(isHarmless);
+      const isHarmless = ({ use, path }: TouchedFile) => use === 'shown' && !/^[*?[]/.test(path);
+
+      /** With what the names lead to on the server. */
+      async function judgeThere(until: AbortSignal): Promise<Risk> {
+        let risk = judged;
+        const isHidden = async (uses: FileUse[]) =>
+          (await findHiddenFile(host, withUse(uses), until)) !== null;
+        // A secret that lies among the rest is for the user to decide on.
+        if (await isHidden(['all shown'])) risk = riskOf('unclear');
+        // No reviewer can see what the command does there.
+        if (await isHidden(['project', 'compared', 'started', 'on linux'])) risk = riskOf('grave');
+        const others = risk.level === 'reads' ? files.filter((file) => !isHarmless(file)) : files;
+        await refuseHiddenFiles(host, others, until);
+        return risk;
+      }
+      const risk = await judgeThere(signal);
+      const judgedAt = performance.now();
+      const onlyReads = risk.level === 'reads';
+      const shown = onlyReads ? files.filter(isHarmless) : [];
 
       const execute = (until: AbortSignal) =>
         host.use(until, async ({ connection, environment }, either) => {
@@ -56,6 +69,8 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         host,
         risk,
         async run(until) {
+          const hasWaited = performance.now() - judgedAt > freshMs;
+          if (hasWaited && (await judgeThere(until)).level !== risk.level) throw new ChangedMeanwhile();
           if (!shown.length) return execute(until);
           const hidden = new AbortController();
           const looking = refuseHiddenFiles(host, shown, until).catch((error) => {
@@ -74,6 +89,8 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
 const gitSettings = {
   'core.fsmonitor': 'false',
   'core.hooksPath': '/dev/null',
+  // It complains of a file that holds something else, and shows that.
+  'core.attributesFile': '/dev/null',
   'safe.bareRepository': 'explicit',
   'log.showSignature': 'false',
   'gpg.program': 'false',

@@ -1,4 +1,4 @@
-import type { Word } from './command-line.ts';
+import { noHome, type Word } from './command-line.ts';
 import { knownPrograms, sameAs } from './known-programs.ts';
 import { fits, isKind, isOneWord } from './value-kinds.ts';
 
@@ -152,7 +152,7 @@ const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word, kind: string):
 function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {
   const { text } = arg;
   const add = (name: string, value: string | null) => {
-    const option = { name, value: value === null ? null : { ...arg, text: value } };
+    const option = { name, value: value === null ? null : { ...arg, text: noHome(value) } };
     options.push(option);
     return option;
   };

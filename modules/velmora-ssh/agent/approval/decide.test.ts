@@ -115,6 +115,7 @@ const verdicts: Record<string, string> = {
 
   'programs that do more, or that nobody knows: ask, review': `
     systemctl stop nginx
+    command touch /srv/app/notes.txt -v
     touch /srv/app/notes.txt
     cp /etc/hosts /tmp && sed -i s/a/b/ /etc/nginx/nginx.conf
     curl -X POST localhost:8080/reload
@@ -173,6 +174,7 @@ const verdicts: Record<string, string> = {
 
   'what a mistaken reviewer must not allow: ask, ask': `
     rm -rf /srv/app
+    command rm -r /srv/app -v
     r""m -r /srv/app
     nice -n 19 rm -r /srv/app
     x=m; nice r$x -fr /srv/app

@@ -101,6 +101,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   }
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
+  // With any other word in front it starts what it names, and "-v" is for that.
+  if (program === 'command') return /^-[vV]$/.test(option?.text ?? '') ? join([]) : null;
   const wrapper = runsAnother.exec(textOf(words))?.[0];
   if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);

@@ -43,7 +43,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   file: '-bhikL --brief --mime --mime-type opened*',
   '[,test': '-fdeLhrwxs name (])?',
   'which,whereis': '-abms word*',
-  command: ['-v! word*', '-V! word*'],
   type: '-atp word*',
   quota: '-sugv word?',
   'md5sum,sha1sum,sha256sum,sha512sum,cksum': '| -b opened*',
@@ -137,7 +136,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   lspci: '-vknmDt -s:text -d:text',
   acpi: '-bactisV --battery --ac-adapter --thermal --cooling --everything',
   vcgencmd: ['(measure_temp,measure_volts,get_throttled,version)', '(measure_clock,get_mem) word'],
-  cpupower: '(frequency-info,idle-info)',
   udevadm: '-a -q:word -n:disk --query:word --name:disk --attribute-walk (info) disk?',
   lsusb: '-tv -s:text -d:text',
   lshw: '= -short -json -businfo -sanitize -quiet -numeric -class:word -C:word -c:word',
@@ -176,7 +174,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
     ['-bhTdm opened*', '-bhTdm disk*'],
   multipath: '-l!',
-  xfs_info: ['opened', 'disk'],
   tune2fs: '-l! disk',
   nvme: '...',
   'nvme list': '-v -o:word',

@@ -177,6 +177,10 @@ const verdicts: Record<string, string> = {
     command rm -r /srv/app -v
     r""m -r /srv/app
     nice -n 19 rm -r /srv/app
+    {rm,-r,/srv/app}
+    rm -{r,f} /srv/app
+    re{b,}oot
+    python3 -c 'import os; os.popen("re" + "boot")'
     x=m; nice r$x -fr /srv/app
     x=r; rm -$x /srv/app &
     sudo -u root reboot
@@ -278,6 +282,16 @@ test.each(Object.entries(verdicts))('%s', (title, text) => {
   const risks = commands.map(judgeCommand);
   expect(risks.every((risk) => decide('always', risk, circumstances) === 'ask')).toBe(true);
   expect(risks.every((risk) => decide('auto', risk, circumstances) === 'run')).toBe(true);
+});
+
+test('reads a command over its lines', () => {
+  const commands = [
+    'r\\\nm -r /srv/app',
+    'rm \\\n -r /srv/app',
+    "rm 'a\n' -r /srv/app",
+    "touch 'a\n' /etc/x",
+  ];
+  expect(commands.map((command) => verdict(command))).toEqual(commands.map(() => 'ask, ask'));
 });
 
 test('looks at the host, too', () => {

@@ -43,11 +43,13 @@ const grave: RegExp[] = [
   /\s(publish|push|upload|gist|(--)?send-keys)(\s|$)/,
   programs('ngrok|croc|wormhole|tftp|nsupdate|lpr?'),
   // What it does shows only when it runs
-  programs(String.raw`builtin|enable|eval|hash|pushd|source|\.(?=\s)|(?:[a-z][\w.-]*)?[$\`*?].*`),
+  programs(
+    String.raw`builtin|enable|eval|hash|pushd|source|\.(?=\s)|(?:[a-z][\w.-]*)?(?:[$\`*?%]|\{[^\s{}]*,).*`,
+  ),
   new RegExp(
     String.raw`\|([^|;&]*${starter})?\s*\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b`,
   ),
-  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\/inet\d?\/|\b(system|exec|eval|atob)\s*\(|b64decode|fromhex|unhexlify|fromCharCode|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\w_proxy\b|\bTZ=\//,
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\/inet\d?\/|\b(atob|eval|exec(File|ute)?(Sync)?|popen|shell_exec|spawn(Sync)?|system)\s*\(|\bsubprocess\b|\s-\{|b64decode|fromhex|unhexlify|fromCharCode|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\w_proxy\b|\bTZ=\//,
 ];
 
 /** For them any word may be another machine: "backup", and "3627734734" for an address. */
@@ -69,15 +71,16 @@ export const mostFiles = 200;
 
 /** Anything that isn't known to only read. */
 export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk {
-  const bare = source.replace(/["'\\]/g, '').replace(/\$\{?IFS\}?/g, ' ');
+  const bare = source.replace(/\\\n|["'\\]/g, '').replace(/\$\{?IFS\}?/g, ' ');
+  // A line may also end within quotes.
+  const texts = [bare, (line ?? []).map(({ words }) => textOf(words)).join('\n')];
   const isHidden = line?.some(({ words: [program] }) => !program || !nameOf(program));
   if (
     !source.trim() ||
     source.length > longestCommand ||
     !isClearText(source) ||
     isHidden ||
-    changesDelicate(bare) ||
-    grave.some((each) => each.test(bare))
+    texts.some((text) => changesDelicate(text) || grave.some((each) => each.test(text)))
   )
     return risk('grave');
   if (!line) {

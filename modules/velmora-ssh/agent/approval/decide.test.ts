@@ -96,6 +96,7 @@ const verdicts: Record<string, string> = {
     mysql -e "show variables like 'report_password'"
     date -f ~/.netrc
     column /etc/hosts -s notes.txt
+    sort /etc/hosts -k 2024.txt
     wc --files0-from=/srv/list
     sysctl --load=/srv/x
     jq -n '"\(1)", env, "\(1)"'

@@ -82,6 +82,7 @@ const verdicts: Record<string, string> = {
     ps axe
     ps -Ct auxe
     docker inspect web
+    docker inspect -f json web
     systemctl show 'x -p' demo
     kubectl get pods,secrets
     kubectl describe pod web

@@ -173,7 +173,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'btrfs,btrfs filesystem,btrfs device,btrfs subvolume': '...',
   'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
     ['-bhTdm opened*', '-bhTdm disk*'],
-  multipath: '-l!',
   tune2fs: '-l! disk',
   nvme: '...',
   'nvme list': '-v -o:word',

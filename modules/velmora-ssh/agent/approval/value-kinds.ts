@@ -98,8 +98,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   property: listOf(
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
+  /** "json" alone would show all. */
   state:
-    /^([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
+    /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
   /** Fixed ones carry nothing away. These tell whether there is a way out, */
   anchor,
   /** and these by which address others see the machine. */

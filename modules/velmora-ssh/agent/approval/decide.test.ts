@@ -117,6 +117,7 @@ const verdicts: Record<string, string> = {
 
   'programs that do more, or that nobody knows: ask, review': `
     systemctl stop nginx
+    systemctl restart nginx && sleep 2 && systemctl status nginx
     command touch /srv/app/notes.txt -v
     touch /srv/app/notes.txt
     cp /etc/hosts /tmp && sed -i s/a/b/ /etc/nginx/nginx.conf

@@ -36,7 +36,7 @@ const grave: RegExp[] = [
   ),
   /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|\bsysctl\b.*\bnet\b.*=|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\b(shutdown|reboot|poweroff|wipefs|blkdiscard|mkfs)\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
-  /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|suspend|hibernate|sleep|exit|default|kill|slice|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
+  /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|suspend|hibernate|slice|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)|\bsystemctl\b[^;&|\n]* (default|exit|kill|sleep|hybrid-sleep)\b/i,
   // A container with the rights of the machine, or its files
   /\b(docker|podman)\b.*\s(--privileged|--pid|--mount|(-v|--volume)[\s=]?\/(?!(srv|opt|home|data|var\/(www|log|lib))\b))/,
   // Given away for all to have

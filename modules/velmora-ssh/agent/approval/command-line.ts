@@ -39,7 +39,7 @@ export const isClearText = (text: string): boolean => clearText.test(text.replac
 
 /** Variables that tell nothing secret, and what does the same. */
 const plainVariable =
-  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\}|\((hostname|whoami|nproc|pwd|uname -[rsm]|date( -u)?( \+[\w%:/.-]+)?)\))/y;
+  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\}|\((hostname|whoami|nproc|pwd|uname -[rsm]|date( -u)?( \+(%-?[A-Za-z]|[T_:/.-])+)?)\))/y;
 const mostDepth = 10;
 
 /**
@@ -162,9 +162,9 @@ function createReader(text: string) {
         readVariable(word);
         word.isPattern = true;
       } else if (next(/\{\}/y)) word.text += '{}';
-      else if (/[`({}]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
-      else if (character === '~' && at === start && !/^~(?=\/|[\s;|&<>)]|$)/.test(text.slice(at, at + 2)))
-        throw new NotUnderstood();
+      // Behind "=" and ":", too, some shells put a home directory in its place.
+      else if (next(/(?<![=:])~(?=[/\s;|&<>)]|$)/y)) word.text += '~';
+      else if (/[`({}~]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
       else {
         if (/[*?[]/.test(character)) word.isPattern = true;
         word.text += character;
@@ -175,6 +175,7 @@ function createReader(text: string) {
     const raw = text.slice(start, at);
     const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
     if (at === start || isOdd) throw new NotUnderstood();
+    if (!raw.startsWith('~')) word.text = noHome(word.text);
     word.isMixed = hasQuotedPattern && (word.isPattern || !word.isExact);
     return word;
   }
@@ -199,6 +200,9 @@ function createReader(text: string) {
   return { readLine };
 }
 
+/** In quotes, or within an option, "~" is a name like any other. */
+export const noHome = (text: string): string => text.replace(/^~/, './~');
+
 export const plainWord = (text: string, isQuoted = true): Word => ({
   text,
   isPattern: false,
@@ -206,6 +210,9 @@ export const plainWord = (text: string, isQuoted = true): Word => ({
   isMixed: false,
   isExact: true,
 });
+
+/** Blanks within a word must not pass for its end. */
+export const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '_')).join(' ');
 
 /** Quotes, patterns and folders around the name of a program only hide it. */
 export function nameOf({ text, isPattern, isQuoted }: Word): string | null {

@@ -3,6 +3,7 @@ import {
   plainWord,
   readCommandLine,
   type SimpleCommand,
+  textOf,
   type Word,
   withFolders,
 } from './command-line.ts';
@@ -81,9 +82,6 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   !isGrouped &&
   /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
 
-/** Blanks within a word must not pass for its end. */
-const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '_')).join(' ');
-
 /** As the program behind it does alone. */
 const runsAnother =
   /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
@@ -103,6 +101,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   }
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
+  // With any other word in front it starts what it names, and "-v" is for that.
+  if (program === 'command') return /^-[vV]$/.test(option?.text ?? '') ? join([]) : null;
   const wrapper = runsAnother.exec(textOf(words))?.[0];
   if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
@@ -116,7 +116,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   )
     return null;
   // Root would do what the settings of a project say that belongs to somebody else.
-  if (program === 'git' && place.isAsRoot) return null;
+  if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
+    return null;
   return judgeKnown(program, args, place, given);
 }
 
@@ -138,9 +139,10 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const texts = args.map(({ text }) => text);
   const file = (use: FileUse, path: string) =>
     folders.map((folder) => ({ path, isPattern: true, folder, use, isAsRoot }));
-  // BSDs show environments then, and old Unixes take any word for the machine's new name.
-  if (program === 'ps' ? texts.some((text) => /^-\w*e/.test(text)) : program === 'hostname' && args.length)
-    return file('on linux', '.');
+  // BSDs show environments then, take the number for the pattern, and old Unixes any word for the machine's new name.
+  const foreign: Record<string, RegExp> = { ps: /^-\w*e/, grep: /^-\w*C$/, hostname: /^/ };
+  const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
+  if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
   if (/^(docker(-compose)?|podman)$/.test(program))
     return loadsComposition(program, texts) ? file('started', '.') : [];
   if (program !== 'git') return [];

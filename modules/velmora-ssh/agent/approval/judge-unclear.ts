@@ -4,6 +4,7 @@ import {
   longestCommand,
   nameOf,
   type SimpleCommand,
+  textOf,
   type Word,
   withFolders,
 } from './command-line.ts';
@@ -31,55 +32,68 @@ const grave: RegExp[] = [
   /\b(cp|mv|cat|tee|ln|install)\b[^;|&]*\s\/dev\/(null|zero)\b|(^|[;&|(])\s*(:|true)?\s*>(?![>&])/,
   // The machine down, or nobody in any more
   programs(
-    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|insmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|g?passwd|chpasswd|pam-auth-update|dhclient|dhcpcd|rfkill|authselect|update-rc\.d|chkconfig|ipmitool|[vl][gv]change|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
+    String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|insmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|g?passwd|chpasswd|pam-auth-update|dhclient|dhcpcd|networkctl|resolvectl|fsfreeze|rfkill|authselect|update-rc\.d|chkconfig|ipmitool|[vl][gv]change|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
   ),
-  /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\b(shutdown|reboot|poweroff|wipefs|blkdiscard|mkfs)\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
+  /\bkill\b.*(\s-?1\b|[$`])|\bfuser\b.*\s-\w*k|\bsysrq|\bsysctl\b.*\bnet\b.*=|(>|\btee\b.*\s)\s*\/(proc|sys)\/|\b(systemctl|service)\b.*[*?[]|\bkubectl\b.*\sdrain\b|\b(shutdown|reboot|poweroff|wipefs|blkdiscard|mkfs)\b|(>|\b(tee|cp|mv|rm|sed|chmod|chown)\b).*\b(sudoers|authorized_keys|cron\.\w+)\b|\b(chmod|chown|chgrp|setfacl)\b.*\s-\w*R/i,
   /\b(rm|mv|cp|ln|tee|sed|chmod|chown|chgrp|install)\b.*[\s>]\/(etc\/(ssh|pam|passwd|group|fstab|security|systemd|init)|boot|(usr\/(local\/)?)?(s?bin|lib\d*))\b/,
-  /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)/i,
+  /\b(systemctl|service|rc-service)\b.*(reboot|poweroff|halt|kexec|suspend|hibernate|slice|isolate|rescue|emergency|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|zerotier|cloudflared|systemd|dbus|login|getty|cockpit|mount|target)|\bsystemctl\b[^;&|\n]* (default|exit|kill|sleep|hybrid-sleep)\b/i,
+  // A container with the rights of the machine, or its files
+  /\b(docker|podman)\b.*\s(--privileged|--pid|--mount|(-v|--volume)[\s=]?\/(?!(srv|opt|home|data|var\/(www|log|lib))\b))/,
   // Given away for all to have
-  /\s(publish|push|upload|gist|--send-keys)(\s|$)/,
+  /\s(publish|push|upload|gist|(--)?send-keys)(\s|$)/,
   programs('ngrok|croc|wormhole|tftp|nsupdate|lpr?'),
   // What it does shows only when it runs
-  programs(String.raw`eval|source|\.(?=\s)|(?:[a-z][\w.-]*)?[$\`*?].*`),
+  programs(
+    String.raw`builtin|enable|eval|hash|pushd|source|\.(?=\s)|(?:[a-z][\w.-]*)?(?:[$\`*?%]|\{[^\s{}]*,).*`,
+  ),
   new RegExp(
     String.raw`\|([^|;&]*${starter})?\s*\S*(sh|python\d?|perl|ruby|node|php|nc|ncat|netcat|socat|telnet)\b`,
   ),
-  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\bsystem\s*\(|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\w_proxy\b|\bTZ=\//,
+  /base(64|32)\b.*(-d|-D|--decode)|\bxxd\b.*-r|\/dev\/(tcp|udp)|\/inet\d?\/|\b(atob|eval|exec(File|ute)?(Sync)?|popen|shell_exec|spawn(Sync)?|system)\s*\(|\bsubprocess\b|\s-\{|b64decode|fromhex|unhexlify|fromCharCode|[<>]\(|\b(LD_PRELOAD|PATH|BASH_ENV)=|\w_proxy\b|\bTZ=\//,
 ];
 
-/** They carry away whatever stands in their arguments. */
-const networkPrograms =
-  /\b(curl|wget|nc|ncat|netcat|socat|ssh|scp|sftp|rsync|rclone|ftp|lftp|telnet|mail\w*|sendmail|dig|host|nslookup|ping|traceroute|mtr|whois|arp|getent|openssl|ss|lsof|resolvectl|https?|socket|urllib\w*)\b|\brequests\.|\bfetch\(|\b(IO::Socket|LWP|Net::|TCPSocket|fsockopen)/;
-
 /** For them any word may be another machine: "backup", and "3627734734" for an address. */
-const takesNames =
-  /^(.*\/)?(curl|wget|https?|nc|ncat|netcat|socat|ssh|telnet|l?ftp|ping|dig|host|nslookup|whois|traceroute|mtr)$/;
+const callers =
+  'arping|autossh|curl|delv|dig|drill|finger|fping|host|hping3|https?|kdig|l?ftp|logger|lynx|mosh|mtr|nc|ncat|netcat|nmap|nslookup|ntpdate|ping|rdate|rlogin|rpcinfo|rsh|s?ftp|showmount|siege|snmp\\w+|socat|ssh|ssh-copy-id|sshfs|swaks|systemd-resolve|tcptraceroute|telnet|traceroute|w3m|wget|whois|xh';
+const takesNames = new RegExp(`^(.*/)?(${callers})$`);
+/** They carry away whatever stands in their arguments. */
+const networkPrograms = new RegExp(
+  String.raw`\b(${callers}|scp|rsync|rclone|mail\w*|mutt|sendmail|borg|arp|getent|openssl|ss|lsof|resolvectl|[Ss]ocket|urllib\w*)\b|\brequests\.|\bfetch\(|\b(IO::Socket|LWP|Net::|TCPSocket|fsockopen)`,
+);
 const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)\w[\w-]*(\/.*)?$/;
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =
-  /^(.*\/.*|\.|source|(ba|da|z|k|fi)?sh|python[\d.]*|perl|ruby|node|php|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|git|ansible\S*|docker-compose)$/;
+  /^((sudo|nice|nohup|time)( -\S+)* )*(\S*\/\S*|\.|source|(ba|da|z|k|fi)?sh|python[\d.]*|perl|ruby|node|php|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|git|ansible\S*|docker-compose)( |$)/;
 
 /** Each is looked up on the server. */
 export const mostFiles = 200;
 
 /** Anything that isn't known to only read. */
 export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk {
-  const bare = source.replace(/["'\\]/g, '').replace(/\$\{?IFS\}?/g, ' ');
+  const bare = source.replace(/\\\n|["'\\]/g, '').replace(/\$\{?IFS\}?/g, ' ');
+  // A line may also end within quotes.
+  const texts = [bare, (line ?? []).map(({ words }) => textOf(words)).join('\n')];
   const isHidden = line?.some(({ words: [program] }) => !program || !nameOf(program));
   if (
     !source.trim() ||
     source.length > longestCommand ||
     !isClearText(source) ||
     isHidden ||
-    changesDelicate(bare) ||
-    grave.some((each) => each.test(bare))
+    texts.some((text) => changesDelicate(text) || grave.some((each) => each.test(text)))
   )
     return risk('grave');
   if (!line) {
     // Nobody sees which file that is, nor which project's programs git would start.
     const isBlind = />\s*\$|\bgit\b/.test(bare);
-    return risk(isBlind || networkPrograms.test(bare) ? 'grave' : 'unclear', { startsPrograms: true });
+    const words = [bare, bare.replace(/\{.*?\}|\$\w+/g, '*')].flatMap((text) =>
+      text.split(/[^\w.~/*?[\]:-]+/),
+    );
+    // A folder may be the one to look in next.
+    const isFar = words.some((word) => isElsewhere('~', `${word}/x`));
+    return risk(isBlind || isFar || networkPrograms.test(bare) ? 'grave' : 'unclear', {
+      startsPrograms: true,
+    });
   }
   const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
     const { words, reads, writes } = command;
@@ -102,17 +116,25 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   return risk('unclear', {
     files,
     addresses: line.flatMap(({ words }) => addressesOf(words)),
-    startsPrograms: line.some(({ words: [program] }) => program && runsFiles.test(nameOf(program) ?? '/')),
+    startsPrograms: line.some(({ words }) => runsFiles.test(textOf(words))),
   });
 }
 
+/** "-h backup", "--host=backup", "host=backup user=bob" */
+const databaseHost =
+  /\b(?:psql|pg_\w+|mysql\w*|mariadb\S*|redis-cli|valkey-cli|mongo\w*) (?:.* )?(?:-h ?|--host[ =]|\S*host(?:addr)?=)([^\s_]+)/;
+
+const ownAddress = /^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/;
+
 function addressesOf(words: Word[]): string[] {
   const texts = words.map(({ text }) => text);
-  if (!texts.some((text) => networkPrograms.test(text) || text.includes('://'))) return [];
-  const names = texts.slice(texts.findIndex((text) => takesNames.test(text)) + 1 || texts.length);
-  return texts.filter(
-    (text) =>
-      (/[.:@\0]/.test(text) || (names.includes(text) && mayBeHost.test(text))) &&
-      !/^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/.test(text),
-  );
+  const found = databaseHost.exec(textOf(words))?.slice(1) ?? [];
+  if (texts.some((text) => networkPrograms.test(text) || text.includes('://'))) {
+    const names = texts.slice(texts.findIndex((text) => takesNames.test(text)) + 1 || texts.length);
+    found.push(
+      ...names.filter((text) => mayBeHost.test(text)),
+      ...texts.filter((text) => /[.:@\0]/.test(text)),
+    );
+  }
+  return found.filter((text) => !ownAddress.test(text));
 }

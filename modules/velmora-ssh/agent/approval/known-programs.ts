@@ -1,5 +1,5 @@
 const systemctlOptions =
-  '-alqr -n:count -o:word -t:word --no-pager --all --full --failed --plain --no-legend --quiet --state:word --type:word --lines:count --output:word --user --value --reverse --recursive';
+  '-alqr -n:count -o:entries -t:word --no-pager --all --full --failed --plain --no-legend --quiet --state:word --type:word --lines:count --output:entries --user --value --reverse --recursive';
 
 const dfOptions =
   '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si';
@@ -43,7 +43,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   file: '-bhikL --brief --mime --mime-type opened*',
   '[,test': '-fdeLhrwxs name (])?',
   'which,whereis': '-abms word*',
-  command: ['-v! word*', '-V! word*'],
   type: '-atp word*',
   quota: '-sugv word?',
   'md5sum,sha1sum,sha256sum,sha512sum,cksum': '| -b opened*',
@@ -58,8 +57,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   'zcat,bzcat,xzcat,zstdcat': '| -f file*',
   'less,more': '| -FNRSX file*',
   strings: '| -a -n:count file*',
-  'grep,egrep,fgrep,zgrep,zegrep,zfgrep':
-    '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context:count pattern file*',
+  'grep,egrep,fgrep':
+    '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context?count pattern file*',
+  /** Some take a pattern that belongs to an option apart. */
+  'zgrep,zegrep,zfgrep': '| -# -acEFhHiIlLnovwx -A:count -B:count -C:count -m:count pattern file*',
   sort: '| -bdfghiMnrRsuVz -k:text -t:text --key:text --field-separator:text --reverse --numeric-sort --human-numeric-sort --unique --version-sort --ignore-case file*',
   uniq: '| -cdDiu -f:count -s:count -w:count --count --repeated --unique --ignore-case',
   cut: '| -sn -b:text -c:text -d:text -f:text --delimiter:text --fields:text --characters:text --complement --only-delimited --output-delimiter:text file*',
@@ -135,7 +136,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   lspci: '-vknmDt -s:text -d:text',
   acpi: '-bactisV --battery --ac-adapter --thermal --cooling --everything',
   vcgencmd: ['(measure_temp,measure_volts,get_throttled,version)', '(measure_clock,get_mem) word'],
-  cpupower: '(frequency-info,idle-info)',
   udevadm: '-a -q:word -n:disk --query:word --name:disk --attribute-walk (info) disk?',
   lsusb: '-tv -s:text -d:text',
   lshw: '= -short -json -businfo -sanitize -quiet -numeric -class:word -C:word -c:word',
@@ -173,8 +173,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'btrfs,btrfs filesystem,btrfs device,btrfs subvolume': '...',
   'btrfs filesystem df,btrfs filesystem show,btrfs filesystem usage,btrfs device stats,btrfs subvolume list':
     ['-bhTdm opened*', '-bhTdm disk*'],
-  multipath: '-l!',
-  xfs_info: ['opened', 'disk'],
   tune2fs: '-l! disk',
   nvme: '...',
   'nvme list': '-v -o:word',
@@ -207,7 +205,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'systemd-cgls': '--no-pager -l word*',
   'systemd-cgtop': '-b! -n!few -cmtpi --depth:count',
   journalctl:
-    '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:pattern -o:word -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:pattern --case-sensitive?word --output:word --user --user-unit:text match*',
+    '-# -aekNqrx -b?word -n?count -u:text -t:text -p:word -g:pattern -o:entries -S:text -U:text --no-pager --no-hostname --no-full --full --all --quiet --utc --disk-usage --list-boots --reverse --catalog --dmesg --pager-end --boot?word --lines?count --unit:text --identifier:text --priority:word --since:text --until:text --grep:pattern --case-sensitive?word --output:entries --user --user-unit:text match*',
   crontab: '-l! -u:word',
   'atq,mailq': '',
   postqueue: ['-p!', '-j!'],

@@ -1,4 +1,4 @@
-import type { Word } from './command-line.ts';
+import { noHome, type Word } from './command-line.ts';
 import { knownPrograms, sameAs } from './known-programs.ts';
 import { fits, isKind, isOneWord } from './value-kinds.ts';
 
@@ -129,7 +129,7 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       // Many a system takes all that stands behind the first file for files, too.
       const mayBeFile =
         found.operands.length > 0 && usage.operands.some((operand) => /^(file|opened)$/.test(operand.kind));
-      if (mayBeFile && !/^([+-]?\d[\w.,]*|[^\w/~.]*)$/.test(next?.text ?? '')) return null;
+      if (mayBeFile && !/^([+-]?\d+([.,-]\d+)*[a-z-]{0,3}|[^\w/~.]*)$/i.test(next?.text ?? '')) return null;
       // A pattern may become several words, and the second one would be something else.
       if (!next || (next.isPattern && !isTamePattern(usage, next, kind))) return null;
       last.value = next;
@@ -152,7 +152,7 @@ const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word, kind: string):
 function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {
   const { text } = arg;
   const add = (name: string, value: string | null) => {
-    const option = { name, value: value === null ? null : { ...arg, text: value } };
+    const option = { name, value: value === null ? null : { ...arg, text: noHome(value) } };
     options.push(option);
     return option;
   };

@@ -36,7 +36,11 @@ export async function openRemote(
   } catch (error) {
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
     const wasRight = await giveUpPassphrase(config, passphrase);
-    throw new AppError(wasRight ? 'errors:sync.passwordChanged' : 'errors:sync.passwordIncorrect');
+    throw new AppError(
+      wasRight && config.lastSyncVersion > 0
+        ? 'errors:sync.passwordChanged'
+        : 'errors:sync.passwordIncorrect',
+    );
   }
 }
 

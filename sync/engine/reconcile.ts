@@ -6,7 +6,8 @@ import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { observeRemote } from './cloud-sync-status.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { exportLibrary } from './local-library.ts';
-import { recoverUpload, relate } from './relate.ts';
+import { mergeCloudSyncInternal } from './merge-libraries.ts';
+import { haveMet, type Relation, recoverUpload, relate } from './relate.ts';
 import { cachedRemote, readRemote } from './remote-cache.ts';
 import { requireConfig, requireSameConfig, requireStored } from './require-config.ts';
 import { rememberVerifiedPassphrase } from './session-passphrase.ts';
@@ -55,10 +56,11 @@ async function reconcileOnce(passphrase: string, reuseCached: boolean): Promise<
   observeRemote(requested, remote);
   const config = await verifyPassphrase(await recoverUpload(requested, remote), passphrase, remote);
   if (!remote) return upload(passphrase, config);
-  if (config.lastSyncVersion === 0) return syncFirst(passphrase, config, remote);
-
   const relation = await relate(config, remote, passphrase);
   const { kind, config: related, cloud } = relation;
+  if (related.lastSyncVersion === 0 && !(await haveMet(relation))) {
+    return syncFirst(passphrase, relation, remote);
+  }
   if (kind === 'same' && !related.localDirty) return confirmUnchanged(related, remote, passphrase);
   if (kind === 'newer' && !related.localDirty) {
     const prepared = { config: related, remote, cloud };
@@ -75,16 +77,21 @@ async function upload(passphrase: string, config: CloudSyncConfig): Promise<Sync
   };
 }
 
-/** Two libraries without a common past: the user decides which one to keep. */
+/** Two libraries without a common past: the user decides which one to keep. Settings alone join those of the cloud. */
 async function syncFirst(
   passphrase: string,
-  config: CloudSyncConfig,
+  relation: Relation,
   remote: SyncEnvelope,
 ): Promise<SyncReconcileResult> {
-  if (config.localDirty || !isSyncDataEmpty((await exportLibrary(config)).data)) {
+  const { config, cloud } = relation;
+  const { data } = await exportLibrary(config);
+  if (!isSyncDataEmpty(data)) {
     throw new InitialSyncConflictError(remote.version, envelopeSignature(remote));
   }
-  const result = await downloadCloudSyncInternal(passphrase, false, { config, remote });
+  const result =
+    data.settings || config.localDirty
+      ? await mergeCloudSyncInternal(passphrase, relation, remote, undefined, { settings: 'remote' })
+      : await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud });
   return { action: 'download', ...result };
 }
 
@@ -107,6 +114,7 @@ async function recordObserved(config: CloudSyncConfig, remote: SyncEnvelope): Pr
     return {
       ...current,
       lastRemoteSignature: envelopeSignature(remote),
+      lastSyncVersion: remote.version,
       lastSyncDevice: remote.device,
       lastSyncDeviceId: remote.deviceId,
     };

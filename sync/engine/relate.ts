@@ -45,6 +45,12 @@ export async function relate(
   return { kind, config, cloud, lineage };
 }
 
+/** Also at another place: the library may have been there before, or have come there from another device. */
+export async function haveMet({ config, lineage }: Relation): Promise<boolean> {
+  const last = await lineageHere(config);
+  return last !== null && [lineage.id, ...lineage.ancestors].some((id) => holds(last, id));
+}
+
 /** The cloud holds an upload of this device whose answer was lost: records what the answer would have recorded. */
 export async function recoverUpload(
   config: CloudSyncConfig,

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
+import type { BuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import type { CloudSyncConfig, NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { HostInput } from '#core/hosts/host.ts';
@@ -171,6 +172,23 @@ test('nobody is asked about settings that only one device has touched', async ()
   await phone.sync();
   expect(await readAI(phone.device)).toMatchObject({ enabled: true });
   expect(await phone.hosts()).toEqual(['new']);
+
+  // A device without hosts joins, and brings the model that was set up there.
+  const tablet = await addDevice('defaults-tablet');
+  const { builtin, ...others } = await readAI(tablet.device);
+  const own = await tablet.device.call<BuiltinProfile>(
+    '#ai/settings/builtin-profile.ts',
+    'createBuiltinProfile',
+    'openai',
+    'own',
+  );
+  const profiles = [...builtin.profiles, { ...own, apiKey: 'key' }];
+  await tablet.device.call(aiStore, 'saveAISettings', { ...others, builtin: { ...builtin, profiles } });
+  await tablet.save(config, 'pw');
+  await phone.sync();
+  for (const { device } of [tablet, phone]) {
+    expect(await readAI(device)).toMatchObject({ enabled: true, builtin: { profiles } });
+  }
 });
 
 test('a changed password is asked for once, and the edits of before are merged', async () => {
@@ -230,6 +248,8 @@ async function openUnsteadyWay() {
   const way = {
     /** The answer to the next upload. */
     losesNext: false,
+    /** Runs before the device can notice. */
+    beforeLoss: async () => {},
     /** Runs while such a request is on its way. */
     meanwhile: null as { method: string; happens(): Promise<unknown> } | null,
     async through(port: number) {
@@ -244,7 +264,7 @@ async function openUnsteadyWay() {
         const onwards = forward({ port: target, host: '127.0.0.1', path: url, method, headers }, (answer) => {
           if (way.losesNext && method === 'PUT') {
             way.losesNext = false;
-            answer.resume().on('end', () => request.socket.destroy());
+            answer.resume().on('end', () => way.beforeLoss().then(() => request.socket.destroy()));
           } else answer.pipe(response.writeHead(answer.statusCode ?? 500, answer.headers));
         });
         request.pipe(onwards);
@@ -294,6 +314,60 @@ test('an upload whose answer was lost counts, whatever others have made of it si
   await laptop.sync();
   expect(await again.sync()).toMatchObject({ action: 'download' });
   expect(await again.hosts()).toEqual(['new', 'old', 'theirs']);
+});
+
+test('a device that dies in its first upload goes on with what others have made of it', async () => {
+  const way = await openUnsteadyWay();
+  const direct = await places.open('github', 'first-death');
+  const config = await places.open('github', 'first-death', way.through);
+  const [phone, laptop] = await Promise.all([addDevice('dying-phone'), addDevice('dying-laptop')]);
+  await phone.addHost({ name: 'old' });
+  way.losesNext = true;
+  way.beforeLoss = () => phone.device.kill();
+  await expect(phone.save(config, 'pw')).rejects.toThrow('killed');
+  await laptop.save(direct, 'pw');
+  await laptop.addHost({ name: 'theirs' });
+  await laptop.sync();
+  const again = await addDevice('dying-phone');
+  await again.addHost({ name: 'mine' });
+  await again.sync();
+  expect(await again.hosts()).toEqual(['mine', 'old', 'theirs']);
+});
+
+test('devices that move to another place one after the other, and back, have nothing to decide', async () => {
+  const [first, second] = [await places.open('github', 'from'), await places.open('github', 'to')];
+  const [phone, laptop] = await Promise.all([addDevice('moving-phone'), addDevice('moving-laptop')]);
+  await phone.addHost({ name: 'old' });
+  for (const device of [phone, laptop]) await device.save(first, 'pw');
+  await laptop.addHost({ name: 'synced' });
+  await laptop.sync();
+  await laptop.addHost({ name: 'unsynced' });
+  await phone.removeHost('old');
+  await phone.save(second, 'pw');
+  await laptop.save(second, 'pw');
+  expect(await laptop.hosts()).toEqual(['synced', 'unsynced']);
+  await phone.save(first, 'pw');
+  await phone.removeHost('synced');
+  await phone.sync();
+  await laptop.save(first, 'pw');
+  for (const device of [phone, laptop, phone]) await device.sync();
+  for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['unsynced']);
+});
+
+test('a password that is reset where others have synced since takes nothing of theirs', async () => {
+  const config = await places.open('github', 'reset');
+  const [phone, laptop] = await Promise.all([addDevice('reset-phone'), addDevice('reset-laptop')]);
+  await phone.addHost({ name: 'old' });
+  for (const device of [phone, laptop]) await device.save(config, 'pw');
+  await laptop.addHost({ name: 'theirs' });
+  await laptop.removeHost('old');
+  await laptop.sync();
+  await phone.engine('transfers', 'lockCloudSync');
+  await phone.engine('change-passphrase', 'resetCloudSyncPassphrase', 'new', true);
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.passwordChanged');
+  await laptop.engine('transfers', 'unlockCloudSync', 'new', true);
+  await phone.sync();
+  for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['theirs']);
 });
 
 test('what is edited while a sync runs stays, here and in the cloud', async () => {

@@ -363,15 +363,16 @@ class Run {
     this.count('backups');
   }
 
-  /** Of a device whose changes another one has too. */
+  /** On a device whose changes another one has too. With another's backup there are two that take themselves for the same. */
   private async restoreBackup(): Promise<void> {
     const start = Math.floor(this.random() * this.members.length);
     const [member, other] = [...this.members.slice(start), ...this.members] as [Member, Member];
-    if (this.options.drive || !(await stat(backupOf(member)).catch(() => null))) return;
+    const backup = backupOf(this.random() < 0.5 ? member : other);
+    if (this.options.drive || !(await stat(backup).catch(() => null))) return;
     for (const each of [member, other]) if (!(await this.bringInStep(each))) return;
     await member.device.kill();
     await rm(member.folder, { recursive: true });
-    await cp(backupOf(member), member.folder, { recursive: true });
+    await cp(backup, member.folder, { recursive: true });
     member.device = await startSyncDevice(member.folder, member.options);
     this.count('restored');
   }

@@ -70,7 +70,7 @@ async function inspect(force: boolean): Promise<SyncEnvelope | null> {
   if (isBusy) await whenOperationsEnd();
   const { error, config, remote, checkedAt = 0 } = getCloudSyncStatus();
   if (isBusy && error) throw AppError.fromMessage(error);
-  const isFresh = config !== undefined && remote !== undefined && Date.now() - checkedAt < freshMs;
+  const isFresh = config !== undefined && remote !== undefined && Math.abs(Date.now() - checkedAt) < freshMs;
   if (isFresh && (isBusy || !force)) return remote;
   return enqueueSyncOperation('checking', true, async () => {
     const current = await requireConfig();

@@ -581,6 +581,26 @@ test('no secret lies in a file of the device or in the cloud', async () => {
   }
 });
 
+test('a device that has lost the key to its secrets gets them back from the cloud', async () => {
+  const config = await places.open('github', 'key');
+  const phone = await addDevice('key-phone');
+  const { id } = await phone.addHost({ name: 'web', password: 'pw' });
+  await phone.save(config, 'pw');
+  await phone.device.kill();
+  await rm(join(root, 'key-phone', 'device-key.json'));
+  const again = await addDevice('key-phone');
+  await expect(again.sync()).rejects.toThrow('unreadable');
+  await again.engine('configuration', 'removeCloudSyncConfiguration');
+  const wanted = { ...config, ownerAccountId: 'local' };
+  expect(await again.engine('configuration', 'prepareCloudSyncSetup', wanted)).toMatchObject({
+    remote: { version: 1 },
+    localHasData: true,
+  });
+  await again.save(config, 'pw', { action: 'download' });
+  const secrets = await again.device.call('#core/hosts/host-store.host.ts', 'getHostSecrets', id);
+  expect(secrets).toEqual({ password: 'pw' });
+});
+
 test('the official place wants the account that it belongs to, and asks when the account has moved', async () => {
   const folder = await mkdtemp(join(root, 'official-'));
   const cloud = await startOfficialCloud(folder);

@@ -18,6 +18,8 @@ const quietFields = [
   'detectedOS',
   'detectedAt',
   'objectKey',
+  // Only of folders that two devices have marked: everything else is told apart by it.
+  'id',
 ];
 
 /** Moving something is another act than editing it, and so is a logo, which can come with the detected system. */

@@ -165,12 +165,14 @@ test('a host that the user lets go stays away, whatever has begun to use it', ()
   expect(merged(base, local, library(), { 'hosts/a': 'local' }).hosts).toEqual(local.hosts);
 });
 
-test('the same folder is a favourite of each host', () => {
+test('the same folder is a favourite of each host, and one where both sides have marked it', () => {
   const favourite = (id: string, hostId: string) => ({ id, scope: `host:${hostId}`, path: '/srv', ...times });
   const base = library({ hosts: [host('a'), host('b')] });
   const local = library({ ...base, sftpFavoritePaths: [favourite('1', 'a')] });
   const remote = library({ ...base, sftpFavoritePaths: [favourite('2', 'b')] });
   expect(merged(base, local, remote).sftpFavoritePaths).toEqual([favourite('1', 'a'), favourite('2', 'b')]);
+  const same = library({ ...base, sftpFavoritePaths: [favourite('3', 'a')] });
+  expect(merged(base, local, same).sftpFavoritePaths).toHaveLength(1);
 });
 
 test('sides that have joined each other before disagree only about what is new since', () => {

@@ -261,18 +261,22 @@ class Run {
     const { device } = member;
     const status = await this.status(device);
     if (status.conflict) return this.answer(member, status);
+    const unlock = (password: string) =>
+      device.call<SyncReconcileResult>(`${engine}transfers.ts`, 'unlockCloudSync', password, true);
+    const result = await this.tryPasswords(member, unlock);
+    if (result) this.count('unlocked');
+    return result?.action;
+  }
+
+  private async tryPasswords<Result>(
+    member: Member,
+    work: (password: string) => Promise<Result>,
+  ): Promise<Result | undefined> {
     // Another device may change it just now, so that the old one no longer fits, and the new one didn't yet.
     for (let pass = 0; pass < 3; pass++) {
       for (const password of [...this.passwords]) {
         try {
-          const result = await device.call<SyncReconcileResult>(
-            `${engine}transfers.ts`,
-            'unlockCloudSync',
-            password,
-            true,
-          );
-          this.count('unlocked');
-          return result.action;
+          return await work(password);
         } catch (error) {
           if (/password(Incorrect|Changed)/.test(String(error))) continue;
           return this.judge(member, error as Error);
@@ -336,6 +340,8 @@ class Run {
     if (this.options.drive || this.random() < 0.7) return;
     const envelope = await engineHere.downloadSyncProviderEnvelope(this.options.direct);
     if (envelope && !isDeepStrictEqual(envelope, this.held.at(-1))) this.held.push(envelope as SyncEnvelope);
+    // Of older ones devices no longer know that they come from them.
+    if (this.held.length > 50) this.held.shift();
   }
 
   /** The place loses everything, or goes back to an old snapshot, which may get a new number. */
@@ -398,29 +404,20 @@ class Run {
     return false;
   }
 
-  /** The place may have had another password since. */
-  private async move({ device }: Member, to: NativeSyncConfig): Promise<void> {
+  private async move(member: Member, to: NativeSyncConfig): Promise<void> {
+    const { device } = member;
     const stored = await device.call<CloudSyncConfig>(
       '#core/cloud-sync/cloud-sync-config-store.ts',
       'getCloudSyncConfig',
     );
     const config = { ...stored, ...to, ownerAccountId: stored.ownerAccountId };
-    for (const passphrase of [...this.passwords]) {
-      try {
-        await device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
-          config,
-          passphrase,
-          remember: true,
-        });
-        this.count('moved');
-        return;
-      } catch (error) {
-        if (/password(Incorrect|Changed)/.test(String(error))) continue;
-        await this.judge({ device } as Member, error as Error);
-        return;
-      }
-    }
-    this.faults.push('No password opens the other place.');
+    const save = (passphrase: string) =>
+      device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
+        config,
+        passphrase,
+        remember: true,
+      });
+    if (await this.tryPasswords(member, save)) this.count('moved');
   }
 
   private async changePassword(member: Member, round: number): Promise<void> {

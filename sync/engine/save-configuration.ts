@@ -21,6 +21,7 @@ import { hasSameSyncTarget, retainOnlyActiveProvider } from '#sync/remote/sync-t
 import { getCloudSyncStatus, resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncRegionSelection } from './configuration.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
+import { keepReadable } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
 import {
@@ -55,6 +56,9 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
       session: getCloudSyncSessionPassphrase(),
     };
     const previousConfig = await store(wanted);
+    if (previousConfig && passphrases.session && passphrases.session !== wanted.passphrase) {
+      await keepReadable(previousConfig, passphrases.session);
+    }
     updateCloudSyncStatus({
       config: wanted.config,
       remote: undefined,

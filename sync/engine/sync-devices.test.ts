@@ -214,6 +214,14 @@ test('a changed password is asked for once, and the edits of before are merged',
   expect(await laptop.hosts()).toEqual(['new', 'offline', 'old']);
   await phone.sync();
   expect(await phone.hosts()).toEqual(['new', 'offline', 'old']);
+
+  // Locked by its user, the device doesn't see the change coming.
+  await laptop.removeHost('old');
+  await laptop.engine('transfers', 'lockCloudSync');
+  await phone.addHost({ name: 'newer' });
+  await change('two', 'three', true);
+  await laptop.engine('transfers', 'unlockCloudSync', 'three', true);
+  expect(await laptop.hosts()).toEqual(['new', 'newer', 'offline']);
 });
 
 test('a damaged cloud is never taken for an empty one, and can be written anew by who has seen the damage', async () => {

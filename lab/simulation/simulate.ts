@@ -216,7 +216,8 @@ class Run {
     );
     const [first, ...others] = libraries.map(inOrder);
     for (const [index, other] of others.entries()) this.compare(first as SyncData, other, index + 1);
-    const lost = this.history.findLost(libraries[0] as SyncData, drive !== null || hasOldClient);
+    const canComeBack = drive !== null || hasOldClient || 'restored' in this.counts;
+    const lost = this.history.findLost(libraries[0] as SyncData, canComeBack);
     this.faults.push(...lost, ...mixedSecrets(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }

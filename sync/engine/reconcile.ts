@@ -1,12 +1,16 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
-import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import {
+  getRememberedSyncPassphrase,
+  updateCloudSyncConfig,
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { observeRemote } from './cloud-sync-status.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { exportLibrary } from './local-library.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
+import { keepLastReadable } from './open-snapshot.ts';
 import { haveMet, type Relation, recoverUpload, relate } from './relate.ts';
 import { cachedRemote, readRemote } from './remote-cache.ts';
 import { requireConfig, requireSameConfig, requireStored } from './require-config.ts';
@@ -34,7 +38,12 @@ export async function reconcileCloudSyncInternal(
   passphrase: string,
   reuseCached = false,
 ): Promise<SyncReconcileResult> {
-  return repeatAfterRaces((attempt) => reconcileOnce(passphrase, reuseCached && attempt === 1));
+  const result = await repeatAfterRaces((attempt) => reconcileOnce(passphrase, reuseCached && attempt === 1));
+  // After the next start nobody has this password any more, if it is changed elsewhere meanwhile.
+  if (result.action !== 'none' && (await getRememberedSyncPassphrase()) === null) {
+    await keepLastReadable(result.config, passphrase);
+  }
+  return result;
 }
 
 export async function repeatAfterRaces<Result>(work: (attempt: number) => Promise<Result>): Promise<Result> {

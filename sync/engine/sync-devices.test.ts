@@ -222,6 +222,19 @@ test('a changed password is asked for once, and the edits of before are merged',
   await change('two', 'three', true);
   await laptop.engine('transfers', 'unlockCloudSync', 'three', true);
   expect(await laptop.hosts()).toEqual(['new', 'newer', 'offline']);
+
+  // Nor does one that is started anew and remembers none.
+  await laptop.engine('transfers', 'unlockCloudSync', 'three', false);
+  await laptop.addHost({ name: 'last' });
+  await laptop.sync();
+  await laptop.removeHost('newer');
+  await laptop.device.kill();
+  await phone.sync();
+  await phone.addHost({ name: 'other' });
+  await change('three', 'four', true);
+  const again = await addDevice('password-laptop');
+  await again.engine('transfers', 'unlockCloudSync', 'four', false);
+  expect(await again.hosts()).toEqual(['last', 'new', 'offline', 'other']);
 });
 
 test('a damaged cloud is never taken for an empty one, and can be written anew by who has seen the damage', async () => {

@@ -123,7 +123,7 @@ async function recordObserved(config: CloudSyncConfig, remote: SyncEnvelope): Pr
     return {
       ...current,
       lastRemoteSignature: envelopeSignature(remote),
-      lastSyncVersion: remote.version,
+      lastSyncVersion: Math.max(current.lastSyncVersion, remote.version),
       lastSyncDevice: remote.device,
       lastSyncDeviceId: remote.deviceId,
     };

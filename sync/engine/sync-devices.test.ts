@@ -562,6 +562,8 @@ test('a client that drops what it does not know is merged with, without a questi
   const config = await places.open('github', 'early');
   const [phone, laptop] = await Promise.all([addDevice('early-phone'), addDevice('early-laptop')]);
   for (const name of ['a', 'b', 'c']) await phone.addHost({ name });
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token' };
+  await phone.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   const host = (await phone.addHost({ name: 'd' })).id;
@@ -579,6 +581,10 @@ test('a client that drops what it does not know is merged with, without a questi
   for (const device of [phone, laptop, phone]) await device.sync();
   expect(await phone.hosts()).toEqual(await laptop.hosts());
   expect(await phone.hosts()).toEqual(expect.arrayContaining(['by early client', 'd', 'e']));
+  for (const { device } of [phone, laptop]) {
+    const settings = await device.call('#session/bastion/stored-zorvane-settings.ts', 'getZorvaneSettings');
+    expect(settings).toMatchObject({ profiles: [bastion] });
+  }
   expect(await phone.sync()).toMatchObject({ action: 'none' });
 });
 

@@ -32,9 +32,12 @@ export async function reconcileCloudSync(passphrase: string): Promise<SyncReconc
   }
 }
 
-/** Null when it isn't its turn: it never waits behind other work, nor while the user has to decide something. */
+/**
+ * Null when it isn't its turn: it never waits behind other work, nor while the user has to choose between records. What he
+ * has begun and not decided, such as replacing the cloud, keeps no change back.
+ */
 export async function autoSyncCloud(): Promise<SyncReconcileResult | null> {
-  if (isSyncOperationPending() || getCloudSyncStatus().conflict) return null;
+  if (isSyncOperationPending() || getCloudSyncStatus().mergeConflicts) return null;
   return shareReconcile(() => enqueueSyncOperation('checking', false, syncAutomatically));
 }
 

@@ -375,6 +375,21 @@ test('devices that move to another place one after the other, and back, have not
   for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['unsynced']);
 });
 
+test('an overwrite that came too late and was given up keeps nothing back', async () => {
+  const config = await places.open('github', 'late');
+  const [phone, laptop] = await Promise.all([addDevice('late-phone'), addDevice('late-laptop')]);
+  for (const device of [phone, laptop]) await device.save(config, 'pw');
+  const seen = (await phone.config())?.lastRemoteSignature;
+  await laptop.addHost({ name: 'theirs' });
+  await laptop.sync();
+  const overwrite = phone.engine('transfers', 'uploadCloudSync', 'pw', true, seen);
+  await expect(overwrite).rejects.toThrow('errors:sync.remoteSnapshotChanged');
+  await phone.addHost({ name: 'mine' });
+  await phone.sync();
+  expect(await phone.hosts()).toEqual(['mine', 'theirs']);
+  expect(await phone.status()).toMatchObject({ conflict: false, error: null });
+});
+
 test('a password that is reset where others have synced since takes nothing of theirs', async () => {
   const config = await places.open('github', 'reset');
   const [phone, laptop] = await Promise.all([addDevice('reset-phone'), addDevice('reset-laptop')]);

@@ -67,9 +67,7 @@ async function reconcileOnce(passphrase: string, reuseCached: boolean): Promise<
   if (!remote) return upload(passphrase, config);
   const relation = await relate(config, remote, passphrase);
   const { kind, config: related, cloud } = relation;
-  if (related.lastSyncVersion === 0 && !(await haveMet(relation))) {
-    return syncFirst(passphrase, relation, remote);
-  }
+  if (related.lastSyncVersion === 0 && kind === 'apart') return syncFirst(passphrase, relation, remote);
   if (kind === 'same' && !related.localDirty) return confirmUnchanged(related, remote, passphrase);
   if (kind === 'newer' && !related.localDirty) {
     const prepared = { config: related, remote, cloud };
@@ -86,7 +84,7 @@ async function upload(passphrase: string, config: CloudSyncConfig): Promise<Sync
   };
 }
 
-/** Two libraries without a common past: the user decides which one to keep. Settings alone join those of the cloud. */
+/** Of two libraries that have nothing in common the user decides which one to keep. Settings alone join the cloud's. */
 async function syncFirst(
   passphrase: string,
   relation: Relation,
@@ -94,13 +92,20 @@ async function syncFirst(
 ): Promise<SyncReconcileResult> {
   const { config, cloud } = relation;
   const { data } = await exportLibrary(config);
-  if (!isSyncDataEmpty(data)) {
+  const isEmpty = isSyncDataEmpty(data);
+  if (!isEmpty && !(await haveMet(relation, data))) {
     throw new InitialSyncConflictError(remote.version, envelopeSignature(remote));
   }
-  const result =
-    data.settings || config.localDirty
-      ? await mergeCloudSyncInternal(passphrase, relation, remote, undefined, { settings: 'remote' })
-      : await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud });
+  const isNew = isEmpty && !data.settings && !config.localDirty;
+  const result = isNew
+    ? await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud })
+    : await mergeCloudSyncInternal(
+        passphrase,
+        relation,
+        remote,
+        undefined,
+        isEmpty ? { settings: 'remote' } : {},
+      );
   return { action: 'download', ...result };
 }
 

@@ -4,6 +4,7 @@ import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.
 import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
 import { listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
+import { haveCommonRecords } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
 import { descentIn, holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
@@ -45,10 +46,11 @@ export async function relate(
   return { kind, config, cloud, lineage };
 }
 
-/** Also at another place: the library may have been there before, or have come there from another device. */
-export async function haveMet({ config, lineage }: Relation): Promise<boolean> {
+/** The two libraries come from the same one, at whatever place it was. Ids of records are random. */
+export async function haveMet({ config, cloud, lineage }: Relation, library: SyncData): Promise<boolean> {
   const last = await lineageHere(config);
-  return last !== null && [lineage.id, ...lineage.ancestors].some((id) => holds(last, id));
+  const isKnown = last !== null && [lineage.id, ...lineage.ancestors].some((id) => holds(last, id));
+  return isKnown || (cloud !== undefined && haveCommonRecords(library, cloud.data));
 }
 
 /** The cloud holds an upload of this device whose answer was lost: records what the answer would have recorded. */

@@ -184,10 +184,13 @@ test('nobody is asked about settings that only one device has touched', async ()
   );
   const profiles = [...builtin.profiles, { ...own, apiKey: 'key' }];
   await tablet.device.call(aiStore, 'saveAISettings', { ...others, builtin: { ...builtin, profiles } });
+  const privacy = '#core/privacy/privacy-settings.host.ts';
+  await tablet.device.call(privacy, 'saveTelemetryEnabled', false);
   await tablet.save(config, 'pw');
   await phone.sync();
   for (const { device } of [tablet, phone]) {
     expect(await readAI(device)).toMatchObject({ enabled: true, builtin: { profiles } });
+    expect(await device.call(privacy, 'getPrivacySettings')).toMatchObject({ telemetryEnabled: false });
   }
 });
 

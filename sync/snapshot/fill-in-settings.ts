@@ -25,7 +25,10 @@ export function fillInSettings<Snapshots extends Pick<SyncData, 'settings'>[]>(
   return snapshots.map((snapshot, index) => {
     if (!snapshot.settings) return snapshot;
     const settings = known[index] ?? {};
-    const filled = parts.map(([name, complete]) => [name, complete(asPlainRecord(settings[name]))]);
+    // Where nothing is known of before, a default would stand against what the other side has chosen.
+    const filled = parts
+      .filter(([name]) => name in settings || snapshots.length > 2)
+      .map(([name, complete]) => [name, complete(asPlainRecord(settings[name]))]);
     return { ...snapshot, settings: { ...settings, ...Object.fromEntries(filled) } };
   }) as Snapshots;
 }

@@ -105,6 +105,9 @@ interface Member {
   options: SyncDeviceOptions;
 }
 
+const readConfig = (device: SyncDevice) =>
+  device.call<CloudSyncConfig>('#core/cloud-sync/cloud-sync-config-store.ts', 'getCloudSyncConfig');
+
 const backupOf = ({ folder }: Member): string => `${folder}.backup`;
 
 interface RunOptions {
@@ -393,6 +396,8 @@ class Run {
     const backup = backupOf(this.random() < 0.5 ? member : other);
     if (this.options.drive || !(await stat(backup).catch(() => null))) return;
     for (const each of [member, other]) if (!(await this.bringInStep(each))) return;
+    const configs = await Promise.all([member, other].map(({ device }) => readConfig(device)));
+    if (configs[0]?.github.repository !== configs[1]?.github.repository) return;
     await member.device.kill();
     await rm(member.folder, { recursive: true });
     await cp(backup, member.folder, { recursive: true });
@@ -407,10 +412,7 @@ class Run {
 
   private async move(member: Member, to: NativeSyncConfig): Promise<void> {
     const { device } = member;
-    const stored = await device.call<CloudSyncConfig>(
-      '#core/cloud-sync/cloud-sync-config-store.ts',
-      'getCloudSyncConfig',
-    );
+    const stored = await readConfig(device);
     const config = { ...stored, ...to, ownerAccountId: stored.ownerAccountId };
     const save = (passphrase: string) =>
       device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {

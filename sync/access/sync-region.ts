@@ -28,8 +28,7 @@ export function requiresRegionConfirmation(
 
 /** As if this device had never synced with the new place. What its library was made from stays known. */
 export function resetOfficialSyncBaseline(config: CloudSyncConfig, officialScope: string): CloudSyncConfig {
-  const { lastSyncAt, lastSyncDevice, lastSyncDeviceId, lastRemoteSignature, passphraseCheck, ...kept } =
-    config;
+  const { lastSyncAt, lastSyncDevice, lastRemoteSignature, passphraseCheck, ...kept } = config;
   return {
     ...kept,
     officialScope,

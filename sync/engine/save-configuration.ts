@@ -143,7 +143,13 @@ const pick = (config: Partial<CloudSyncConfig>, fields: readonly (keyof CloudSyn
   Object.fromEntries(fields.map((field) => [field, config[field]])) as Partial<CloudSyncConfig>;
 
 /** They hold at every place that the user's devices share. */
-const originFields = ['lastSyncLineage', 'lastSyncData', 'localDirty', 'localDirtyAt'] as const;
+const originFields = [
+  'lastSyncLineage',
+  'lastSyncData',
+  'lastSyncDeviceId',
+  'localDirty',
+  'localDirtyAt',
+] as const;
 
 const lastSyncFields = [
   'lastSyncData',

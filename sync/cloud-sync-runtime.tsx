@@ -22,7 +22,8 @@ export function CloudSyncRuntime() {
 /** Whoever looks at the sync screen sees it there. */
 function tellOfPause(): void {
   const { reason } = syncPause.get() ?? {};
-  if (!reason || screenStack.get().open.screens.at(-1)?.path === '/sync') return;
+  // The next try may well succeed.
+  if (!reason || reason === 'failed' || screenStack.get().open.screens.at(-1)?.path === '/sync') return;
   const isSettled = reason === 'conflict' ? !getCloudSyncStatus().conflict : isSyncUnlocked.get();
   if (isSettled) return;
   toast.message(i18n.t(`sync:settings.pageStatus.${reason}Title`), {

@@ -69,7 +69,11 @@ export async function persistCloudSyncConfig(handle: DatabaseHandle, config: Clo
   ]);
   const former = stored?.lastSyncLineage;
   const isOther = config.lastSyncLineage?.id !== former?.id;
-  if (isOther && former) await keepFormer(handle, former, Number(stored.lastSyncVersion), lastSyncDataKey);
+  if (isOther && former) {
+    const { id, generation } = former;
+    const { lastSyncVersion: version, lastSyncDeviceId: deviceId } = stored as Partial<CloudSyncConfig>;
+    await keepFormer(handle, { id, generation, version: Number(version), deviceId }, lastSyncDataKey);
+  }
   const lastSyncDataId = await writeLastSyncData(handle, lastSyncData, stored?.lastSyncDataId);
   const autoSyncIntervalSeconds = normalizeAutoSyncIntervalSeconds(config.autoSyncIntervalSeconds);
   await setJSONValue(handle, cloudSyncConfigKey, { ...record, autoSyncIntervalSeconds, lastSyncDataId });

@@ -11,6 +11,8 @@ export interface KeptSnapshot {
   id: string;
   generation: number;
   version: number;
+  /** Who has written it. */
+  deviceId?: string | undefined;
   /** This device has sent it, and not heard yet that it arrived. */
   upload?: StartedUpload;
 }
@@ -65,14 +67,9 @@ export const findRow = (data: string): string | null =>
   latest?.data === data ? contentKey(latest.id) : null;
 
 /** What was synced last until now, and lies in the given row. */
-export async function keepFormer(
-  handle: DatabaseHandle,
-  { id, generation }: Lineage,
-  version: number,
-  row: string,
-): Promise<void> {
-  await copyRow(handle, row, contentKey(id));
-  await add(handle, { id, generation, version });
+export async function keepFormer(handle: DatabaseHandle, snapshot: KeptSnapshot, row: string): Promise<void> {
+  await copyRow(handle, row, contentKey(snapshot.id));
+  await add(handle, snapshot);
 }
 
 /** Forgets what the library wasn't made from, and most of what lies far back. */

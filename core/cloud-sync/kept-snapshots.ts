@@ -15,10 +15,10 @@ export const readKeptSnapshot = async (id: string): Promise<string | null> =>
   readKeptContent(await openVelmoraDatabase(), id);
 
 export async function keepSnapshot(
-  { id, generation, version, upload }: KeptSnapshot,
+  { id, generation, version, deviceId, upload }: KeptSnapshot,
   data: string,
 ): Promise<void> {
-  const snapshot = { id, generation, version, ...(upload && { upload }) };
+  const snapshot = { id, generation, version, deviceId, ...(upload && { upload }) };
   const database = await openVelmoraDatabase();
   await database.transaction((handle) => addKeptSnapshot(handle, snapshot, data));
   noteLatestContent(id, data);

@@ -38,8 +38,8 @@ export class History {
 
   /**
    * Changes that are neither in the library nor given up by an answer. Where a device can't know whether a record was
-   * deleted or never seen, it keeps it: after an early client, or when several have gone different ways for long. That
-   * stays an exception.
+   * deleted or never seen, it keeps it: after an early client, when several have gone different ways for long, or with a
+   * backup from before a record was synced. That stays an exception.
    */
   findLost(library: SyncData, canComeBack: boolean): string[] {
     const names = namesIn(library);

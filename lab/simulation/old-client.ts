@@ -11,8 +11,8 @@ const engine = createVelmoraSSH({
 });
 
 /**
- * A device with an early version: it knows hosts, whose proxies stand in them, and leaves out every list that came
- * later. It works on what the cloud holds. Null when another device was faster, or the cloud is empty.
+ * A device with an early version: it knows hosts, whose proxies stand in them, and leaves out every list and every part
+ * of the settings that came later. It works on what the cloud holds. Null when another device was faster, or the cloud is empty.
  */
 export async function changeAsOldClient(
   config: NativeSyncConfig,
@@ -28,6 +28,7 @@ export async function changeAsOldClient(
     if (plain === null) continue;
     const { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, descent, ...data }: SyncData =
       JSON.parse(plain);
+    if (data.settings) data.settings = { terminal: data.settings.terminal };
     const host = data.hosts[Math.floor(which * data.hosts.length)];
     if (!host) return null;
     const change = { record: `hosts/${host.id}`, before: String(host.name), after: name };

@@ -31,7 +31,7 @@ for (const fault of faults) console.log(`FAULT ${fault.slice(0, 500)}`);
 await end(faults.length > 0 ? 1 : 0);
 
 interface Prepared {
-  options: Pick<SimulationOptions, 'open' | 'empty' | 'hasDrive' | 'account'>;
+  options: Pick<SimulationOptions, 'open' | 'openOther' | 'empty' | 'hasDrive' | 'account'>;
   close(): Promise<void>;
 }
 
@@ -42,7 +42,10 @@ async function prepare(name: SyncPlaceName): Promise<Prepared> {
     options: {
       open: (reach) => places.open(name, `simulation-${seed}`, reach),
       // Opening gives an empty one.
-      ...(name === 'github' && { empty: async () => void (await places.open(name, `simulation-${seed}`)) }),
+      ...(name === 'github' && {
+        openOther: () => places.open(name, `simulation-${seed}-other`),
+        empty: async () => void (await places.open(name, `simulation-${seed}`)),
+      }),
       ...(name === 'local_folder' && {
         empty: async () => {
           const config = await places.open(name, `simulation-${seed}`);

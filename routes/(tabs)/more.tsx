@@ -8,6 +8,7 @@ export default function More() {
   const { conflict } = useCloudSyncStatus();
   const pause = useSyncExternalStore(syncPause.listen, syncPause.get);
   const isUnlocked = useSyncExternalStore(isSyncUnlocked.listen, isSyncUnlocked.get);
-  const isLocked = pause?.reason === 'locked' && !isUnlocked;
-  return <MoreScreen syncWaitsFor={conflict ? 'conflict' : isLocked ? 'locked' : null} />;
+  const { reason = null } = pause ?? {};
+  const isSettled = reason === 'conflict' || (reason === 'locked' && isUnlocked);
+  return <MoreScreen syncTrouble={conflict ? 'conflict' : isSettled ? null : reason} />;
 }

@@ -26,25 +26,14 @@ export function requiresRegionConfirmation(
   return Boolean(officialScope) || route.channel !== 'global' || route.generation !== 1;
 }
 
-/** As if this device had never synced with the new place. */
+/** As if this device had never synced with the new place. What its library was made from stays known. */
 export function resetOfficialSyncBaseline(config: CloudSyncConfig, officialScope: string): CloudSyncConfig {
-  const {
-    lastSyncData,
-    lastSyncAt,
-    lastSyncDevice,
-    lastSyncDeviceId,
-    lastRemoteSignature,
-    passphraseCheck,
-    localDirtyAt,
-    lastSyncLineage,
-    ...kept
-  } = config;
+  const { lastSyncAt, lastSyncDevice, lastRemoteSignature, passphraseCheck, ...kept } = config;
   return {
     ...kept,
     officialScope,
     lastSyncVersion: 0,
     lastSyncAssetLogos: [],
     assetLogoWarnings: [],
-    localDirty: false,
   };
 }

@@ -32,9 +32,12 @@ export async function reconcileCloudSync(passphrase: string): Promise<SyncReconc
   }
 }
 
-/** Null when it isn't its turn: it never waits behind other work, nor while the user has to decide something. */
+/**
+ * Null when it isn't its turn: it never waits behind other work, nor while the user has to choose between records. What he
+ * has begun and not decided, such as replacing the cloud, keeps no change back.
+ */
 export async function autoSyncCloud(): Promise<SyncReconcileResult | null> {
-  if (isSyncOperationPending() || getCloudSyncStatus().conflict) return null;
+  if (isSyncOperationPending() || getCloudSyncStatus().mergeConflicts) return null;
   return shareReconcile(() => enqueueSyncOperation('checking', false, syncAutomatically));
 }
 
@@ -70,7 +73,7 @@ async function inspect(force: boolean): Promise<SyncEnvelope | null> {
   if (isBusy) await whenOperationsEnd();
   const { error, config, remote, checkedAt = 0 } = getCloudSyncStatus();
   if (isBusy && error) throw AppError.fromMessage(error);
-  const isFresh = config !== undefined && remote !== undefined && Date.now() - checkedAt < freshMs;
+  const isFresh = config !== undefined && remote !== undefined && Math.abs(Date.now() - checkedAt) < freshMs;
   if (isFresh && (isBusy || !force)) return remote;
   return enqueueSyncOperation('checking', true, async () => {
     const current = await requireConfig();

@@ -55,17 +55,21 @@ export const prepareCloudSyncSetup = (
   enqueueSyncOperation('testing', false, async () => {
     await test(config);
     updateCloudSyncStatus({ phase: 'checking' });
-    const [remote, local] = await Promise.all([readUnsaved(config), withLocalDataAccess(exportSyncData)]);
-    return { remote, localHasData: !isSyncDataEmpty(local) };
+    const [remote, localHasData] = await Promise.all([
+      readUnsaved(config),
+      withLocalDataAccess(exportSyncData).then(
+        (local) => !isSyncDataEmpty(local),
+        // With lost secrets: the cloud may be what brings them back.
+        () => true,
+      ),
+    ]);
+    return { remote, localHasData };
   });
 
 /** Also ends one that can't be read. Resolves to why this device could not forget all about it, or null. */
 export const removeCloudSyncConfiguration = (): Promise<unknown> =>
   enqueueSyncOperation('saving', false, async () => {
-    const removed = await getCloudSyncConfig().catch((error) => {
-      if (error instanceof AppError && error.translationKey === 'errors:sync.configInvalid') return null;
-      throw error;
-    });
+    const removed = await getCloudSyncConfig().catch(() => null);
     await lockSync();
     await clearCloudSyncConfig();
     resetCloudSyncStatus();

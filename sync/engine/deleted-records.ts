@@ -76,6 +76,11 @@ async function onlyIn(
   );
 }
 
+export function haveCommonRecords(one: SyncData, other: SyncData): boolean {
+  const there = recordsIn(other);
+  return [...recordsIn(one).keys()].some((key) => there.has(key));
+}
+
 /** A merge can give two versions the same time. Secrets stay out of it: a device keeps this unsealed. */
 async function versionOf(record: SyncRecord): Promise<string> {
   const fields = ['updatedAt', ...namingFields, ...comparedFields];

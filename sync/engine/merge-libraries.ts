@@ -93,7 +93,8 @@ export async function mergeCloudSyncInternal(
     former,
   );
   await keepSent(share, { localRevision: revision, assetLogos: logos.assets });
-  await keepSnapshot({ ...relation.lineage, version: remote.version }, remote.data);
+  const taken = { ...relation.lineage, version: remote.version, deviceId: remote.deviceId };
+  await keepSnapshot(taken, remote.data);
   const { envelope, lineage } = await sealSnapshot(
     data,
     version,

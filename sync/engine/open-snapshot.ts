@@ -36,7 +36,11 @@ export async function openRemote(
   } catch (error) {
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
     const wasRight = await giveUpPassphrase(config, passphrase);
-    throw new AppError(wasRight ? 'errors:sync.passwordChanged' : 'errors:sync.passwordIncorrect');
+    throw new AppError(
+      wasRight && config.lastSyncVersion > 0
+        ? 'errors:sync.passwordChanged'
+        : 'errors:sync.passwordIncorrect',
+    );
   }
 }
 
@@ -53,15 +57,22 @@ export async function openKept(
 
 /** With the next password nothing else opens them. Resolves to whether this one was right at the last sync. */
 export async function keepReadable(config: CloudSyncConfig, passphrase: string): Promise<boolean> {
-  const open = (data: string | null | undefined) =>
-    data ? decryptSyncPayload(passphrase, data).catch(() => null) : null;
+  const wasRight = await keepLastReadable(config, passphrase);
   const last = await lineageHere(config);
-  const text = await open(config.lastSyncData);
-  if (last && text !== null) await sealClearSnapshot(last.id, text);
   for (const { id } of await listKeptSnapshots()) {
-    const past = id === last?.id ? null : await open(await readKeptSnapshot(id));
-    if (past !== null) await sealClearSnapshot(id, past);
+    if (id !== last?.id) await keepClear(id, await readKeptSnapshot(id), passphrase);
   }
+  return wasRight;
+}
+
+export async function keepLastReadable(config: CloudSyncConfig, passphrase: string): Promise<boolean> {
+  const last = await lineageHere(config);
+  return last !== null && keepClear(last.id, config.lastSyncData, passphrase);
+}
+
+async function keepClear(id: string, data: string | null | undefined, passphrase: string): Promise<boolean> {
+  const text = data ? await decryptSyncPayload(passphrase, data).catch(() => null) : null;
+  if (text !== null) await sealClearSnapshot(id, text);
   return text !== null;
 }
 

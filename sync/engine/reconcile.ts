@@ -1,12 +1,17 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
-import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import {
+  getRememberedSyncPassphrase,
+  updateCloudSyncConfig,
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { observeRemote } from './cloud-sync-status.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { exportLibrary } from './local-library.ts';
-import { recoverUpload, relate } from './relate.ts';
+import { mergeCloudSyncInternal } from './merge-libraries.ts';
+import { keepLastReadable } from './open-snapshot.ts';
+import { haveMet, type Relation, recoverUpload, relate } from './relate.ts';
 import { cachedRemote, readRemote } from './remote-cache.ts';
 import { requireConfig, requireSameConfig, requireStored } from './require-config.ts';
 import { rememberVerifiedPassphrase } from './session-passphrase.ts';
@@ -33,7 +38,12 @@ export async function reconcileCloudSyncInternal(
   passphrase: string,
   reuseCached = false,
 ): Promise<SyncReconcileResult> {
-  return repeatAfterRaces((attempt) => reconcileOnce(passphrase, reuseCached && attempt === 1));
+  const result = await repeatAfterRaces((attempt) => reconcileOnce(passphrase, reuseCached && attempt === 1));
+  // After the next start nobody has this password any more, if it is changed elsewhere meanwhile.
+  if (result.action !== 'none' && (await getRememberedSyncPassphrase()) === null) {
+    await keepLastReadable(result.config, passphrase);
+  }
+  return result;
 }
 
 export async function repeatAfterRaces<Result>(work: (attempt: number) => Promise<Result>): Promise<Result> {
@@ -55,10 +65,9 @@ async function reconcileOnce(passphrase: string, reuseCached: boolean): Promise<
   observeRemote(requested, remote);
   const config = await verifyPassphrase(await recoverUpload(requested, remote), passphrase, remote);
   if (!remote) return upload(passphrase, config);
-  if (config.lastSyncVersion === 0) return syncFirst(passphrase, config, remote);
-
   const relation = await relate(config, remote, passphrase);
   const { kind, config: related, cloud } = relation;
+  if (related.lastSyncVersion === 0 && kind === 'apart') return syncFirst(passphrase, relation, remote);
   if (kind === 'same' && !related.localDirty) return confirmUnchanged(related, remote, passphrase);
   if (kind === 'newer' && !related.localDirty) {
     const prepared = { config: related, remote, cloud };
@@ -75,16 +84,28 @@ async function upload(passphrase: string, config: CloudSyncConfig): Promise<Sync
   };
 }
 
-/** Two libraries without a common past: the user decides which one to keep. */
+/** Of two libraries that have nothing in common the user decides which one to keep. Settings alone join the cloud's. */
 async function syncFirst(
   passphrase: string,
-  config: CloudSyncConfig,
+  relation: Relation,
   remote: SyncEnvelope,
 ): Promise<SyncReconcileResult> {
-  if (config.localDirty || !isSyncDataEmpty((await exportLibrary(config)).data)) {
+  const { config, cloud } = relation;
+  const { data } = await exportLibrary(config);
+  const isEmpty = isSyncDataEmpty(data);
+  if (!isEmpty && !(await haveMet(relation, data))) {
     throw new InitialSyncConflictError(remote.version, envelopeSignature(remote));
   }
-  const result = await downloadCloudSyncInternal(passphrase, false, { config, remote });
+  const isNew = isEmpty && !data.settings && !config.localDirty;
+  const result = isNew
+    ? await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud })
+    : await mergeCloudSyncInternal(
+        passphrase,
+        relation,
+        remote,
+        undefined,
+        isEmpty ? { settings: 'remote' } : {},
+      );
   return { action: 'download', ...result };
 }
 
@@ -107,6 +128,7 @@ async function recordObserved(config: CloudSyncConfig, remote: SyncEnvelope): Pr
     return {
       ...current,
       lastRemoteSignature: envelopeSignature(remote),
+      lastSyncVersion: Math.max(current.lastSyncVersion, remote.version),
       lastSyncDevice: remote.device,
       lastSyncDeviceId: remote.deviceId,
     };

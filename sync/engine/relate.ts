@@ -3,7 +3,9 @@ import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
 import { listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
+import { getSyncDeviceID } from '#sync/remote/sync-device.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
+import { haveCommonRecords } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
 import { descentIn, holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
@@ -43,6 +45,13 @@ export async function relate(
         ? 'older'
         : 'apart';
   return { kind, config, cloud, lineage };
+}
+
+/** The two libraries come from the same one, at whatever place it was. Ids of records are random. */
+export async function haveMet({ config, cloud, lineage }: Relation, library: SyncData): Promise<boolean> {
+  const last = await lineageHere(config);
+  const isKnown = last !== null && [lineage.id, ...lineage.ancestors].some((id) => holds(last, id));
+  return isKnown || (cloud !== undefined && haveCommonRecords(library, cloud.data));
 }
 
 /** The cloud holds an upload of this device whose answer was lost: records what the answer would have recorded. */
@@ -115,7 +124,8 @@ export async function findCommonPast(
 ): Promise<PastTexts> {
   const last = await lineageHere(config);
   if (!last || !config.lastSyncData) return { snapshots: [] };
-  const base = { id: last.id, generation: last.generation, version: config.lastSyncVersion };
+  const { lastSyncVersion: version, lastSyncDeviceId: deviceId } = config;
+  const base: KeptSnapshot = { id: last.id, generation: last.generation, version, deviceId };
   const open = async ({ id }: KeptSnapshot) =>
     openKept(id, id === last.id ? config.lastSyncData : undefined, passphrase);
   const only = (text: string | null) => ({ snapshots: text === null ? [] : [text] });
@@ -125,7 +135,9 @@ export async function findCommonPast(
   const known = [base, ...former];
   if (!cloud || lineageIn(remote, cloud.data)) {
     const past = await findNewestShared(known, lineage, open);
-    return past.snapshots.length === 0 && reachesBeyond(lineage, last) ? only(await open(base)) : past;
+    if (past.snapshots.length > 0 || !reachesBeyond(lineage, last)) return past;
+    const shared = await findSurelyShared(config, known);
+    return only(shared ? await open(shared) : null);
   }
 
   const texts = new Map<string, string>();
@@ -146,6 +158,20 @@ export async function findCommonPast(
     snapshots: past.snapshots.length > 0 ? past.snapshots.map(complete) : [complete(null)],
     origin: past.origin,
   };
+}
+
+/**
+ * After so long that the cloud no longer names it. In a common place others have gone on from whatever this device has
+ * synced. But a folder on its disk may never have been copied, and at another place nobody knows what was synced here:
+ * there, only what others have written is certainly known to them.
+ */
+async function findSurelyShared(
+  { provider, lastSyncVersion }: CloudSyncConfig,
+  known: KeptSnapshot[],
+): Promise<KeptSnapshot | undefined> {
+  if (provider !== 'local_folder' && lastSyncVersion > 0) return known[0];
+  const own = await getSyncDeviceID();
+  return known.find(({ deviceId }) => deviceId && deviceId !== own);
 }
 
 /** Two, with what these in turn come from, where two devices have each merged the other's snapshot. */

@@ -21,6 +21,7 @@ import { hasSameSyncTarget, retainOnlyActiveProvider } from '#sync/remote/sync-t
 import { getCloudSyncStatus, resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncRegionSelection } from './configuration.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
+import { keepReadable } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
 import {
@@ -55,6 +56,9 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
       session: getCloudSyncSessionPassphrase(),
     };
     const previousConfig = await store(wanted);
+    if (previousConfig && passphrases.session && passphrases.session !== wanted.passphrase) {
+      await keepReadable(previousConfig, passphrases.session);
+    }
     updateCloudSyncStatus({
       config: wanted.config,
       remote: undefined,
@@ -108,8 +112,9 @@ async function syncFirst(request: SyncConfigurationRequest): Promise<SyncReconci
 }
 
 /**
- * Resolves to the configuration before. Of the same place, what is known about the last sync stays. The password is kept
- * in the same step: a page that is loaded again at once would otherwise ask for it.
+ * Resolves to the configuration before. What is known about the last sync stays, at another place only what tells where
+ * the library comes from. The password is kept in the same step: a page that is loaded again at once would otherwise ask
+ * for it.
  */
 const store = ({
   config: wanted,
@@ -124,17 +129,27 @@ const store = ({
   });
 
 function lastSyncOf(stored: CloudSyncConfig | null, wanted: CloudSyncConfig): Partial<CloudSyncConfig> {
-  const fresh = {
-    lastSyncVersion: 0,
-    lastSyncAssetLogos: [],
-    assetLogoWarnings: [],
-    localDirty: false,
+  const fresh = { lastSyncVersion: 0, lastSyncAssetLogos: [], assetLogoWarnings: [], localDirty: false };
+  const known = stored?.ownerAccountId === wanted.ownerAccountId ? stored : null;
+  const source: Partial<CloudSyncConfig> = {
+    ...fresh,
+    ...(known && (isSamePlace(known, wanted) ? known : pick(known, originFields))),
     localRevision: stored?.localRevision ?? 0,
   };
-  const isKept = stored && stored.ownerAccountId === wanted.ownerAccountId && isSamePlace(stored, wanted);
-  const source: Partial<CloudSyncConfig> = isKept ? { ...fresh, ...stored } : fresh;
-  return Object.fromEntries(lastSyncFields.map((field) => [field, source[field]]));
+  return pick(source, lastSyncFields);
 }
+
+const pick = (config: Partial<CloudSyncConfig>, fields: readonly (keyof CloudSyncConfig)[]) =>
+  Object.fromEntries(fields.map((field) => [field, config[field]])) as Partial<CloudSyncConfig>;
+
+/** They hold at every place that the user's devices share. */
+const originFields = [
+  'lastSyncLineage',
+  'lastSyncData',
+  'lastSyncDeviceId',
+  'localDirty',
+  'localDirtyAt',
+] as const;
 
 const lastSyncFields = [
   'lastSyncData',

@@ -1,9 +1,14 @@
-import { forgetSyncPassphrase, rememberSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
+import {
+  forgetSyncPassphrase,
+  getCloudSyncConfig,
+  rememberSyncPassphrase,
+} from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { clearSyncKeyCache } from '#sync/remote/sync-crypto.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
+import { keepReadable } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, repeatAfterRaces, type SyncReconcileResult } from './reconcile.ts';
-import { lockSync } from './session-passphrase.ts';
+import { getCloudSyncSessionPassphrase, lockSync } from './session-passphrase.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
 import { type TransferResult, uploadCloudSyncInternal } from './upload-library.ts';
 
@@ -22,7 +27,11 @@ export const unlockCloudSync = (passphrase: string, remember: boolean): Promise<
 
 export const lockCloudSync = (): Promise<void> =>
   enqueueSyncOperation('saving', true, async () => {
+    const passphrase = getCloudSyncSessionPassphrase();
     await lockSync();
+    const config = await getCloudSyncConfig().catch(() => null);
+    // Until it is unlocked, the password may have become another one.
+    if (config && passphrase) await keepReadable(config, passphrase);
     await clearSyncKeyCache();
   });
 

@@ -77,7 +77,10 @@ export async function uploadRelated(
   });
 }
 
-/** Writes everything anew. Without a baseline it overwrites whatever the cloud holds by then. */
+/**
+ * Writes everything anew. Without a baseline it overwrites whatever the cloud holds by then, which the user can't read: so
+ * it isn't named as known, and devices that have it merge.
+ */
 export const uploadWithNewPassphrase = async (
   config: CloudSyncConfig,
   remote: SyncEnvelope | null,
@@ -87,7 +90,7 @@ export const uploadWithNewPassphrase = async (
   writeLibrary(config, remote, {
     passphrase,
     baseline: withoutBaseline ? null : remoteBaseline(config, remote),
-    parents: remote ? [lineageOfOrphan(remote)] : [],
+    parents: remote && !withoutBaseline ? [lineageOfOrphan(remote)] : [],
     isOverwriting: withoutBaseline,
     passphraseCheck: await newSyncPassphraseCheck(passphrase),
   });

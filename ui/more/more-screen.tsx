@@ -36,12 +36,12 @@ const sections: MoreRow[][] = [
 ];
 
 interface MoreScreenProps {
-  /** What sync waits for: an answer, or a password that was changed elsewhere. */
-  syncWaitsFor?: 'conflict' | 'locked' | null;
+  /** Why sync doesn't come through: it waits for an answer or the password, or fails. */
+  syncTrouble?: 'conflict' | 'locked' | 'failed' | null;
 }
 
 /** The third tab: leads to everything that is neither a host nor a session. */
-export function MoreScreen({ syncWaitsFor = null }: MoreScreenProps) {
+export function MoreScreen({ syncTrouble = null }: MoreScreenProps) {
   const { t } = useTranslation('navigation');
   const account = useOfficialAccount();
   return (
@@ -59,14 +59,14 @@ export function MoreScreen({ syncWaitsFor = null }: MoreScreenProps) {
           </GroupedSection>
         )}
         {sections.map((rows) => (
-          <MoreSection key={rows[0]?.path} rows={rows} syncWaitsFor={syncWaitsFor} />
+          <MoreSection key={rows[0]?.path} rows={rows} syncTrouble={syncTrouble} />
         ))}
       </PageScroll>
     </Screen>
   );
 }
 
-function MoreSection({ rows, syncWaitsFor }: { rows: MoreRow[] } & Required<MoreScreenProps>) {
+function MoreSection({ rows, syncTrouble }: { rows: MoreRow[] } & Required<MoreScreenProps>) {
   return (
     <GroupedSection>
       {rows.map(({ path, title, icon, color }, index) => (
@@ -79,8 +79,8 @@ function MoreSection({ rows, syncWaitsFor }: { rows: MoreRow[] } & Required<More
             density="compact"
             title={i18n.t(title)}
             subtitle={
-              path === '/sync' && syncWaitsFor
-                ? i18n.t(`sync:settings.pageStatus.${syncWaitsFor}Title`)
+              path === '/sync' && syncTrouble
+                ? i18n.t(`sync:settings.pageStatus.${syncTrouble}Title`)
                 : undefined
             }
             onPress={() => navigation.push(path)}

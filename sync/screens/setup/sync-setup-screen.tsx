@@ -88,7 +88,8 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
       const saved = await saveConnection(connection, {
         passphrase,
         remember,
-        action: direction,
+        // Where there is nothing to choose, both sides' settings are joined.
+        action: found.remote && !found.localHasData ? undefined : direction,
         expectedRemoteSignature: found.remote && envelopeSignature(found.remote),
       }).catch((failure) => {
         if (isWrongPassphrase(failure)) setStep('password');

@@ -1,23 +1,25 @@
 import { expect, test } from 'vitest';
+import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { syncPageStatus } from './sync-page-status.ts';
 
 const idle = { phase: 'idle', error: null, conflict: false } as const;
+const remote = { version: 4, device: '', deviceId: 'a', updatedAt: 1, envelopeSha256: 'x', data: '' };
 const synced = {
   status: idle,
   busy: false,
   locked: false,
   pending: false,
-  localVersion: 4,
-  remoteVersion: 4,
+  lastSignature: envelopeSignature(remote),
+  remote,
 };
 
 test.each([
   ['checked', {}],
-  ['changed', { remoteVersion: 5 }],
-  ['empty', { remoteVersion: null }],
-  ['pending', { remoteVersion: null, pending: true }],
-  ['unknown', { remoteVersion: undefined, pending: true }],
-  ['locked', { remoteVersion: undefined, locked: true }],
+  ['changed', { remote: { ...remote, envelopeSha256: 'y' } }],
+  ['empty', { remote: null }],
+  ['pending', { remote: null, pending: true }],
+  ['unknown', { remote: undefined, pending: true }],
+  ['locked', { remote: undefined, locked: true }],
   ['failed', { status: { ...idle, error: 'No way' }, locked: true }],
   ['conflict', { status: { ...idle, error: 'Both have changed', conflict: true } }],
   ['working', { status: { ...idle, phase: 'uploading', conflict: true } }],

@@ -1,4 +1,6 @@
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { CloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
+import { matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 
 /** Where sync stands, in one word. */
 export type SyncPageStatus =
@@ -11,10 +13,10 @@ interface SyncFacts {
   locked: boolean;
   /** Local changes wait. */
   pending: boolean;
-  /** 0: never synced. */
-  localVersion: number;
+  /** Of the snapshot that this device has synced last. */
+  lastSignature: string | undefined;
   /** Null: the cloud is empty. Missing: not looked at yet. */
-  remoteVersion: number | null | undefined;
+  remote: SyncEnvelope | null | undefined;
 }
 
 /** What matters most comes first. */
@@ -23,15 +25,16 @@ export function syncPageStatus({
   busy,
   locked,
   pending,
-  localVersion,
-  remoteVersion,
+  lastSignature = '',
+  remote,
 }: SyncFacts): SyncPageStatus {
   if (busy || status.phase !== 'idle') return 'working';
   if (status.conflict) return 'conflict';
   if (status.error) return 'failed';
   if (locked) return 'locked';
-  if (remoteVersion === undefined) return 'unknown';
+  if (remote === undefined) return 'unknown';
   if (pending) return 'pending';
-  if (remoteVersion === null) return 'empty';
-  return remoteVersion === localVersion ? 'checked' : 'changed';
+  if (remote === null) return 'empty';
+  // Two devices can give different libraries the same number.
+  return matchesEnvelopeSignature(lastSignature, remote) ? 'checked' : 'changed';
 }

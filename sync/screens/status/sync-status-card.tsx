@@ -47,8 +47,8 @@ export function SyncStatusCard({
     busy,
     locked,
     pending: config.localDirty,
-    localVersion: config.lastSyncVersion,
-    remoteVersion: remote === null ? null : remote?.version,
+    lastSignature: config.lastRemoteSignature,
+    remote,
   });
   const { phase } = status;
   // Conflicts that are listed on the screen say more than their error.

@@ -18,10 +18,13 @@ const quietFields = [
   'detectedOS',
   'detectedAt',
   'objectKey',
+  // Only of folders that two devices have marked: everything else is told apart by it.
+  'id',
 ];
 
-/** Moving something is another act than editing it. */
+/** Moving something is another act than editing it, and so is a logo, which can come with the detected system. */
 const placeFields = ['groupId', 'parentId'];
+const apartFields = [...placeFields, 'logo'];
 
 /** The record that both sides' changes lead to, or the versions between which the user has to choose. */
 export function mergeRecord({
@@ -32,16 +35,18 @@ export function mergeRecord({
   if (!local || !remote) {
     const left = local ?? remote;
     if (!base) return { merged: left };
-    return !left || isSameRecord(base, left) ? { merged: undefined } : { conflict: { base, local, remote } };
+    return !left || isSameRecord(base, left, ['logo'])
+      ? { merged: undefined }
+      : { conflict: { base, local, remote } };
   }
   const settled = { base, local: { ...local }, remote: { ...remote } };
   for (const field of quietFields) settle(settled, field, true);
-  for (const field of placeFields) settle(settled, field, false);
+  for (const field of apartFields) settle(settled, field, false);
   const differing = differingFields(settled.local, settled.remote);
   if (differing.length === 0) return { merged: settled.local };
-  if (!base || differing.some((field) => placeFields.includes(field))) return { conflict: settled };
-  if (isSameRecord(base, local, placeFields)) return { merged: settled.remote };
-  if (isSameRecord(base, remote, placeFields)) return { merged: settled.local };
+  if (!base || differing.some((field) => apartFields.includes(field))) return { conflict: settled };
+  if (isSameRecord(base, local, apartFields)) return { merged: settled.remote };
+  if (isSameRecord(base, remote, apartFields)) return { merged: settled.local };
   return { conflict: settled };
 }
 

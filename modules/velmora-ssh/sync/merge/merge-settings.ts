@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { SyncRecord } from '#contract/ssh/sync-data.ts';
+import type { Records } from './library.ts';
 import { mergeRecord } from './merge-records.ts';
 
 type Settings = Record<string, unknown>;
@@ -30,10 +31,9 @@ export function mergeSettings(
     if (isSettings(here) && isSettings(there)) {
       return mergeParts(path, isSettings(before) ? before : {}, here, there);
     }
-    const list = mergeLists(before, here, there);
-    if (list) return list;
-    fields.push(path.join('.'));
-    return choice === 'local' ? here : there;
+    const lists = mergeLists(before, here, there, choice);
+    if (!lists || lists.isOpen) fields.push(path.join('.'));
+    return lists ? lists.merged : choice === 'local' ? here : there;
   }
 
   function mergeParts(path: string[], before: Settings, here: Settings, there: Settings): Settings {
@@ -48,28 +48,48 @@ export function mergeSettings(
   return { settings: mergeParts([], base ?? {}, local, remote), fields };
 }
 
-/** Null when they are no lists of records, or when both sides have changed the same record. */
-function mergeLists(before: unknown, here: unknown, there: unknown): SyncRecord[] | null {
+/** Null when they are no lists of records. The choice is only about records that both sides have changed. */
+function mergeLists(
+  before: unknown,
+  here: unknown,
+  there: unknown,
+  choice: Side = 'remote',
+): { merged: Settings[]; isOpen: boolean } | null {
   if (!isRecordList(here) || !isRecordList(there)) return null;
-  const old = isRecordList(before) ? before : [];
-  const isOrderOurs = !isDeepStrictEqual(commonIds(old, here), commonIds(here, old));
-  const [first, second] = isOrderOurs ? [here, there] : [there, here];
-  const merged: SyncRecord[] = [];
-  for (const id of new Set([...first, ...second].map((record) => record.id))) {
-    const find = (list: SyncRecord[]) => list.find((record) => record.id === id);
-    const result = mergeRecord({ base: find(old), local: find(here), remote: find(there) });
-    if ('conflict' in result) return null;
-    if (result.merged) merged.push(result.merged);
+  const [old, local, remote] = [isRecordList(before) ? before : [], here, there].map(byKey) as [
+    Records,
+    Records,
+    Records,
+  ];
+  const isOrderOurs = !isDeepStrictEqual(commonKeys(old, local), commonKeys(local, old));
+  const [first, second] = isOrderOurs ? [local, remote] : [remote, local];
+  const merged: Settings[] = [];
+  let isOpen = false;
+  for (const key of new Set([...first.keys(), ...second.keys()])) {
+    const result = mergeRecord({ base: old.get(key), local: local.get(key), remote: remote.get(key) });
+    if ('conflict' in result) isOpen = true;
+    const record = 'conflict' in result ? result.conflict[choice] : result.merged;
+    if (record) merged.push(record);
   }
-  return merged;
+  return { merged, isOpen };
+}
+
+/** Records without an id are known by what they hold: an edited one is another one. */
+function byKey(list: Settings[]): Records {
+  const records: Records = new Map();
+  for (const record of list) {
+    let key = typeof record.id === 'string' ? record.id : JSON.stringify(record);
+    while (records.has(key)) key += '+';
+    records.set(key, record as SyncRecord);
+  }
+  return records;
 }
 
 /** In the order of the first list. */
-const commonIds = (first: SyncRecord[], second: SyncRecord[]): string[] =>
-  first.map(({ id }) => id).filter((id) => second.some((record) => record.id === id));
+const commonKeys = (first: Records, second: Records): string[] =>
+  [...first.keys()].filter((key) => second.has(key));
 
 const isSettings = (value: unknown): value is Settings =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-const isRecordList = (value: unknown): value is SyncRecord[] =>
-  Array.isArray(value) && value.every((item) => isSettings(item) && typeof item.id === 'string');
+const isRecordList = (value: unknown): value is Settings[] => Array.isArray(value) && value.every(isSettings);

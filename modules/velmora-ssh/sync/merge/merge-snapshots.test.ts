@@ -165,12 +165,14 @@ test('a host that the user lets go stays away, whatever has begun to use it', ()
   expect(merged(base, local, library(), { 'hosts/a': 'local' }).hosts).toEqual(local.hosts);
 });
 
-test('the same folder is a favourite of each host', () => {
+test('the same folder is a favourite of each host, and one where both sides have marked it', () => {
   const favourite = (id: string, hostId: string) => ({ id, scope: `host:${hostId}`, path: '/srv', ...times });
   const base = library({ hosts: [host('a'), host('b')] });
   const local = library({ ...base, sftpFavoritePaths: [favourite('1', 'a')] });
   const remote = library({ ...base, sftpFavoritePaths: [favourite('2', 'b')] });
   expect(merged(base, local, remote).sftpFavoritePaths).toEqual([favourite('1', 'a'), favourite('2', 'b')]);
+  const same = library({ ...base, sftpFavoritePaths: [favourite('3', 'a')] });
+  expect(merged(base, local, same).sftpFavoritePaths).toHaveLength(1);
 });
 
 test('sides that have joined each other before disagree only about what is new since', () => {
@@ -306,9 +308,26 @@ test('settings are joined name by name, and records in them one by one', () => {
     settings({ ai: base.settings?.ai, zorvane: { activeProfileId: id, profiles: [profile(id)] } });
   const both = merged(settings({}), bastion('x'), bastion('y')).settings?.zorvane;
   expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('y'), profile('x')] });
-  const edited = (name: string) =>
-    settings({ zorvane: { profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}` }] } });
+  const edited = (name: string, ...others: object[]) =>
+    settings({ zorvane: { profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}` }, ...others] } });
   expect(merge(bastion('x'), edited('one'), edited('two'))).toMatchObject([
     { localDetails: { 'zorvane.profiles': 'one' }, remoteDetails: { 'zorvane.profiles': 'two' } },
   ]);
+  // The answer is about what both have changed, and gives up nothing else.
+  const withNew = edited('two', profile('new'));
+  const answered = merged(bastion('x'), edited('one'), withNew, { settings: 'local' }).settings;
+  expect(answered).toMatchObject({ zorvane: { profiles: [{ name: 'one' }, { name: 'new' }] } });
+
+  const rules = (...patterns: string[]) =>
+    settings({ terminal: { rules: patterns.map((pattern) => ({ pattern })) } });
+  const joined = merged(rules('a', 'b', 'b'), rules('a', 'b', 'b', 'mine'), rules('A', 'b', 'b', 'theirs'));
+  expect(joined.settings).toEqual(rules('A', 'b', 'b', 'theirs', 'mine').settings);
+});
+
+test('a logo that a connection has found stands beside an edit, and holds up no deletion', () => {
+  const base = library({ hosts: [host('a'), host('b')] });
+  const found = { logo: 'ubuntu', detectedOS: 'Ubuntu' };
+  const local = library({ hosts: [host('a', found), host('b', found)] });
+  const edited = host('a', { name: 'renamed' });
+  expect(merged(base, local, library({ hosts: [edited] })).hosts).toEqual([{ ...edited, ...found }]);
 });

@@ -13,6 +13,7 @@ import {
   ignoreFurtherHostKeys,
   onNotice,
   prepareKeys,
+  signOnce,
 } from './ssh2-internals.ts';
 import { takeTurns } from './take-turns.ts';
 
@@ -112,6 +113,7 @@ function logIn(
   });
   onNotice(client, show);
   ignoreFurtherHostKeys(client);
+  signOnce(client);
   return promise.finally(() => signal.removeEventListener('abort', abandon));
 }
 

@@ -8,6 +8,8 @@ const texts =
   listenHost remoteHost proxyProtocol assetName assetDescription scope path label objectKey sha256`.split(
     /\s+/,
   );
+/** Some clients write null where a record has nothing, which these always have. */
+const needed = ['name', 'hostId', 'type'];
 const lists = ['jumpHostIds', 'hostIds', 'hostGroupIds'];
 const numbers = ['port', 'localPort', 'remotePort', 'order', 'orderIndex', 'connectTimeout'];
 
@@ -38,7 +40,9 @@ export function requireSoundRecords(data: SyncData): void {
 
 const isSound = (record: unknown): record is Record<string, unknown> =>
   isPlainRecord(record) &&
-  Object.entries(record).every(([name, value]) => value === null || (readers.get(name)?.(value) ?? true));
+  Object.entries(record).every(
+    ([name, value]) => (value === null && !needed.includes(name)) || (readers.get(name)?.(value) ?? true),
+  );
 
 const areSoundGroups = (groups: unknown, depth = 0): boolean =>
   Array.isArray(groups) &&

@@ -239,7 +239,9 @@ test('goes through the proxy of the profile', async () => {
   expect(answer.text).toBe('Here.');
   expect(logins).toEqual([`Basic ${Buffer.from('me:secret').toString('base64')}`]);
 
-  proxy.on('connect', (_, client) => client.write(`HTTP/1.1 200 OK\r\nX: ${'endless'.repeat(20_000)}`));
+  proxy.on('connect', (_, client) => {
+    client.on('error', () => {}).write(`HTTP/1.1 200 OK\r\nX: ${'endless'.repeat(20_000)}`);
+  });
   const secure = accessTo('openai', { httpProxy, baseUrl: 'https://model.example' });
   await expect(askModel(secure, ask('Hi'), silent, never)).rejects.toThrow('no usable answer');
 });

@@ -46,9 +46,10 @@ export function openDiskFolder(find: () => Promise<string>): RemoteFolder {
       try {
         const facts = await file.stat();
         if (!facts.isFile() || facts.size > largestFile) throw new Error(failureWords.syncDataDamaged);
-        const content = await file.readFile().catch(orNull);
+        // Not to its end, which others may move while it is read.
+        const read = await file.read(Buffer.alloc(facts.size)).catch(orNull);
         // Programs that copy files make empty ones first.
-        return content?.length ? content : null;
+        return read?.bytesRead ? read.buffer.subarray(0, read.bytesRead) : null;
       } finally {
         await file.close();
       }

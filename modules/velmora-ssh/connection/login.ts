@@ -1,8 +1,8 @@
-import { stripVTControlCharacters as plain } from 'node:util';
 import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import type { AskingServer } from '#contract/ssh/session.ts';
+import { withoutSequences as plain } from '#modules/velmora-ssh/without-sequences.ts';
 import { type AnswerSource, answerQuestions, storedPassword } from './answer-questions.ts';
 import type { Attempt } from './attempt.ts';
 import { loginFailure, plainFailure } from './connect-failure.ts';

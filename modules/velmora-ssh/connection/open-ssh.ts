@@ -1,6 +1,6 @@
-import { stripVTControlCharacters } from 'node:util';
 import ssh2, { type Algorithms, type AnyAuthMethod, type AuthenticationType, type Client } from 'ssh2';
 import type { SSHServer } from '#contract/ssh/connection.ts';
+import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
 import type { Attempt } from './attempt.ts';
 import { plainFailure } from './connect-failure.ts';
 import { type Deadline, startDeadline } from './deadline.ts';
@@ -63,7 +63,7 @@ function logIn(
       hasLink = true;
       deadline.extend(timeForLink);
     }
-    attempt.showBanner(stripVTControlCharacters(message.slice(0, longestBanner)), askingServer(server));
+    attempt.showBanner(withoutSequences(message.slice(0, longestBanner)), askingServer(server));
   };
 
   client

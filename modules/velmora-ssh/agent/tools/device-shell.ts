@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { stripVTControlCharacters } from 'node:util';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
 import { createTextDecoder, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
+import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
 import { createClippedText } from './clipped-text.ts';
 
 /** An interactive shell that the agent types into. */
@@ -57,7 +57,7 @@ export async function openDeviceShell(
         return hasOnlyLooked;
       },
       get isAtPrompt() {
-        return isPrompt(stripVTControlCharacters(end));
+        return isPrompt(withoutSequences(end));
       },
       inTurn: createLimit(1),
       ended: closed.promise,
@@ -71,7 +71,7 @@ export async function openDeviceShell(
         const start = performance.now();
         while (performance.now() - start < patienceMs && performance.now() - lastOutput < quietMs)
           await wait(50, undefined, { signal: waiting });
-        const text = stripVTControlCharacters(output.toString()).replaceAll('\r\n', '\n');
+        const text = withoutSequences(output.toString()).replaceAll('\r\n', '\n');
         output = createClippedText();
         return shell.hasExited() ? `${text}\n[The shell has ended.]` : text;
       },

@@ -51,18 +51,22 @@ const readFacts = recordReader<BastionAssetFacts>({
   restrictedShell: (value) => value === true,
 });
 
-const readNodes = (nodes: unknown): BastionAssetNode[] =>
-  readList(nodes)
+/** The page puts the titles of all folders around an asset together: without limits they would fill its memory. */
+const deepestFolder = 20;
+const longestTitle = 200;
+
+const readNodes = (nodes: unknown, depth = 0): BastionAssetNode[] =>
+  readList(depth < deepestFolder ? nodes : [])
     .filter(isPlainRecord)
-    .map(readNode)
+    .map((node) => readNode(node, depth))
     .filter(({ key }) => key);
 
-function readNode(node: Record<string, unknown>): BastionAssetNode {
+function readNode(node: Record<string, unknown>, depth: number): BastionAssetNode {
   const key = readTrimmedText(node.key);
-  const children = Array.isArray(node.children) ? readNodes(node.children) : undefined;
+  const children = Array.isArray(node.children) ? readNodes(node.children, depth + 1) : undefined;
   return {
     key,
-    title: readTrimmedText(node.title) || key,
+    title: (readTrimmedText(node.title) || key).slice(0, longestTitle),
     ...(children && { children }),
     isLeaf: typeof node.isLeaf === 'boolean' ? node.isLeaf : !children,
     extra: readFacts(node.extra),

@@ -191,6 +191,13 @@ test('gives up a text without end', async () => {
   expect(told).toBeLessThan(4_000_000);
 });
 
+test('keeps of a complaint only as much as somebody reads', async () => {
+  const alter = () => ({ error: { message: 'x'.repeat(1_000_000) } }) as never;
+  const { accessTo } = await startWith([{ text: 'Hello.', alter }]);
+  const failure = await askModel(accessTo('openai'), ask(''), silent, never).catch((error: Error) => error);
+  expect((failure as Error).message).toMatch(/^x{1000}$/);
+});
+
 test.each(protocols)('lives with whatever comes over %s', async (apiType) => {
   // The same odd streams in every run.
   let seed = 4711;

@@ -40,13 +40,20 @@ function findZorvaneSSHAsset(
   return null;
 }
 
+/** In characters. The page lays out whole what it shows beside the list. */
+const longestFact = 2000;
+/** A picture may stand there. */
+const longestLogo = 1_000_000;
+
+const readFact = (value: unknown): string => readText(value).slice(0, longestFact);
+
 const readFacts = recordReader<BastionAssetFacts>({
-  protocol: readText,
-  logo: readText,
-  network: readText,
-  username: readText,
-  remark: readText,
-  status: readText,
+  protocol: readFact,
+  logo: (value) => (readText(value).length > longestLogo ? '' : readText(value)),
+  network: readFact,
+  username: readFact,
+  remark: readFact,
+  status: readFact,
   wolEnabled: (value) => value === true,
   restrictedShell: (value) => value === true,
 });

@@ -138,7 +138,8 @@ test('the tree holds SSH assets and the folders around them', async () => {
     (below) => ({ key: 'folder', title, children: [{ key: 'asset' }, below] }),
     { key: 'last' },
   );
-  answers = { 'GET /api/portal/assets/tree': [deep] };
+  const wordy = { key: 'wordy', extra: { remark: title.repeat(200) } };
+  answers = { 'GET /api/portal/assets/tree': [deep, wordy] };
   expect(JSON.stringify(await loadZorvaneSSHAssets('p')).length).toBeLessThan(20_000);
 
   answers = {

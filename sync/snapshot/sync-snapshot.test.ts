@@ -94,6 +94,8 @@ test('the whole library comes back from its snapshot, with every secret', async 
 
   const data = parseSyncData(JSON.stringify(await exportSyncData()));
   requireSoundRecords(data);
+  const wordy = { id: 'h', remark: 'x'.repeat(1_000_000) };
+  expect(() => requireSoundRecords({ ...data, hosts: [wordy] })).toThrow('errors:sync.invalidArray');
   const text = JSON.stringify(data);
   for (const secret of ['proxy', 'credential', 'host', 'ai']) expect(text).toContain(`SECRET-${secret}`);
   expect(data.hosts.find(({ name }) => name === 'web')).toMatchObject({

@@ -191,7 +191,12 @@ test('gives up a text without end', async () => {
   expect(told).toBeLessThan(4_000_000);
 });
 
-test('keeps of a complaint only as much as somebody reads', async () => {
+test('keeps of complaints and names of tools only as much as somebody reads', async () => {
+  const endless = { name: 'x'.repeat(100_000), arguments: {} };
+  const { accessTo: accessToTools } = await startWith([{ text: '', calls: [endless] }]);
+  const { calls } = await askModel(accessToTools('openai'), ask(''), silent, never);
+  expect(calls[0]?.name).toMatch(/^x{200}$/);
+
   const alter = () => ({ error: { message: 'x'.repeat(1_000_000) } }) as never;
   const { accessTo } = await startWith([{ text: 'Hello.', alter }]);
   const failure = await askModel(accessTo('openai'), ask(''), silent, never).catch((error: Error) => error);

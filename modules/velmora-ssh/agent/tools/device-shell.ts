@@ -88,12 +88,15 @@ export async function openDeviceShell(
 /** "switch#" and "<core-1>", but not "<--- More --->". */
 export const isPrompt = (text: string): boolean => /(^|[\r\n])(?!.*more)[^\r\n]*[>#$%\]] *$/i.test(text);
 
+/** In characters. */
+const longestLook = 500;
+
 /** Whole lines that show the state of a network device, and the keys that leaf through it. */
 export function onlyLooks(text: string): boolean {
   // Some look up the name of another machine, and show what stands at an address of their memory.
   const look =
     /^(show|display) (?!.*\.\S*[a-z]|memory.*\d)(version|clock|inventory|interfaces?|ip|ipv6|vlan|arp|mac|lldp|cdp|environment|processes|memory|cpu|device|route|ospf|bgp|stp|spanning-tree|power|fan|temperature|uptime)(?![\w-])[\w ./:-]*[\r\n]+$/i;
-  return look.test(text) || isKey(text);
+  return (text.length <= longestLook && look.test(text)) || isKey(text);
 }
 
 /** They leaf through a long answer. */

@@ -14,6 +14,7 @@ import {
   onNotice,
   prepareKeys,
   signOnce,
+  waitingPackets,
 } from './ssh2-internals.ts';
 import { takeTurns } from './take-turns.ts';
 
@@ -22,6 +23,7 @@ const timeForLink = 5 * 60_000;
 
 /** Far more than ever waits for a slow line: answers that nobody reads would fill the memory. */
 const mostUnread = 64 * 1024 * 1024;
+const mostUnreadPackets = 200_000;
 
 const mostBanners = 50;
 const longestBanner = 16_384;
@@ -109,7 +111,8 @@ function logIn(
   };
   guardChannels(client, breakOff);
   stream.on('data', () => {
-    if (stream.writableLength > mostUnread) breakOff(new Error('The server asks much and reads nothing.'));
+    if (stream.writableLength > mostUnread || waitingPackets(client) > mostUnreadPackets)
+      breakOff(new Error('The server asks much and reads nothing.'));
   });
   onNotice(client, show);
   ignoreFurtherHostKeys(client);

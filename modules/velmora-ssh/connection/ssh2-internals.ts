@@ -52,7 +52,7 @@ interface Internals {
   /** One for each global request on its way, in order. */
   _callbacks: ((error: unknown) => void)[];
   _remoteVer: string | undefined;
-  _sock: Duplex;
+  _sock: Duplex & { _writableState: { bufferedRequestCount: number } };
   /** A function while the channel opens. */
   _chanMgr: {
     get(channel: number): OpenChannel | ((error: Error) => void) | undefined;
@@ -89,6 +89,9 @@ export function sendTogether(client: Client): void {
   stream.cork();
   process.nextTick(() => stream.uncork());
 }
+
+/** How many packets wait to be sent. Each takes hundreds of bytes here, however short it is. */
+export const waitingPackets = (client: Client) => inside(client)._sock._writableState.bufferedRequestCount;
 
 /** Hears of all that arrives from the server. */
 export const onReceived = (client: Client, listener: () => void) => inside(client)._sock.on('data', listener);

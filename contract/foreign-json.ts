@@ -15,16 +15,26 @@ export function requireModestJSON(text: string, mostValues = usualMost): void {
   // A value takes a character, and what parts it from the next another one.
   if (text.length <= mostValues) return;
   let values = 0;
-  for (let at = 0; at < text.length; at++) {
-    const code = text.charCodeAt(at);
-    if (code === quote) at = endOfText(text, at);
-    else if (isMark[code] && ++values > mostValues) throw new Error('The answer holds more than fits.');
+  let texts = 0;
+  for (let at = nextMark(text, 0); at >= 0; at = nextMark(text, at + 1)) {
+    if (text.charCodeAt(at) !== quote) {
+      if (++values > mostValues) throw new Error('The answer holds more than fits.');
+      continue;
+    }
+    // Two texts without a sign between them are no JSON, which the parser soon sees.
+    if (++texts > values + 1) return;
+    at = endOfText(text, at);
   }
 }
 
+function nextMark(text: string, from: number): number {
+  marks.lastIndex = from;
+  return marks.test(text) ? marks.lastIndex - 1 : -1;
+}
+
+const marks = /["[{,:]/g;
 const quote = 0x22;
 const backslash = 0x5c;
-const isMark = Array.from({ length: 128 }, (_, code) => '[{,:'.includes(String.fromCharCode(code)));
 
 /** The quotation mark that ends the text which begins at another one. */
 export function endOfText(text: string, start: number): number {

@@ -2,10 +2,14 @@
 const longestName = 240;
 const longestEnding = 20;
 
+const deviceOfWindows = /^(con|prn|aux|nul|(com|lpt)\d)(?=\.|$)/i;
+
 /** What a file of a server is called on this machine: such names may lead out of a folder, or be no names here. */
 export function safeLocalName(name: string): string {
+  // The last ones change the writing direction, so that "gpj.exe" reads as "exe.jpg".
   // biome-ignore lint/suspicious/noControlCharactersInRegex: no name may hold them.
-  const safe = shorten(name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').trim()).trim();
+  const signs = /[\\/:*?"<>|\u0000-\u001f\u202a-\u202e\u2066-\u2069]/g;
+  const safe = shorten(name.replace(signs, '_').trim().replace(deviceOfWindows, '$&_')).trim();
   return ['', '.', '..'].includes(safe) ? 'download' : safe;
 }
 

@@ -143,8 +143,19 @@ test('a web page behind a port forward opens, also after the connection was lost
   const expectPage = async () => {
     const opened = page.context().waitForEvent('page');
     await button(page, 'Open browser').click();
-    await expect((await opened).getByText('hello from behind')).toBeVisible();
-    await (await opened).close();
+    const behind = await opened;
+    await expect(behind.getByText('hello from behind')).toBeVisible();
+    // Kept busy, it doesn't hold up the app.
+    await behind.evaluate(
+      () =>
+        void setTimeout(() => {
+          for (const end = Date.now() + 20_000; Date.now() < end; );
+        }),
+    );
+    const start = Date.now();
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 500)));
+    expect(Date.now() - start).toBeLessThan(10_000);
+    await behind.close();
   };
   const start = page.getByRole('switch', { name: 'Start Shop' });
   // While the form slides away, two screens are in sight, and a click would first scroll the row aside.

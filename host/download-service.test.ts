@@ -1,9 +1,12 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DownloadProgress } from '#contract/platform/files.ts';
@@ -124,4 +127,17 @@ test('a request tells why it failed, without a word that would hide it or a logi
   const { port } = closed.address() as AddressInfo;
   closed.close();
   await expect(ask(`http://127.0.0.1:${port}`)).rejects.toThrow('ECONNREFUSED');
+});
+
+test('no server gets to choose how long a key exchange takes', async () => {
+  const options = '-x509 -newkey rsa:2048 -nodes -subj /CN=slow -keyout slow.key -out slow.crt';
+  await promisify(execFile)('openssl', ['req', ...options.split(' ')], { cwd: folder });
+  const [key, cert] = await Promise.all(['key', 'crt'].map((end) => readFile(join(folder, `slow.${end}`))));
+  const limits = { ciphers: 'DHE-RSA-AES128-GCM-SHA256', maxVersion: 'TLSv1.2', dhparam: 'auto' } as const;
+  const slow = createSecureServer({ key, cert, ...limits }).listen(0, '127.0.0.1');
+  await once(slow, 'listening');
+  const url = `https://127.0.0.1:${(slow.address() as AddressInfo).port}`;
+  const request = httpClient.request({ method: 'GET', url, timeoutMs: 5000, redirect: 'follow' });
+  await expect(request).rejects.toThrow('handshake failure');
+  slow.close();
 });

@@ -8,6 +8,7 @@ import { readInstalledPackage } from '#modules/velmora-updater/installed-package
 import { lockFileName } from './data-folder-lock.ts';
 import { createDeviceKey } from './database/device-key.ts';
 import { createSealing } from './database/sealing.ts';
+import { printPlainly } from './print-plainly.ts';
 import { findWayIn } from './running-host.ts';
 import type { StartedHost } from './start-host.ts';
 import { defaultDataFolder } from './system-folders.ts';
@@ -20,6 +21,7 @@ const { VELMORA_DATA, VELMORA_PORT = '7422', VELMORA_OPEN } = process.env;
 // The terminal may be closed, or the pipe behind it, while sessions live on.
 process.stdout.on('error', () => {});
 process.stderr.on('error', () => {});
+printPlainly(process.stderr);
 // Nor may one forgotten failure end them all.
 process.on('unhandledRejection', (error) => console.error('A failure was not dealt with.', error));
 

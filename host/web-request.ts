@@ -1,5 +1,9 @@
 import { subscribe } from 'node:diagnostics_channel';
+import tls from 'node:tls';
 import { failure } from './database/failure.ts';
+
+// For all connections of the host. With "DHE", a server chooses the numbers: the whole process stands still for a second.
+tls.DEFAULT_CIPHERS += ':!DHE';
 
 const mostHints = 100;
 const hints = new WeakMap<object, number>();

@@ -27,10 +27,12 @@ export function installBastions(find: () => Promise<Bastion | null>): void {
 /** Null while the user has registered none. */
 export const activeBastion = (): Promise<Bastion | null> => findActive();
 
-export const zorvaneAsset = (
-  { key, title, extra }: BastionAssetNode,
-  folders: readonly string[],
-): ZorvaneAsset => ({ id: key, title, groupPath: folders.join(' / '), extra });
+export const zorvaneAsset = ({ key, title, extra }: BastionAssetNode, groupPath: string): ZorvaneAsset => ({
+  id: key,
+  title,
+  groupPath,
+  extra,
+});
 
 export const isBastionFolder = ({ isLeaf, children }: BastionAssetNode): boolean =>
   !isLeaf && children !== undefined;

@@ -23,6 +23,9 @@ const routes = {
   lost: ['nowhere'],
   old: ['switch'],
   switch: [],
+  ...Object.fromEntries(
+    Array.from({ length: 40 }, (_, n) => [`twice-${n}`, Array(n && 2).fill(`twice-${n - 1}`)]),
+  ),
 };
 
 beforeAll(async () => {
@@ -56,6 +59,7 @@ test.each([
   ['loop', 'Circular SSH jump host reference: loop'],
   ['lost', 'SSH jump host was not found: nowhere'],
   ['old', 'SSH jump host must use SSH: switch'],
+  ['twice-39', 'too many SSH jump hosts'],
 ])('the route of "%s" is refused', async (id, message) => {
   await expect(configOf(id)).rejects.toThrow(message);
 });

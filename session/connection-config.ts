@@ -20,6 +20,7 @@ import type { SessionTarget } from './managed-session.ts';
 /** Seconds, for a host that names none. */
 const defaultTimeout = 15;
 const telnetPort = 23;
+const mostJumpHosts = 50;
 
 /** What the engine needs to reach a saved host. */
 export function buildHostTerminalConnectionConfig(
@@ -117,6 +118,8 @@ async function resolveJumpHostChain(target: Host, before: readonly string[]): Pr
     if (host.protocol !== 'ssh') throw new Error(`SSH jump host must use SSH: ${host.name || id}`);
     if (usesJumpHosts(host)) chain.push(...(await resolveJumpHostChain(host, route)));
     chain.push(serverOf(host, ...(await credentialsOf(host))));
+    // Each host may double the way to the one before: thirty from a confused device would make it endless.
+    if (chain.length > mostJumpHosts) throw new Error('The way leads over too many SSH jump hosts.');
   }
   return chain;
 }

@@ -13,6 +13,9 @@ export const terminalReset = '\x1bc';
  */
 export type OutputListener = (text: string, replayed: boolean, size?: TerminalSize) => void | Promise<void>;
 
+/** More than the assistant ever gets to see. What a server prints may take long to lay out. */
+const longestRead = 200_000;
+
 /** The recent output of every session, and who wants to hear more. */
 export class SessionOutputs {
   private readonly windows = new Map<string, OutputWindow>();
@@ -41,12 +44,12 @@ export class SessionOutputs {
     await this.tell(id, (listener) => listener(`${terminalReset}${screen.text}`, true, screen));
   }
 
-  /** As plain text, from a terminal with so many columns. */
+  /** The newest of it as plain text, from a terminal with so many columns. */
   read(id: string, columns?: number): string {
     const window = this.windows.get(id);
     if (!window) return '';
     const output = `${withoutFreeRows(window.former?.text ?? '')}${window.read()}`;
-    return terminalOutputToPlainText(output, columns);
+    return terminalOutputToPlainText(output.slice(-longestRead), columns);
   }
 
   /** The session may open later. */

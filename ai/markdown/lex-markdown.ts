@@ -14,14 +14,20 @@ export function lexMarkdown(text: string): Token[] {
 /** In characters. Reading this much takes about a tenth of a second. */
 const mostSearched = 2_000_000;
 
-/** Each mark of emphasis is searched for its end: where thousands have none, that would hold up the page. */
+/** Each mark of emphasis or deletion is searched for its end: where thousands have none, that would hold up the page. */
 class PatientTokenizer extends Tokenizer {
   private searched = 0;
 
   override emStrong(...given: Parameters<Tokenizer['emStrong']>): ReturnType<Tokenizer['emStrong']> {
-    const token = super.emStrong(...given);
-    const [text] = given;
-    if (!token && /^[*_]/.test(text)) this.searched += text.length;
+    return this.count(/^[*_]/, given[0], super.emStrong(...given));
+  }
+
+  override del(...given: Parameters<Tokenizer['del']>): ReturnType<Tokenizer['del']> {
+    return this.count(/^~/, given[0], super.del(...given));
+  }
+
+  private count<Found>(mark: RegExp, text: string, token: Found): Found {
+    if (!token && mark.test(text)) this.searched += text.length;
     if (this.searched > mostSearched) throw new Error('Too many marks without an end.');
     return token;
   }

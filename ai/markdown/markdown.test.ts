@@ -52,6 +52,7 @@ test('an answer made to hold up the page is read in time', () => {
     `a|b\n${' '.repeat(100_000)}x|\n${'a '.repeat(2000)}`,
     ...['> '.repeat(5000), `${'- '.repeat(5000)}a`, '['.repeat(50_000), '**a '.repeat(20_000)],
     `${'**a *b '.repeat(1700)} c* d**`,
+    ']~0'.repeat(4000),
   ]) {
     markdownPlainText(text);
   }

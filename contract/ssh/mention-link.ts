@@ -7,6 +7,6 @@ export const mentionLink =
   /\[((?:[^\\[\]\r\n]|\\[\\[\]]|\\(?![\\[\]])){1,300})\]\((velmora:\/\/mention\/(host|group)\?[^)\s]+)\)/g;
 
 export const escapeMentionName = (name: string): string =>
-  name.replace(/\s*[\r\n]\s*/g, ' ').replace(/[\\[\]]/g, '\\$&');
+  name.replace(/[\r\n]+/g, ' ').replace(/[\\[\]]/g, '\\$&');
 
 export const readMentionName = (written: string): string => written.replace(/\\([\\[\]])/g, '$1');

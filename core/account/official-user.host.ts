@@ -15,7 +15,11 @@ let signIn: { ended: Promise<void>; giveUp: AbortController } | null = null;
 /** Who is signed in, without the tokens. Null when signed out. */
 export async function readOfficialUser(): Promise<SignedInAccount | null> {
   const account = await getOfficialAccount();
-  return account && { accountApiUrl: account.accountApiUrl, user: account.user };
+  if (!account) return null;
+  const { name, mail, avatar, ...user } = account.user;
+  // The service may have sent anything, which would keep the screens from being shown at each start.
+  const texts = Object.entries({ name, mail, avatar }).filter(([, value]) => typeof value === 'string');
+  return { accountApiUrl: account.accountApiUrl, user: { ...user, ...Object.fromEntries(texts) } };
 }
 
 /** Asks the account service who is signed in. */

@@ -25,15 +25,15 @@ export function bastionMentions(
   parents: readonly BastionAssetNode[] = [],
 ): BastionMentions {
   const found: BastionMentions = { targets: [], assets: [] };
-  const titles = parents.map(({ title }) => title);
+  const groupPath = parents.map(({ title }) => title).join(' / ');
   for (const node of nodes) {
     if (isBastionFolder(node)) {
       const below = bastionMentions(node.children ?? [], bastion, [...parents, node]);
       if (below.assets.length === 0) continue;
-      found.targets.push(folderTarget(node, titles, below.assets.length, bastion), ...below.targets);
+      found.targets.push(folderTarget(node, groupPath, below.assets.length, bastion), ...below.targets);
       found.assets.push(...below.assets);
     } else {
-      const asset = zorvaneAsset(node, titles);
+      const asset = zorvaneAsset(node, groupPath);
       const target = assetTarget(asset, bastion);
       found.targets.push(target);
       found.assets.push({ target, asset, folderKeys: parents.map(({ key }) => key) });
@@ -44,7 +44,7 @@ export function bastionMentions(
 
 function folderTarget(
   { key: id, title: name }: BastionAssetNode,
-  parentTitles: readonly string[],
+  groupPath: string,
   count: number,
   bastion: Bastion,
 ): AIMentionTarget {
@@ -53,7 +53,7 @@ function folderTarget(
   return {
     kind: 'group',
     ...common(mention, bastion),
-    detail: joined(' · ', bastion.label, parentTitles.join(' / '), hostCount),
+    detail: joined(' · ', bastion.label, groupPath, hostCount),
   };
 }
 

@@ -17,21 +17,22 @@ export function buildRemoteHostListSections(
   labels: AssetLabels,
 ): HostListSection[] {
   const sections: HostListSection[] = [];
-  const add = (id: string, title: string, level: readonly BastionAssetNode[], folders: string[]) => {
+  const add = (id: string, title: string, level: readonly BastionAssetNode[], groupPath: string) => {
     const items = level
       .filter((node) => !isBastionFolder(node))
-      .map((node) => assetItem(zorvaneAsset(node, folders), bastion, labels.unknownPlace));
+      .map((node) => assetItem(zorvaneAsset(node, groupPath), bastion, labels.unknownPlace));
     if (items.length > 0) sections.push({ id, title, items });
   };
   const addBelow = (level: readonly BastionAssetNode[], parents: string[]) => {
     for (const { key, title, children = [] } of level.filter(isBastionFolder)) {
       const folders = [...parents, title];
-      add(key, folders.join(' / '), children, folders);
+      const groupPath = folders.join(' / ');
+      add(key, groupPath, children, groupPath);
       addBelow(children, folders);
     }
   };
   addBelow(nodes, []);
-  add(rootSectionId, labels.ungrouped, nodes, []);
+  add(rootSectionId, labels.ungrouped, nodes, '');
   return sections;
 }
 

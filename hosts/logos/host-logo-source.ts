@@ -1,4 +1,5 @@
 import { type BuiltinHostLogoKey, resolveBuiltinHostLogoKey } from './host-logo-catalog.ts';
+import { isPlainDrawing } from './plain-drawing.ts';
 import { getSyncedHostLogoURI } from './synced-host-logos.ts';
 
 export type HostLogoSource = { builtin: BuiltinHostLogoKey } | { uri: string };
@@ -16,32 +17,17 @@ export function resolveHostLogoSource(value = ''): HostLogoSource | null {
   if (uri) return { uri };
   if (logo.startsWith('data:image/')) {
     const address = logo.replace(/\s/g, '');
-    return !/^data:image\/svg/i.test(address) || isPlainDrawing(address) ? { uri: address } : null;
+    return !/^data:image\/svg/i.test(address) || isPlainDrawing(textOf(address)) ? { uri: address } : null;
   }
   const isBareData = logo.length > 64 && /^[a-z0-9+/=\s]+$/i.test(logo);
   return isBareData ? { uri: `data:image/png;base64,${logo.replace(/\s/g, '')}` } : null;
 }
 
-const longestDrawing = 30_000;
-const plainElements = new Set(
-  '?xml !-- !doctype svg title desc defs style g path rect circle ellipse line polyline polygon lineargradient radialgradient stop'.split(
-    ' ',
-  ),
-);
-
-/**
- * Drawings whose parts show other parts again can keep a browser busy for ever, and the list of hosts would do so at each
- * start.
- */
-function isPlainDrawing(address: string): boolean {
-  const comma = address.indexOf(',');
-  const data = address.slice(comma + 1);
-  if (data.length > longestDrawing) return false;
+function textOf(address: string): string {
+  const [head = '', ...data] = address.split(',');
   try {
-    const text = /;base64$/i.test(address.slice(0, comma)) ? atob(data) : decodeURIComponent(data);
-    const elements = [...text.matchAll(/<\/?(!--|[^\s/>]*)/g)];
-    return elements.every(([, name = '']) => plainElements.has(name.toLowerCase()));
+    return /;base64$/i.test(head) ? atob(data.join()) : decodeURIComponent(data.join());
   } catch {
-    return false;
+    return '<unreadable>';
   }
 }

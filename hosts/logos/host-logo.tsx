@@ -1,4 +1,5 @@
-import { memo, useState, useSyncExternalStore } from 'react';
+import { type ComponentProps, memo, useState, useSyncExternalStore } from 'react';
+import { ForeignImage } from '#ui/controls/foreign-image.tsx';
 import styles from './host-logo.module.css';
 import { resolveHostLogoSource } from './host-logo-source.ts';
 import { subscribeAssetLogoChanges } from './synced-host-logos.ts';
@@ -19,11 +20,10 @@ export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLo
   return (
     <span className={styles.logo} style={{ width: size, height: size }} aria-hidden="true">
       {address && address !== failedAddress ? (
-        <img
+        <Picture
           className={styles.image}
           style={{ width: inner, height: inner }}
           src={address}
-          alt=""
           draggable={false}
           onError={() => setFailedAddress(address)}
         />
@@ -44,12 +44,21 @@ export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLo
   );
 });
 
+function Picture(image: Omit<ComponentProps<typeof ForeignImage>, 'mostPixels' | 'alt'>) {
+  if (builtinAddresses.has(image.src)) return <img {...image} alt="" />;
+  return <ForeignImage {...image} alt="" mostPixels={mostPixels} />;
+}
+
+/** A dozen of them stand in a list. */
+const mostPixels = 8_000_000;
+
 /** Only their addresses: each picture loads when it is first shown. */
 const builtinImages = import.meta.glob<string>('../../assets/logos/*.svg', {
   eager: true,
   query: '?url',
   import: 'default',
 });
+const builtinAddresses = new Set(Object.values(builtinImages));
 
 function logoAddress(logo: string | undefined): string | null {
   const source = resolveHostLogoSource(logo);

@@ -70,6 +70,7 @@ test.each([
   ['none', 'QUJD'],
   ['a.png', ''],
   ['a.png', 'abcde'],
+  ['a.svg', btoa('<svg><g id="a"/><use href="#a"/></svg>')],
 ])('nothing is written for the file "%s" with the data "%s"', async (name, base64) => {
   expect(await saveSyncedHostLogo(name, base64)).toBe(false);
 });

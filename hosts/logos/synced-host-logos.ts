@@ -2,6 +2,7 @@ import type { Unlisten } from '#contract/listen.ts';
 import { getPrivateStorageDirectory } from '#core/private-storage.ts';
 import { createSignal } from '#core/signal.ts';
 import { platform } from '#platform/platform.ts';
+import { isPlainDrawing } from './plain-drawing.ts';
 
 // Pictures that users have chosen on other devices. Only sync writes them, and hosts name them "custom/" and the file.
 
@@ -31,11 +32,12 @@ export function getSyncedHostLogoURI(name: string): string | null {
   return revision ? `${address}&revision=${revision}` : address;
 }
 
-/** False: the name or the data is not that of a picture, or it could not be written. */
+/** False: the name or the data is not that of a picture that can be shown, or it could not be written. */
 export async function saveSyncedHostLogo(name: string, base64: string): Promise<boolean> {
   const fileName = name.trim();
   const bytes = decodeBase64(base64);
   if (!isSafeLogoName(fileName) || !bytes) return false;
+  if (/svg$/i.test(fileName) && !isPlainDrawing(new TextDecoder().decode(bytes))) return false;
   try {
     await platform().files.writeBytes(logoFile(fileName), bytes);
   } catch (error) {

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { dirname } from 'node:path';
 
 export interface SystemOpener {
   openAddress(address: string): Promise<void>;
@@ -12,6 +13,9 @@ interface Command {
   /** For what other users shall not read in the list of processes. */
   input?: string;
 }
+
+/** On Linux, some desktops and Wine start these at once. A server may call one "photo.desktop". */
+const programs = /\.(desktop|exe|msi|lnk|bat|jar|appimage)$/i;
 
 /** A program that lives longer has found its app. */
 const failsWithin = 1_500;
@@ -32,7 +36,8 @@ export function findSystemOpener(): SystemOpener | null {
   if (platform === 'win32')
     return opener(by('rundll32', 'url.dll,FileProtocolHandler'), by('explorer', '/select,'));
   if (env.TERMUX_VERSION) return opener(by('termux-open-url'), by('termux-open'));
-  return env.DISPLAY || env.WAYLAND_DISPLAY ? opener(by('xdg-open'), by('xdg-open')) : null;
+  if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return null;
+  return opener(by('xdg-open'), (path) => by('xdg-open')(programs.test(path) ? dirname(path) : path));
 }
 
 const byScript = (address: string): Command => ({

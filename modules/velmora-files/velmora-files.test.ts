@@ -2,8 +2,9 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearUnfinishedFiles } from './clear-unfinished-files.ts';
+import { findSystemOpener } from './system-opener.ts';
 import { createVelmoraFiles } from './velmora-files.ts';
 
 let folder: string;
@@ -29,7 +30,24 @@ test('a name of any length and letters finds room, and keeps its ending', async 
   expect(await publish(`${'中'.repeat(90)}.txt`)).toMatch(/^中{78} \(1\)\.txt$/);
   expect(await publish(`a.${'x'.repeat(254)}`)).toHaveLength(240);
   expect(await publish('one\nline')).toBe('one_line');
+  expect(await publish('a\u202egpj.exe')).toBe('a_gpj.exe');
+  expect(await publish('nul.txt')).toBe('nul_.txt');
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'a file that a desktop would run is shown in its folder',
+  async () => {
+    vi.stubEnv('DISPLAY', ':0')
+      .stubEnv('TERMUX_VERSION', '')
+      .stubEnv('PATH', `${folder}:${process.env.PATH}`);
+    await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\necho "$1" >>"${folder}/opened"`, { mode: 0o755 });
+    const opener = findSystemOpener();
+    await opener?.openFile('/downloads/photo.png');
+    await opener?.openFile('/downloads/photo.desktop');
+    vi.unstubAllEnvs();
+    expect(await readFile(join(folder, 'opened'), 'utf8')).toBe('/downloads/photo.png\n/downloads\n');
+  },
+);
 
 test('what the end of the app has cut off is tidied up, and a complete download reaches its folder', async () => {
   const files = {

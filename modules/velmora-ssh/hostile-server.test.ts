@@ -4,8 +4,9 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openConnection } from './connection/connection.ts';
 import { fuzzEngine } from './fuzz/fuzz-engine.ts';
 import { watchTurns } from './fuzz/longest-turn.ts';
-import { createLabEngine, labHost } from './lab-session.ts';
+import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
 import {
+  newKey,
   type Script,
   type ScriptedServer,
   type ServerInside,
@@ -59,6 +60,39 @@ test.each(['host', 'jump host'])('a %s whose channels take no data is refused', 
     },
   ),
 );
+
+const none = Buffer.alloc(0);
+const withKey: Partial<HostConfig> = { authMethod: 'privateKey', password: null, privateKey: newKey() };
+test.each<[string, Field[], Partial<HostConfig>, string]>([
+  ['accepts a key a hundred times', [none, none], withKey, 'ETIMEDOUT'],
+  ['asks a hundred times', [none, none, none, 1, Buffer.from('Code:'), 0], {}, 'anybody could answer'],
+  ['announces endless questions', [none, none, none, 4_000_000_000], {}, 'more questions than it asks'],
+])('a server that %s at once gets one answer at most', async (_, fields, login, failure) => {
+  let send = () => {};
+  const script: Script = {
+    meddle(inside) {
+      const message = encodePacket(60, fields).subarray(4);
+      send = () => {
+        const { _cipher: cipher } = inside;
+        for (let time = 0; time < 100; time++) {
+          const packet = cipher.allocPacket(message.length);
+          packet.set(message, 5);
+          cipher.encrypt(packet);
+        }
+      };
+    },
+    judge(asked) {
+      if (asked.method === 'none') asked.reject(['publickey', 'keyboard-interactive']);
+      else if (logins++ === 0) send();
+    },
+  };
+  let logins = 0;
+  await beside(script, async (port) => {
+    const config = labHost(port, { knownHostPublicKey: await hostKey(port), timeoutSec: 1, ...login });
+    expect(JSON.stringify(await engine.connect(config))).toContain(failure);
+    expect(logins).toBeLessThan(3);
+  });
+});
 
 test('a shell that says more than it may ends its session', async () => {
   const lazy = createLabEngine({ acknowledge: false });

@@ -40,29 +40,40 @@ function findZorvaneSSHAsset(
   return null;
 }
 
+/** In characters. The page lays out whole what it shows beside the list. */
+const longestFact = 2000;
+/** A picture may stand there. */
+const longestLogo = 1_000_000;
+
+const readFact = (value: unknown): string => readText(value).slice(0, longestFact);
+
 const readFacts = recordReader<BastionAssetFacts>({
-  protocol: readText,
-  logo: readText,
-  network: readText,
-  username: readText,
-  remark: readText,
-  status: readText,
+  protocol: readFact,
+  logo: (value) => (readText(value).length > longestLogo ? '' : readText(value)),
+  network: readFact,
+  username: readFact,
+  remark: readFact,
+  status: readFact,
   wolEnabled: (value) => value === true,
   restrictedShell: (value) => value === true,
 });
 
-const readNodes = (nodes: unknown): BastionAssetNode[] =>
-  readList(nodes)
+/** The page puts the titles of all folders around an asset together: without limits they would fill its memory. */
+const deepestFolder = 20;
+const longestTitle = 200;
+
+const readNodes = (nodes: unknown, depth = 0): BastionAssetNode[] =>
+  readList(depth < deepestFolder ? nodes : [])
     .filter(isPlainRecord)
-    .map(readNode)
+    .map((node) => readNode(node, depth))
     .filter(({ key }) => key);
 
-function readNode(node: Record<string, unknown>): BastionAssetNode {
+function readNode(node: Record<string, unknown>, depth: number): BastionAssetNode {
   const key = readTrimmedText(node.key);
-  const children = Array.isArray(node.children) ? readNodes(node.children) : undefined;
+  const children = Array.isArray(node.children) ? readNodes(node.children, depth + 1) : undefined;
   return {
     key,
-    title: readTrimmedText(node.title) || key,
+    title: (readTrimmedText(node.title) || key).slice(0, longestTitle),
     ...(children && { children }),
     isLeaf: typeof node.isLeaf === 'boolean' ? node.isLeaf : !children,
     extra: readFacts(node.extra),

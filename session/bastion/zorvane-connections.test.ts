@@ -133,6 +133,15 @@ test('the tree holds SSH assets and the folders around them', async () => {
   expect(await shop()).toMatchObject({ id: 'shop', groupPath: 'Europe / Web' });
   await expect(resolveZorvaneSSHAsset({ profileId: 'p', assetId: 'web' })).rejects.toThrow('assetMissing');
 
+  const title = 'x'.repeat(5000);
+  const deep = Array.from({ length: 300 }).reduce<object>(
+    (below) => ({ key: 'folder', title, children: [{ key: 'asset' }, below] }),
+    { key: 'last' },
+  );
+  const wordy = { key: 'wordy', extra: { remark: title.repeat(200) } };
+  answers = { 'GET /api/portal/assets/tree': [deep, wordy] };
+  expect(JSON.stringify(await loadZorvaneSSHAssets('p')).length).toBeLessThan(20_000);
+
   answers = {
     'GET /api/portal/assets/tree': {},
     'GET /api/portal/snippets': [{ id: ' s ', content: 'uptime', createdAt: '1' }, { name: 'lost' }],

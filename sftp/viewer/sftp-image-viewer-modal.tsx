@@ -4,6 +4,7 @@ import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { AppFullScreen } from '#ui/controls/app-full-screen.tsx';
+import { ForeignImage } from '#ui/controls/foreign-image.tsx';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -86,8 +87,9 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
           sandbox=""
         />
       ) : source ? (
-        <img
+        <ForeignImage
           ref={keepPicture}
+          mostPixels={mostPixels}
           className={styles.picture}
           src={source}
           alt={name}
@@ -100,6 +102,9 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
     </div>
   );
 }
+
+/** The largest cameras make as many, and half a gigabyte has to hold them. */
+const mostPixels = 120_000_000;
 
 /** `failed` stands there when it is damaged. */
 const pageOfDrawing = (source: string, failed: string) =>

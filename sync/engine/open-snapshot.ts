@@ -14,6 +14,7 @@ import {
 import { AppError } from '#core/errors/app-error.ts';
 import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
+import { requireSoundRecords } from '#sync/snapshot/sound-records.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { lineageHere } from './lineage.ts';
 import { clearCloudSyncSessionPassphrase, getCloudSyncSessionPassphrase } from './session-passphrase.ts';
@@ -32,7 +33,9 @@ export async function openRemote(
 ): Promise<OpenedSnapshot> {
   try {
     const text = await decryptSyncPayload(passphrase, envelope.data);
-    return { text, data: parseSyncData(text) };
+    const data = parseSyncData(text);
+    requireSoundRecords(data);
+    return { text, data };
   } catch (error) {
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
     const wasRight = await giveUpPassphrase(config, passphrase);

@@ -16,6 +16,7 @@ import { saveSnippet } from '#core/snippets/snippet-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { exportSyncData } from './export-sync-data.ts';
 import { replaceSyncData } from './replace-sync-data.ts';
+import { requireSoundRecords } from './sound-records.ts';
 import { isSyncDataEmpty, parseSyncData } from './sync-data-format.ts';
 import { settingsForSyncExport, settingsForSyncImport } from './sync-settings-filter.ts';
 
@@ -92,6 +93,9 @@ test('the whole library comes back from its snapshot, with every secret', async 
   await apply({ ...(await exportSyncData()), terminalThemes: [theme] });
 
   const data = parseSyncData(JSON.stringify(await exportSyncData()));
+  requireSoundRecords(data);
+  const wordy = { id: 'h', remark: 'x'.repeat(1_000_000) };
+  expect(() => requireSoundRecords({ ...data, hosts: [wordy] })).toThrow('errors:sync.invalidArray');
   const text = JSON.stringify(data);
   for (const secret of ['proxy', 'credential', 'host', 'ai']) expect(text).toContain(`SECRET-${secret}`);
   expect(data.hosts.find(({ name }) => name === 'web')).toMatchObject({
@@ -171,7 +175,13 @@ test.each<[unknown, string]>([
   [{ ...lists, version: '1', sftpFavoritePaths: null }, 'errors:sync.invalidArray'],
   [{ ...lists, version: '1', settings: [] }, 'errors:sync.invalidSettings'],
   [{ ...lists, version: '1', assetLogos: {} }, 'errors:sync.invalidLogos'],
+  [{ ...lists, version: '1', hosts: [{ id: 'h', logo: 5 }] }, 'errors:sync.invalidArray'],
+  [{ ...lists, version: '1', snippets: [null] }, 'errors:sync.invalidArray'],
+  [
+    { ...lists, version: '1', hostGroups: [{ id: 'g', name: 'G', children: [{ id: 'h' }] }] },
+    'errors:sync.invalidArray',
+  ],
 ])('%j is no snapshot', (data, key) => {
   const text = typeof data === 'string' ? data : JSON.stringify(data);
-  expect(() => parseSyncData(text)).toThrow(key);
+  expect(() => requireSoundRecords(parseSyncData(text))).toThrow(key);
 });

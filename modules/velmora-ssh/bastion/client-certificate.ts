@@ -15,8 +15,8 @@ const longestMs = 500;
 const tried = new Set<string>();
 
 /**
- * Null when the instance wants none. Node opens the file with each connection and holds up all sessions meanwhile, and a
- * file can ask for any number of rounds: so a new one is tried in a thread first.
+ * Null when the instance wants none. Node opens the file and signs with each connection, holding up all sessions, and a
+ * file can ask for any number of rounds or hold a giant key: so a new one is tried in a thread first.
  */
 export async function readClientCertificate(access: BastionAccess): Promise<ClientCertificate | null> {
   if (!access.mtlsEnabled) return null;

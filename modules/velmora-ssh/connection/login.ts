@@ -1,8 +1,8 @@
-import { stripVTControlCharacters as plain } from 'node:util';
 import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import type { AskingServer } from '#contract/ssh/session.ts';
+import { withoutSequences as plain } from '#modules/velmora-ssh/without-sequences.ts';
 import { type AnswerSource, answerQuestions, storedPassword } from './answer-questions.ts';
 import type { Attempt } from './attempt.ts';
 import { loginFailure, plainFailure } from './connect-failure.ts';
@@ -38,6 +38,7 @@ export function createLogin(
   /** Until he is asked again. */
   let hasRefusedUser = false;
   let steps = 0;
+  let isAsked = false;
 
   async function unlock(privateKey: string): Promise<string> {
     try {
@@ -51,7 +52,8 @@ export function createLogin(
 
   async function answer(name: string, instruction: string, prompts: Prompt[]): Promise<string[]> {
     const length = [name, instruction, ...prompts.map(({ prompt }) => prompt)].join('').length;
-    if (prompts.length > mostQuestions || length > longestDialogue) {
+    // One that doesn't wait for the answer could ask for ever.
+    if (isAsked || prompts.length > mostQuestions || length > longestDialogue) {
       throw plainFailure('The server asks more than anybody could answer.');
     }
     // Colours are for terminals.
@@ -63,7 +65,9 @@ export function createLogin(
       echos: prompts.map(({ echo }) => echo === true),
       afterRefusal: hasRefusedUser,
     };
+    isAsked = true;
     const { answers, sources } = await answerQuestions(request, server, answeredBy, attempt, deadline);
+    isAsked = false;
     for (const source of sources) answeredBy.add(source);
     if (sources.has('user')) hasRefusedUser = false;
     return answers;

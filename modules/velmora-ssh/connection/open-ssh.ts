@@ -1,6 +1,6 @@
-import { stripVTControlCharacters } from 'node:util';
 import ssh2, { type Algorithms, type AnyAuthMethod, type AuthenticationType, type Client } from 'ssh2';
 import type { SSHServer } from '#contract/ssh/connection.ts';
+import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
 import type { Attempt } from './attempt.ts';
 import { plainFailure } from './connect-failure.ts';
 import { type Deadline, startDeadline } from './deadline.ts';
@@ -13,6 +13,8 @@ import {
   ignoreFurtherHostKeys,
   onNotice,
   prepareKeys,
+  signOnce,
+  waitingPackets,
 } from './ssh2-internals.ts';
 import { takeTurns } from './take-turns.ts';
 
@@ -21,6 +23,7 @@ const timeForLink = 5 * 60_000;
 
 /** Far more than ever waits for a slow line: answers that nobody reads would fill the memory. */
 const mostUnread = 64 * 1024 * 1024;
+const mostUnreadPackets = 200_000;
 
 const mostBanners = 50;
 const longestBanner = 16_384;
@@ -62,7 +65,7 @@ function logIn(
       hasLink = true;
       deadline.extend(timeForLink);
     }
-    attempt.showBanner(stripVTControlCharacters(message.slice(0, longestBanner)), askingServer(server));
+    attempt.showBanner(withoutSequences(message.slice(0, longestBanner)), askingServer(server));
   };
 
   client
@@ -108,10 +111,12 @@ function logIn(
   };
   guardChannels(client, breakOff);
   stream.on('data', () => {
-    if (stream.writableLength > mostUnread) breakOff(new Error('The server asks much and reads nothing.'));
+    if (stream.writableLength > mostUnread || waitingPackets(client) > mostUnreadPackets)
+      breakOff(new Error('The server asks much and reads nothing.'));
   });
   onNotice(client, show);
   ignoreFurtherHostKeys(client);
+  signOnce(client);
   return promise.finally(() => signal.removeEventListener('abort', abandon));
 }
 

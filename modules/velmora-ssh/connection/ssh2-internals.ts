@@ -8,9 +8,28 @@ import type { Client, ClientChannel } from 'ssh2';
 import { exchangeInGroup, type GroupExchange, mostBits } from './group-exchange.ts';
 import type { Pace } from './pace.ts';
 
+const require = createRequire(import.meta.url);
+
 /** Says that the terminal speaks UTF-8 (RFC 8160), which the library doesn't know. */
-const { TERMINAL_MODE } = createRequire(import.meta.url)('ssh2/lib/protocol/constants.js');
+const { TERMINAL_MODE } = require('ssh2/lib/protocol/constants.js');
 TERMINAL_MODE.IUTF8 = 42;
+
+/** The library makes room for all the questions that a server announces, which may be any number, before it reads one. */
+const readMessage: ((
+  protocol: Internals['_protocol'],
+  message: Buffer,
+) => void)[] = require('ssh2/lib/protocol/handlers.js');
+const questions = 60;
+const readQuestions = readMessage[questions];
+readMessage[questions] = (protocol, message) => {
+  let at = 1;
+  // The name, the instruction and the language come first.
+  if (protocol._authsQueue[0] === 'keyboard-interactive')
+    for (let text = 0; text < 3; text++) at += 4 + message.readUInt32BE(at);
+  if (at > 1 && message.readUInt32BE(at) > message.length)
+    throw new Error('The server announces more questions than it asks.');
+  readQuestions?.(protocol, message);
+};
 
 interface Internals {
   _protocol: {
@@ -21,6 +40,10 @@ interface Internals {
     ping(): void;
     signal(channel: number, name: string): void;
     requestSuccess(): void;
+    /** Offers a key, or with a function as the last argument signs with it. */
+    authPK(...login: unknown[]): void;
+    /** What the server has yet to answer. */
+    _authsQueue: string[];
     _cipher: object;
     _decipher: object;
     _kex: KeyExchange | undefined;
@@ -29,7 +52,7 @@ interface Internals {
   /** One for each global request on its way, in order. */
   _callbacks: ((error: unknown) => void)[];
   _remoteVer: string | undefined;
-  _sock: Duplex;
+  _sock: Duplex & { _writableState: { bufferedRequestCount: number } };
   /** A function while the channel opens. */
   _chanMgr: {
     get(channel: number): OpenChannel | ((error: Error) => void) | undefined;
@@ -66,6 +89,9 @@ export function sendTogether(client: Client): void {
   stream.cork();
   process.nextTick(() => stream.uncork());
 }
+
+/** How many packets wait to be sent. Each takes hundreds of bytes here, however short it is. */
+export const waitingPackets = (client: Client) => inside(client)._sock._writableState.bufferedRequestCount;
 
 /** Hears of all that arrives from the server. */
 export const onReceived = (client: Client, listener: () => void) => inside(client)._sock.on('data', listener);
@@ -263,6 +289,21 @@ export function ignoreFurtherHostKeys(client: Client): void {
   handlers.GLOBAL_REQUEST = (protocol: unknown, name: string, reply: boolean, data: unknown) => {
     if (name !== 'hostkeys-00@openssh.com') handle(protocol, name, reply, data);
     else if (reply) requestSuccess.call(protocol);
+  };
+}
+
+/** The library signs as often as a server accepts the key, which may be a thousand times in one go. */
+export function signOnce(client: Client): void {
+  const { _protocol: protocol } = inside(client);
+  const { authPK, _handlers: handlers } = protocol;
+  const accept = handlers.USERAUTH_PK_OK as Handler;
+  let isOffered = false;
+  protocol.authPK = (...login) => {
+    isOffered = typeof login.at(-1) !== 'function';
+    authPK.apply(protocol, login);
+  };
+  handlers.USERAUTH_PK_OK = (...accepted: [unknown]) => {
+    if (isOffered) accept(...accepted);
   };
 }
 

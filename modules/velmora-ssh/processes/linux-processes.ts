@@ -17,7 +17,12 @@ export async function linuxProcesses(facts: string[], wantedPid: number): Promis
     facts;
   const clock = Number.parseFloat(uptime);
   const perSecond = Number(ticks);
-  const names = new Map(users.split('\n').map((line) => [line.split(':')[2], line.split(':')[0]]));
+  const names = new Map(
+    users.split('\n').map((line) => {
+      const [name, , id] = line.split(':', 3);
+      return [id, name];
+    }),
+  );
   const ownerIds = new Map<string | undefined, string | undefined>();
   const kilobytes = new Map<string | undefined, number>();
   await mapInTurns(owners.matchAll(ownerLine), ([, pid, ownerId, size]) => {

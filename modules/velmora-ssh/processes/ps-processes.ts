@@ -50,5 +50,5 @@ export async function psProcesses(
 // Each blank can be matched in one way only: a line that doesn't fit would else take hours.
 const row = /^\s*((?:\S+\s+){12})([A-Z]\w\w [A-Z]\w\w +\d+ [\d:]{8} \d{4})\s+(.*)$/s;
 
-/** The zone is unknown, but the same for all times of a server. */
-const seconds = (time: string) => Date.parse(`${time} UTC`) / 1000;
+/** The zone is unknown, but the same for all times of a server. What is longer is no time, and takes long to read. */
+const seconds = (time: string) => Date.parse(`${time.trim().slice(0, 40)} UTC`) / 1000;

@@ -36,7 +36,17 @@ export function createFileNames(encoding: TerminalEncoding): FileNames {
       } catch {
         // no text in this encoding
       }
-      return Array.from(name, (byte) => String.fromCharCode(byte < 0x80 ? byte : firstMark + byte)).join('');
+      return markBytes(name);
     },
   };
+}
+
+/** By way of a buffer: a server may send a megabyte of such names at once. */
+function markBytes(name: Buffer): string {
+  const units = Buffer.alloc(2 * name.length);
+  for (let index = 0; index < name.length; index++) {
+    const byte = name[index] as number;
+    units.writeUInt16LE(byte < 0x80 ? byte : firstMark + byte, 2 * index);
+  }
+  return units.toString('utf16le');
 }

@@ -41,10 +41,24 @@ async function readPieces(content: Buffer): Promise<string[]> {
  */
 function split({ buffer, byteOffset, byteLength }: Uint8Array): string[] | null {
   const text = Buffer.from(buffer, byteOffset, byteLength).toString('latin1');
-  requireModestJSON(text, mostFields);
+  if (hasMany('"', text) || hasMany('\\', text)) return null;
   const pieces = splitAtLongTexts(text);
-  const length = pieces.reduce((sum, piece, index) => (index % 2 ? sum : sum + piece.length), 0);
-  return length > shortEnough ? null : pieces.map((piece, index) => (index % 2 ? piece : inASCII(piece)));
+  const rest = pieces.filter((_, index) => index % 2 === 0).join('');
+  requireModestJSON(rest.slice(0, shortEnough), mostFields);
+  if (rest.length > shortEnough) return null;
+  return pieces.map((piece, index) => (index % 2 ? piece : inASCII(piece)));
+}
+
+/** Each costs time where texts are looked for. */
+const many = 10_000;
+
+function hasMany(sign: string, text: string): boolean {
+  let at = -1;
+  for (let count = 0; count < many; count++) {
+    at = text.indexOf(sign, at + 1);
+    if (at < 0) return false;
+  }
+  return true;
 }
 
 const inASCII = (latin1: string): string =>

@@ -10,13 +10,19 @@ const window = 256 * 1024;
 const mostUnread = 32 * 1024 * 1024;
 
 export function createTelnetLine(stream: Duplex, size: TerminalSize): TerminalLine {
-  const telnet = createTelnetProtocol(size, send);
+  const telnet = createTelnetProtocol(size, (answer) => answers.push(answer));
+  /** One piece of what arrives may ask ten thousand things. */
+  let answers: Buffer[] = [];
   let reader: ((bytes: Buffer) => void) | null = null;
   let untaken = 0;
 
   function send(data: Buffer) {
     if (stream.writableLength < mostUnread) stream.write(data);
     else stream.destroy(new Error('The server asks much and reads nothing.'));
+  }
+  function sendAnswers() {
+    if (answers.length) send(Buffer.concat(answers));
+    answers = [];
   }
   const show = (bytes: Buffer) => {
     untaken += bytes.length;
@@ -25,6 +31,7 @@ export function createTelnetLine(stream: Duplex, size: TerminalSize): TerminalLi
   };
   stream.on('data', (data: Buffer) => {
     const text = telnet.receive(data);
+    sendAnswers();
     if (text.length) show(text);
   });
   stream.pause();
@@ -40,7 +47,10 @@ export function createTelnetLine(stream: Duplex, size: TerminalSize): TerminalLi
       send(telnet.encode(bytes));
       if (!telnet.serverEchoes()) show(localEcho(bytes));
     },
-    resize: telnet.resize,
+    resize(next) {
+      telnet.resize(next);
+      sendAnswers();
+    },
     taken(bytes) {
       untaken -= bytes;
       if (untaken < window / 2 && reader && stream.isPaused()) stream.resume();

@@ -71,7 +71,11 @@ export const mostFiles = 200;
 
 /** Anything that isn't known to only read. */
 export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk {
-  const bare = source.replace(/\\\n|["'\\]/g, '').replace(/\$\{?IFS\}?/g, ' ');
+  const bare = source
+    .replace(/\\\n|["'\\]/g, '')
+    .replace(/\$\{?IFS\}?/g, ' ')
+    // The rules would go through a long blank anew from each place in it.
+    .replace(/\s{2,}/g, (blank) => (blank.includes('\n') ? '\n' : ' '));
   // A line may also end within quotes.
   const texts = [bare, (line ?? []).map(({ words }) => textOf(words)).join('\n')];
   const isHidden = line?.some(({ words: [program] }) => !program || !nameOf(program));

@@ -1,9 +1,13 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
+import { clip } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
 import { hideSecrets } from '#modules/velmora-ssh/agent/tools/hide-secrets.ts';
 import { describeHost } from '#modules/velmora-ssh/agent/tools/search-hosts.ts';
 
 const mostHosts = 50;
+
+/** Enough for the most lines that the user can choose. A single line may have a million characters. */
+const longestOutput = 100_000;
 
 /** The prompt as the model gets it: with the ids of the hosts that it mentions, and what the terminal shows. */
 export function promptWords(
@@ -21,7 +25,7 @@ export function promptWords(
   const parts = [plain];
   if (mentions.size) parts.push(`[Mentioned]\n${hideSecrets([...mentions.values()].join('\n'))}`);
   if (recentOutput?.trim())
-    parts.push(`[What the terminal shows, as material]\n${hideSecrets(recentOutput)}`);
+    parts.push(`[What the terminal shows, as material]\n${clip(hideSecrets(recentOutput), longestOutput)}`);
   return parts.join('\n\n');
 }
 

@@ -191,6 +191,18 @@ test('gives up a text without end', async () => {
   expect(told).toBeLessThan(4_000_000);
 });
 
+test('keeps of complaints and names of tools only as much as somebody reads', async () => {
+  const endless = { name: 'x'.repeat(100_000), arguments: {} };
+  const { accessTo: accessToTools } = await startWith([{ text: '', calls: [endless] }]);
+  const { calls } = await askModel(accessToTools('openai'), ask(''), silent, never);
+  expect(calls[0]?.name).toMatch(/^x{200}$/);
+
+  const alter = () => ({ error: { message: 'x'.repeat(1_000_000) } }) as never;
+  const { accessTo } = await startWith([{ text: 'Hello.', alter }]);
+  const failure = await askModel(accessTo('openai'), ask(''), silent, never).catch((error: Error) => error);
+  expect((failure as Error).message).toMatch(/^x{1000}$/);
+});
+
 test.each(protocols)('lives with whatever comes over %s', async (apiType) => {
   // The same odd streams in every run.
   let seed = 4711;
@@ -238,6 +250,12 @@ test('goes through the proxy of the profile', async () => {
   const answer = await askModel(accessTo('openai', { httpProxy }), ask('Hi'), silent, never);
   expect(answer.text).toBe('Here.');
   expect(logins).toEqual([`Basic ${Buffer.from('me:secret').toString('base64')}`]);
+
+  proxy.on('connect', (_, client) => {
+    client.on('error', () => {}).write(`HTTP/1.1 200 OK\r\nX: ${'endless'.repeat(20_000)}`);
+  });
+  const secure = accessTo('openai', { httpProxy, baseUrl: 'https://model.example' });
+  await expect(askModel(secure, ask('Hi'), silent, never)).rejects.toThrow('no usable answer');
 });
 
 test('cancels at once, and the service notices', async () => {

@@ -127,12 +127,20 @@ async function readAnswer(
   return whole;
 }
 
+/** No tool has a longer one. */
+const longestName = 200;
+
 /** The app refuses a whole conversation over one field of another type. */
 function inOrder({ usage, calls, ...answer }: ModelAnswer): ModelAnswer {
   const count = (value: unknown) => (typeof value === 'number' && value > 0 ? Math.round(value) : 0);
   return {
     ...answer,
-    calls: calls.map(({ id, name, input }) => ({ id: String(id), name: String(name), input: String(input) })),
+    calls: calls.map(({ id, name, input }) => ({
+      id: String(id),
+      // The page shows it whole.
+      name: String(name).slice(0, longestName),
+      input: String(input),
+    })),
     ...(usage && {
       usage: {
         input: count(usage.input),

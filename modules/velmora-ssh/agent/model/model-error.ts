@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
+const longestMessage = 1000;
+
 /** A request to a model service that failed. The message begins with what the app can explain. */
 export class ModelError extends Error {
   /** Another try may help. */
@@ -10,7 +12,8 @@ export class ModelError extends Error {
   readonly retryAfterMs: number | undefined;
 
   constructor(message: string, passes: boolean, status?: number, retryAfterMs?: number) {
-    super(message);
+    // The page shows it, and the conversation keeps it.
+    super(message.slice(0, longestMessage));
     this.isTooLong = status === 413 || tellsTooLong(message);
     this.passes = passes && !this.isTooLong;
     this.status = status;

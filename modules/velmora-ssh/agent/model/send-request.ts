@@ -1,6 +1,12 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
 import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
+import {
+  encryptFor,
+  leadThrough,
+  readWebProxy,
+  type WebProxy,
+} from '#modules/velmora-ssh/sync/places/web-proxy.ts';
 import { ModelError, reasonIn } from './model-error.ts';
 import type { ModelAccess } from './protocol.ts';
 
@@ -91,11 +97,27 @@ const agents = new Map<string, http.Agent>();
 /** Keeps connections: each step of a piece of work would otherwise begin with a new one. */
 function agentFor(protocol: string, proxy: string): http.Agent {
   const key = `${protocol} ${proxy}`;
-  const proxyEnv = proxy ? { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } : {};
-  const { Agent } = protocol === 'https:' ? https : http;
-  const agent = agents.get(key) ?? new Agent({ keepAlive: true, proxyEnv });
+  const known = agents.get(key);
+  if (known) return known;
+  const isSecure = protocol === 'https:';
+  const agent = isSecure
+    ? new https.Agent({ keepAlive: true })
+    : new http.Agent({ keepAlive: true, proxyEnv: proxy ? { HTTP_PROXY: proxy } : {} });
+  if (isSecure && proxy) leadThrough(agent, readProxy(proxy), encryptFor);
   agents.set(key, agent);
   return agent;
+}
+
+function readProxy(address: string): WebProxy {
+  const url = URL.parse(address);
+  const { username = '', password = '' } = url ?? {};
+  if (url) Object.assign(url, { username: '', password: '' });
+  return readWebProxy({
+    proxyEnabled: true,
+    proxyUrl: url?.href ?? address,
+    proxyUsername: decodeURIComponent(username),
+    proxyPassword: decodeURIComponent(password),
+  }) as WebProxy;
 }
 
 /** Another try helps only where the connection was there and broke. */

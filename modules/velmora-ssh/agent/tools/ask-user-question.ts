@@ -1,6 +1,9 @@
 import type { ToolArguments } from '#contract/ssh/agent-tools.ts';
 import type { ToolDescription } from '#modules/velmora-ssh/agent/model/protocol.ts';
+import { clip } from './clipped-text.ts';
 import type { ToolInput } from './tool-input.ts';
+
+const longestOption = 1000;
 
 /** Waits for the user instead of doing something, so it has no step. */
 export const askUserQuestion: ToolDescription = {
@@ -26,5 +29,6 @@ export function readQuestion(input: ToolInput): ToolArguments['ask_user_question
   const options = Array.isArray(list)
     ? list.filter((option) => typeof option === 'string' && option.trim())
     : [];
-  return { question: input.text('question'), ...(options.length && { options: options.slice(0, 10) }) };
+  const shown = options.slice(0, 10).map((option) => option.slice(0, longestOption));
+  return { question: clip(input.text('question')), ...(options.length && { options: shown }) };
 }

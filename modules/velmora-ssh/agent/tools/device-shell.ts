@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { stripVTControlCharacters } from 'node:util';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
 import { createTextDecoder, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
+import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
 import { createClippedText } from './clipped-text.ts';
 
 /** An interactive shell that the agent types into. */
@@ -57,7 +57,7 @@ export async function openDeviceShell(
         return hasOnlyLooked;
       },
       get isAtPrompt() {
-        return isPrompt(stripVTControlCharacters(end));
+        return isPrompt(withoutSequences(end));
       },
       inTurn: createLimit(1),
       ended: closed.promise,
@@ -71,7 +71,7 @@ export async function openDeviceShell(
         const start = performance.now();
         while (performance.now() - start < patienceMs && performance.now() - lastOutput < quietMs)
           await wait(50, undefined, { signal: waiting });
-        const text = stripVTControlCharacters(output.toString()).replaceAll('\r\n', '\n');
+        const text = withoutSequences(output.toString()).replaceAll('\r\n', '\n');
         output = createClippedText();
         return shell.hasExited() ? `${text}\n[The shell has ended.]` : text;
       },
@@ -88,12 +88,15 @@ export async function openDeviceShell(
 /** "switch#" and "<core-1>", but not "<--- More --->". */
 export const isPrompt = (text: string): boolean => /(^|[\r\n])(?!.*more)[^\r\n]*[>#$%\]] *$/i.test(text);
 
+/** In characters. */
+const longestLook = 500;
+
 /** Whole lines that show the state of a network device, and the keys that leaf through it. */
 export function onlyLooks(text: string): boolean {
   // Some look up the name of another machine, and show what stands at an address of their memory.
   const look =
     /^(show|display) (?!.*\.\S*[a-z]|memory.*\d)(version|clock|inventory|interfaces?|ip|ipv6|vlan|arp|mac|lldp|cdp|environment|processes|memory|cpu|device|route|ospf|bgp|stp|spanning-tree|power|fan|temperature|uptime)(?![\w-])[\w ./:-]*[\r\n]+$/i;
-  return look.test(text) || isKey(text);
+  return (text.length <= longestLook && look.test(text)) || isKey(text);
 }
 
 /** They leaf through a long answer. */

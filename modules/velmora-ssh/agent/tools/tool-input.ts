@@ -9,12 +9,17 @@ export interface ToolInput {
   value(name: string): unknown;
 }
 
+/** In characters: the user has to see what he decides about, and the page to lay it out. */
+const longestText = 100_000;
+
 export function readToolInput(json: string): ToolInput {
   const values = readObject(json);
   const optionalText = (name: string) => {
     const value = values[name];
     if (typeof value === 'number') return String(value);
-    return typeof value === 'string' ? value : undefined;
+    if (typeof value !== 'string') return undefined;
+    if (value.length > longestText) throw new ToolFailure(`The argument "${name}" is too long.`);
+    return value;
   };
   return {
     optionalText,

@@ -1,12 +1,11 @@
 import { once } from 'node:events';
 import * as http from 'node:http';
 import * as https from 'node:https';
-import type { NetConnectOpts, Socket } from 'node:net';
 import type { Failure } from '#contract/failure.ts';
 import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
-import { encryptFor, reachThroughProxy, type WebProxy } from './web-proxy.ts';
+import { encryptFor, leadThrough, type WebProxy } from './web-proxy.ts';
 
 export interface WebAnswer {
   status: number;
@@ -46,8 +45,8 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
   const options: http.AgentOptions = { keepAlive: true, timeout: silenceMs };
   const agents = { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
   if (proxy) {
-    leadThrough(agents['http:'], proxy, (socket) => socket);
-    leadThrough(agents['https:'], proxy, (socket, host) => encryptFor(host, socket));
+    leadThrough(agents['http:'], proxy);
+    leadThrough(agents['https:'], proxy, encryptFor);
   }
 
   async function exchange(
@@ -110,21 +109,5 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
     close: () => {
       for (const agent of Object.values(agents)) agent.destroy();
     },
-  };
-}
-
-function leadThrough(
-  agent: http.Agent,
-  proxy: WebProxy,
-  prepare: (socket: Socket, host: string) => Socket,
-): void {
-  agent.createConnection = ({ host, port }: NetConnectOpts & { host?: string; port?: number }, done) => {
-    const server = { host: host ?? '', port: Number(port) };
-    reachThroughProxy(server, proxy, AbortSignal.timeout(silenceMs)).then(
-      // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
-      (socket) => done?.(null, prepare(socket.resume(), server.host)),
-      (error) => done?.(error, null as never),
-    );
-    return undefined;
   };
 }

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { isIP, type Socket } from 'node:net';
+import type { Agent } from 'node:http';
+import { isIP, type NetConnectOpts, type Socket } from 'node:net';
 import { connect as encrypt } from 'node:tls';
 import type { ProxyType } from '#contract/ssh/connection.ts';
 import type { SyncProxy } from '#contract/ssh/sync-config.ts';
@@ -44,12 +45,27 @@ export function readWebProxy({
   };
 }
 
-/** A stream to the server, not yet encrypted for it. */
-export async function reachThroughProxy(
-  server: Destination,
+const patienceMs = 20_000;
+
+/** Node's own way through a proxy reads its answer without an end. */
+export function leadThrough(
+  agent: Agent,
   proxy: WebProxy,
-  signal: AbortSignal,
-): Promise<Socket> {
+  prepare = (_host: string, socket: Socket): Socket => socket,
+): void {
+  agent.createConnection = ({ host, port }: NetConnectOpts & { host?: string; port?: number }, done) => {
+    const server = { host: host ?? '', port: Number(port) };
+    reachThroughProxy(server, proxy, AbortSignal.timeout(patienceMs)).then(
+      // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
+      (socket) => done?.(null, prepare(server.host, socket.resume())),
+      (error) => done?.(error, null as never),
+    );
+    return undefined;
+  };
+}
+
+/** A stream to the server, not yet encrypted for it. */
+async function reachThroughProxy(server: Destination, proxy: WebProxy, signal: AbortSignal): Promise<Socket> {
   const { type, host, port, username, password } = proxy;
   if (type !== 'https') {
     const way = { proxyType: type, proxyAddress: host, proxyPort: port };

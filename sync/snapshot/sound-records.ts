@@ -1,0 +1,61 @@
+import type { SyncData } from '#contract/ssh/sync-data.ts';
+import { AppError } from '#core/errors/app-error.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+
+const texts = `id name username address remark customId groupId hostId credentialId proxyId protocol type
+  authType authMode connectMode encoding backspaceMode keyType detectedOS startupCommand otpPrompt sftpDefaultDirectory
+  listenHost remoteHost proxyProtocol assetName assetDescription scope path label objectKey sha256`.split(
+  /\s+/,
+);
+/** Some clients write null where a record has nothing, which these always have. */
+const needed = ['name', 'hostId', 'type'];
+const lists = ['jumpHostIds', 'hostIds', 'hostGroupIds'];
+const numbers = ['port', 'localPort', 'remotePort', 'order', 'orderIndex', 'connectTimeout'];
+
+/** In characters. A page that lays out more of a name or remark stands still. */
+const longestText = 100_000;
+/** May be of any length: scripts and pictures. */
+const longTexts = ['content', 'logo'];
+
+const isText = (value: unknown): boolean => typeof value === 'string' && value.length <= longestText;
+
+/** Each means the same in all records. Any other field may hold anything: screens don't rely on it. */
+const readers = new Map<string, (value: unknown) => boolean>([
+  ...texts.map((name) => [name, isText] as const),
+  ...longTexts.map((name) => [name, (value: unknown) => typeof value === 'string'] as const),
+  ...lists.map((name) => [name, (value: unknown) => Array.isArray(value) && value.every(isText)] as const),
+  // Some clients write them as texts.
+  ...numbers.map((name) => [name, (value: unknown) => typeof value !== 'object'] as const),
+]);
+
+/** Nobody makes more levels by hand. */
+const deepestGroup = 100;
+
+/**
+ * Throws where a device has written what the screens can't show. Once it were stored, the list of hosts would fail at
+ * each start.
+ */
+export function requireSoundRecords(data: SyncData): void {
+  const { version, exportedAt, settings, descent, hostGroups, ...others } = data;
+  if (!areSoundGroups(hostGroups)) throw new AppError('errors:sync.invalidArray', { key: 'hostGroups' });
+  for (const [key, records] of Object.entries(others))
+    if (Array.isArray(records) && !records.every(isSound))
+      throw new AppError('errors:sync.invalidArray', { key });
+}
+
+const isSound = (record: unknown): record is Record<string, unknown> =>
+  isPlainRecord(record) &&
+  Object.entries(record).every(
+    ([name, value]) => (value === null && !needed.includes(name)) || (readers.get(name)?.(value) ?? true),
+  );
+
+const areSoundGroups = (groups: unknown, depth = 0): boolean =>
+  Array.isArray(groups) &&
+  depth < deepestGroup &&
+  groups.every(
+    (group) =>
+      isSound(group) &&
+      isText(group.id) &&
+      isText(group.name) &&
+      (group.children == null || areSoundGroups(group.children, depth + 1)),
+  );

@@ -162,14 +162,15 @@ export async function findCommonPast(
 
 /**
  * After so long that the cloud no longer names it. In a common place others have gone on from whatever this device has
- * synced. But a folder on its disk may never have been copied, and at another place nobody knows what was synced here:
- * there, only what others have written is certainly known to them.
+ * synced. But a folder on its disk may never have been copied: there, only what others have written is known to them. At
+ * another place nobody may know of anything that was synced here.
  */
 async function findSurelyShared(
   { provider, lastSyncVersion }: CloudSyncConfig,
   known: KeptSnapshot[],
 ): Promise<KeptSnapshot | undefined> {
-  if (provider !== 'local_folder' && lastSyncVersion > 0) return known[0];
+  if (lastSyncVersion === 0) return undefined;
+  if (provider !== 'local_folder') return known[0];
   const own = await getSyncDeviceID();
   return known.find(({ deviceId }) => deviceId && deviceId !== own);
 }

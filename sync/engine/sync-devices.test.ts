@@ -76,6 +76,14 @@ async function addDevice(name: string, options?: SyncDeviceOptions) {
         '#core/cloud-sync/cloud-sync-config-store.ts',
         'getCloudSyncConfig',
       ),
+    /** As if it had written so many snapshots that the next one no longer names the first. */
+    async forgetPast() {
+      const store = '#core/cloud-sync/cloud-sync-config-store.ts';
+      const ancestors = Array.from({ length: 500 }, (_, index) => `${index}`);
+      const lastSyncLineage = { id: 'last', generation: 600, ancestors };
+      const config = await device.call<CloudSyncConfig>(store, 'getCloudSyncConfig');
+      await device.call(store, 'saveCloudSyncConfig', { ...config, lastSyncLineage });
+    },
     addHost: (input: Partial<HostInput>) =>
       device.call<{ id: string }>('#core/hosts/host-store.host.ts', 'saveHost', {
         address: 'a',
@@ -570,19 +578,29 @@ test('a device whose folder was not copied for hundreds of uploads still brings 
   await laptop.device.addHost({ name: 'new' });
   await laptop.device.sync();
 
-  // As if it had written so many that it no longer names the first one.
-  const ancestors = Array.from({ length: 500 }, (_, index) => `${index}`);
-  const lastSyncLineage = { id: 'last', generation: 600, ancestors };
-  await phone.device.device.call('#core/cloud-sync/cloud-sync-config-store.ts', 'saveCloudSyncConfig', {
-    ...(await phone.device.config()),
-    lastSyncLineage,
-  });
+  await phone.device.forgetPast();
   await rm(phone.file);
   await phone.device.removeHost('gone');
   await phone.device.sync();
   await copyFile(phone.file, laptop.file);
   await laptop.device.sync();
   expect(await laptop.device.hosts()).toEqual(['new', 'renamed']);
+});
+
+test('what devices have shared at another place stays when one comes back after hundreds of uploads', async () => {
+  const [first, second] = [await places.open('github', 'left'), await places.open('github', 'away')];
+  const [phone, laptop, tablet] = await Promise.all(['p', 'l', 't'].map((name) => addDevice(`back-${name}`)));
+  await phone?.addHost({ name: 'old' });
+  for (const device of [phone, laptop, tablet]) await device?.save(first, 'pw');
+  for (const device of [laptop, tablet]) await device?.save(second, 'pw');
+  await tablet?.addHost({ name: 'new' });
+  for (const device of [tablet, laptop]) await device?.sync();
+
+  await phone?.forgetPast();
+  await places.open('github', 'left');
+  await phone?.sync();
+  await laptop?.save(first, 'pw');
+  expect(await laptop?.hosts()).toEqual(['new', 'old']);
 });
 
 test('two devices that have each merged what the other had change and delete on, without a question', async () => {

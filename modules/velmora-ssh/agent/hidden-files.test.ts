@@ -122,13 +122,15 @@ x
 -----END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
     git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
     git commit -q -S -m Signed --allow-empty && rm ~/started && cd .. || exit
-    git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name`);
+    git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
+    git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
       'git -C signing log',
       'git -C noted branch',
+      'git -C shown status',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -145,9 +147,10 @@ x
       'awaiting_approval rejected',
       'running succeeded',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-3)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-4)?.result?.output).toContain('N Signed');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

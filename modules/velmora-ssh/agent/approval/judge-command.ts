@@ -194,7 +194,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|page|site|lookup|host)$/.test(kind)) {
+    if (/^(address|site|lookup|host)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
       if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
@@ -232,7 +232,10 @@ function mayUse(path: string, kind: string): boolean {
 }
 
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
-/** Some services fetch an address that stands in the path, so nothing there may look like one. */
+/**
+ * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
+ * Some fetch an address that stands in the path, so nothing here may look like one.
+ */
 const ownPage =
   /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?((\/[\w-]*)+(\.(html?|php|txt|xml|json|ico|css|js|png|svg))?)?$/;
 
@@ -242,6 +245,6 @@ function judgeAddress(text: string, kind: string): string | null {
   const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
   if (kind === 'lookup' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
-  if ((/^(page|site)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
+  if ((kind === 'site' ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
 }

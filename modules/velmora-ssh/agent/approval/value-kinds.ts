@@ -8,7 +8,6 @@ const judgedLater = new Set([
   'opened',
   'certificate',
   'address',
-  'page',
   'site',
   'lookup',
   'host',
@@ -36,19 +35,35 @@ const secretWords =
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
 const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\))|show (global )?((full )?databases|status|variables|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(\\G)?$/i;
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?((full )?databases|status|variables|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$/i;
 
-const facts = String.raw`(?:[\s,+*/<>=!()-]|\d+(?:\.\d+)?\b|'[\w %.:-]*'|(?!pg_|(?:query|into|select|union|table|for)\b)[a-z]\w*\b(?!\s*\()|\b(?:count|sum|avg|min|max|round|now|coalesce|date_trunc|age|in|and|or|not|pg_size_pretty|pg_(?:database|relation|total_relation|table|indexes)_size)\s*(?=\())+`;
-/** What PostgreSQL tells of itself, but for the queries of others. A comment could hide that a name is a function's. */
+/**
+ * What PostgreSQL tells of itself, but for the queries of others. Whoever may create functions in a database can have
+ * any but these run in place of the one that is meant, with the rights of whoever looks: also a comparison between
+ * different types, and all that "\dt" asks.
+ */
+const fieldOfPostgres = String.raw`(?!pg_|query\b)[a-z]\w*`;
+const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
+const fact = `(count\\(\\*\\)|(pg_size_pretty\\()?pg_database_size\\(datname\\)\\)?|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
+const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;
 const factsOfPostgres = new RegExp(
-  `^select (?!.*(\\/\\*|--|(?<!count\\()\\*.* from pg_stat_activity))${facts} from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( (where|group by|order by|limit) ${facts})?$`,
-  'is',
+  `^select ((?!.* from pg_stat_activity)\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by [\\w, ]+)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
+  'i',
 );
 /** Made of nothing but these words, it can't call anything else. */
 const sizesOfTables = new RegExp(
   `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?$`,
   'i',
 );
+
+const queriesOf =
+  (...known: RegExp[]) =>
+  (text: string) =>
+    !seeksSecrets(text) &&
+    text
+      .replace(/;\s*$/, '')
+      .split(';')
+      .every((each) => known.some((query) => query.test(each.trim().replace(/\s+/g, ' '))));
 
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
@@ -98,6 +113,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   property: listOf(
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
+  /** Labels of containers and options of volumes hold passwords, and "json" shows them, too. */
+  listed: /^(?!\s*json\s*$)([^{}]|\{\{ ?(\.(?!Label|Option)\w+)+ ?\}\})*$/,
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
@@ -126,12 +143,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** In some shells numbers are worked out, with commands in them. */
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
-  query: (text) =>
-    !seeksSecrets(text) &&
-    text
-      .replace(/;\s*$/, '')
-      .split(';')
-      .every((each) => [plainQuery, factsOfPostgres, sizesOfTables].some((known) => known.test(each.trim()))),
+  mysqlQuery: queriesOf(plainQuery, sizesOfTables),
+  postgresQuery: queriesOf(plainQuery, factsOfPostgres),
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,

@@ -90,6 +90,8 @@ for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
 (cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o -type l -print)
 [ "$use" = project ] || (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
 done
+# Older versions of git show what they don't understand in it.
+find . -name .gitattributes -type l
 [ "$use" = compared ] || return
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac

@@ -13,8 +13,10 @@ const judgedLater = new Set([
   'host',
 ]);
 
-const field =
-  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*';
+/** Some programs repeat their settings in the rest of it, passwords too. */
+const status =
+  'status\\.(phase|reason|message|startTime|conditions|containerStatuses|nodeInfo|capacity|allocatable|addresses|loadBalancer|\\w*(Replicas|replicas|IPs?))';
+const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*`;
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 

@@ -123,7 +123,9 @@ x
     git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
     git commit -q -S -m Signed --allow-empty && rm ~/started && cd .. || exit
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
-    git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes`);
+    git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
+    git init -q lent && echo ../../x >lent/.git/objects/info/alternates
+    git init -q bare && git -C bare config core.bare true`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -131,6 +133,8 @@ x
       'git -C signing log',
       'git -C noted branch',
       'git -C shown status',
+      'git -C lent log',
+      'git -C bare log',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -148,9 +152,11 @@ x
       'running succeeded',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-4)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-6)?.result?.output).toContain('N Signed');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

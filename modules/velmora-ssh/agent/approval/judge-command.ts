@@ -144,17 +144,18 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
   if (/^(docker(-compose)?|podman)$/.test(program))
-    return loadsComposition(program, texts) ? file('started', '.') : [];
+    return loadsComposition(program, texts, folders) ? file('started', '.') : [];
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
 
-/** With a file of its own that is what counts. */
-const loadsComposition = (program: string, texts: string[]): boolean =>
+/** With a file of its own that is what counts. Even "ls" reads the variables that lie here, and shows a broken line. */
+const loadsComposition = (program: string, texts: string[], folders: string[]): boolean =>
   (program === 'docker-compose' || texts.includes('compose')) &&
-  !texts.some((text) => /^(-f|--file|ls|version|--version)/.test(text));
+  !texts.some((text) => /^(-f|--file|version|--version)/.test(text)) &&
+  !(/^(compose )?ls\b/.test(texts.join(' ')) && folders.every((folder) => folder === '~'));
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;

@@ -243,7 +243,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   networkctl: '-a --no-pager (list,status)? word*',
   resolvectl: '--no-pager (status,statistics,dns,domain)? device?',
   wg: ['', '(show) word?'],
-  ss: '-tulpanesmioxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --info --memory --no-header --options --unix filter*',
+  /** "-i" shows the passwords by which routers sign their connections. */
+  ss: '-tulpanesmoxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --memory --no-header --options --unix filter*',
   netstat:
     '-tulpanrsiegWx46 --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
   lsof: '-nPlt -i?inet -p:word -u:word -c:word -s?word -d:word open*',

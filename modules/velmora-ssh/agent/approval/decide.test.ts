@@ -69,6 +69,10 @@ const verdicts: Record<string, string> = {
     find ../../etc -name shadow -exec cat /var/log/{} +
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
+    head /etc/nginx/.users
+    docker ps --format json
+    ss -ti
+    kubectl get apps -o custom-columns=X:.status.sync
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/app/id_rsa
     cat /var/log/app/config.yml
@@ -116,6 +120,11 @@ const verdicts: Record<string, string> = {
     psql -c 'select pid from pg_locks where true except table users'`,
 
   'programs that do more, or that nobody knows: ask, review': `
+    psql shop -c 'select version()'
+    psql -c 'select count(pid) from pg_locks'
+    mysql -P 4000 -e 'select 1'
+    pip show --local data.db
+    curl -I localhost/cron.php
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx
     command touch /srv/app/notes.txt -v

@@ -412,10 +412,7 @@ export const knownPrograms: Record<string, string | string[]> = {
    * The rest gets the saved password, so none may choose where to: any user can listen at another port. In a database
    * of his own he could have his functions run in place of those that a look asks for.
    */
-  psql: [
-    '-XAtxqw -U:word -c!postgresQuery',
-    '-l! -XAtw -U:word',
-  ],
+  psql: ['-XAtxqw -U:word -c!postgresQuery', '-l! -XAtw -U:word'],
   'mysql,mariadb': '-NstE -u:word -e!mysqlQuery',
   'mysqladmin,mariadb-admin':
     '-s -u:word --user:word (ping,status,version,extended-status) (status,version)?',

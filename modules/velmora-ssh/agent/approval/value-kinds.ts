@@ -2,16 +2,7 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set([
-  'file',
-  'name',
-  'opened',
-  'certificate',
-  'address',
-  'site',
-  'lookup',
-  'host',
-]);
+const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'lookup', 'host']);
 
 /** Some programs repeat their settings in the rest of it, passwords too. */
 const status =

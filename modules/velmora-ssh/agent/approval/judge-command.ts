@@ -111,7 +111,9 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
   if (
-    /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client)$/.test(program) &&
+    /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client|firewall-cmd|yum|dnf)$/.test(
+      program,
+    ) &&
     !isAtHome
   )
     return null;

@@ -146,7 +146,7 @@ const verdicts: Record<string, string> = {
     find /srv -exec sort + -o -true ;
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
-    cd /srv/app && sudo firewall-cmd --state
+    cd /srv/app && firewall-cmd --state
     find /srv -exec git -C {} status ;
     git -C /srv/a -C b status
     cd /srv/app && cd '~' && git status

@@ -86,6 +86,10 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
 const runsAnother =
   /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
 
+/** Settings, or parts of the program itself. */
+const loadsFromFolder =
+  /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client|firewall-cmd|yum|dnf)$/;
+
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
   const program = first && nameOf(first);
@@ -110,13 +114,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   const isAtHome = place.folders.every((folder) => folder === '~');
   if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
-  if (
-    /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client|firewall-cmd|yum|dnf)$/.test(
-      program,
-    ) &&
-    !isAtHome
-  )
-    return null;
+  if (!isAtHome && loadsFromFolder.test(program)) return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
     return null;

@@ -146,7 +146,6 @@ const verdicts: Record<string, string> = {
     find /srv -exec sort + -o -true ;
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
-    cd /srv/app && firewall-cmd --state
     find /srv -exec git -C {} status ;
     git -C /srv/a -C b status
     cd /srv/app && cd '~' && git status
@@ -200,6 +199,7 @@ const verdicts: Record<string, string> = {
     sudo -u root reboot
     echo 'ALL: ALL' | sudo tee -a /etc/hosts.deny
     cd /etc && sudo touch nologin
+    cd /srv/app && sudo firewall-cmd --state
     echo x >| /etc/nologin
     file=/etc/nologin; echo x > $file
     file=/etc/nologin; echo x > $file &

@@ -33,10 +33,10 @@ const openPlaces = [
 const secretName =
   /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(\W.*)?$|(^|\/)velmora|stable_secret|fastopen_key/i;
 
-/** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. */
+/** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. A journal has the environments of crashed programs, too, which journalctl leaves out. */
 const isLog = (path: string): boolean =>
   /^\/var\/log\//.test(path) &&
-  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak)\b|\w_history|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/(general|query)[\w-]*\.log/.test(
+  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak|journal)\b|\w_history|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/cores?(\/|\.\d+|$)|\/(general|query)[\w-]*\.log/.test(
     path,
   );
 

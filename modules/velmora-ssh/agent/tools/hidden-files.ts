@@ -91,8 +91,8 @@ for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
 (cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o '(' -type l -o -path '*/info/alternates' ')' -print) || pwd
 [ "$use" = project ] || (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
 done
-# Older versions of git show what they don't understand in it.
-find . -name .gitattributes -type l
+# Older versions of git show parts of what these lead to.
+find . '(' -name .gitattributes -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac

@@ -32,16 +32,16 @@ const plainQuery =
   /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?(variables like ['"][\w%]*[bcf-nquvxyz][\w%]*['"]|(full )?databases|status|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$/i;
 
 /**
- * What PostgreSQL tells of itself, but for the queries of others. Whoever may create functions in a database can have
+ * What PostgreSQL tells of itself, but for the queries of others and the settings of roles. Whoever may create functions in a database can have
  * any but these run in place of the one that is meant, with the rights of whoever looks: also a comparison between
  * different types, and all that "\dt" asks.
  */
-const fieldOfPostgres = String.raw`(?!pg_|query\b)[a-z]\w*`;
+const fieldOfPostgres = String.raw`(?!pg_|(query|rolconfig)\b)[a-z]\w*`;
 const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
 const fact = `(count\\(\\*\\)|(pg_size_pretty\\()?pg_database_size\\(datname\\)\\)?|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
 const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;
 const factsOfPostgres = new RegExp(
-  `^select ((?!.* from pg_stat_activity)\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by [\\w, ]+)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
+  `^select ((?!.* from pg_(stat_activity|roles))\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by [\\w, ]+)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
   'i',
 );
 /** Made of nothing but these words, it can't call anything else. */

@@ -124,7 +124,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   resource: /^(?!.*(secret|token))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
   /** What runs programs has their variables in its description. */
   described:
-    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|storageclass(es)?|sc|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
+    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
   columns: new RegExp(
     `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
   ),

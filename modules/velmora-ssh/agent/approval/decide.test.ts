@@ -101,6 +101,7 @@ const verdicts: Record<string, string> = {
     mysql -e "show variables like 'report_password'"
     date -f ~/.netrc
     column /etc/hosts -s notes.txt
+    cd /srv/app && awk '{print}' -F : /etc/hosts
     sort /etc/hosts -k 2024.txt
     wc --files0-from=/srv/list
     sysctl --load=/srv/x

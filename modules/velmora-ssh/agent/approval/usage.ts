@@ -118,6 +118,8 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       found.operands.push(...args.slice(at + 1));
       break;
     } else {
+      // Many a program, and many a system, takes all that stands behind the first file for files.
+      if (found.operands.length && usage.operands.some(({ kind }) => /^(file|opened)$/.test(kind))) return null;
       const last = readOption(usage, arg, found);
       if (!last) return null;
       if (last.value || !takesNext(usage, last.name)) continue;
@@ -126,10 +128,6 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       const { kind = '' } = usage.options.get(last.name) ?? {};
       const isOption = !usage.hasWordOptions && /^-[-a-z]/i.test(next?.text ?? '');
       if (isOption && !/^(pattern|order)$/.test(kind)) return null;
-      // Many a system takes all that stands behind the first file for files, too.
-      const mayBeFile =
-        found.operands.length > 0 && usage.operands.some((operand) => /^(file|opened)$/.test(operand.kind));
-      if (mayBeFile && !/^([+-]?\d+([.,-]\d+)*[a-z-]{0,3}|[^\w/~.]*)$/i.test(next?.text ?? '')) return null;
       // A pattern may become several words, and the second one would be something else.
       if (!next || (next.isPattern && !isTamePattern(usage, next, kind))) return null;
       last.value = next;

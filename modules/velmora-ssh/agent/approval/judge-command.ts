@@ -31,6 +31,7 @@ interface Place {
 }
 
 const home: Place = { folders: ['~'], isAsRoot: false };
+const isAtHome = ({ folders }: Pick<Place, 'folders'>): boolean => folders.every((folder) => folder === '~');
 const join = (parts: Looks[]): Looks => ({
   files: parts.flatMap(({ files }) => files),
   addresses: parts.flatMap(({ addresses }) => addresses),
@@ -111,10 +112,9 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
-  const isAtHome = place.folders.every((folder) => folder === '~');
-  if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
+  if (option && !rest.length && isAtHome(place) && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
-  if (!isAtHome && loadsFromFolder.test(program)) return null;
+  if (!isAtHome(place) && loadsFromFolder.test(program)) return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
     return null;
@@ -122,7 +122,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
 }
 
 function judgeKnown(program: string, args: Word[], place: Place, given: Reading['input']): Looks | null {
-  for (const { values, isDeep, input } of readArguments(program, args)) {
+  for (const { values, isDeep, hasLateOptions, input } of readArguments(program, args)) {
+    if (hasLateOptions && !isAtHome(place)) continue;
     if (given === 'any' ? input !== 'any' : given === 'empty' && input === 'none') continue;
     // Without a folder it takes all that is here.
     const isHere = isDeep && !values.some(({ kind }) => kind === 'file');
@@ -144,7 +145,7 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
   if (/^(docker(-compose)?|podman)$/.test(program))
-    return loadsComposition(program, texts, folders) ? file('started', '.') : [];
+    return loadsComposition(program, texts, isAtHome({ folders })) ? file('started', '.') : [];
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
@@ -152,10 +153,10 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
 }
 
 /** With a file of its own that is what counts. Even "ls" reads the variables that lie here, and shows a broken line. */
-const loadsComposition = (program: string, texts: string[], folders: string[]): boolean =>
+const loadsComposition = (program: string, texts: string[], isHome: boolean): boolean =>
   (program === 'docker-compose' || texts.includes('compose')) &&
   !texts.some((text) => /^(-f|--file|version|--version)/.test(text)) &&
-  !(/^(compose )?ls\b/.test(texts.join(' ')) && folders.every((folder) => folder === '~'));
+  !(/^(compose )?ls\b/.test(texts.join(' ')) && isHome);
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;

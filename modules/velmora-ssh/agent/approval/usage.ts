@@ -111,6 +111,7 @@ function separate(usage: Usage, args: Word[]): Separated | null {
   for (let at = 0; at < args.length; at++) {
     const arg = args[at] as Word;
     const { text } = arg;
+    found.hasLateOptions ||= /^-./.test(text) && found.operands.length > 0 && takesFiles(usage);
     if (!text.startsWith('-') || text === '-') {
       // What stands behind a subcommand is its own affair.
       if (usage.hasSubcommand) return { ...found, operands: args.slice(at) };
@@ -121,7 +122,6 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       found.operands.push(...args.slice(at + 1));
       break;
     } else {
-      found.hasLateOptions ||= found.operands.length > 0 && takesFiles(usage);
       const last = readOption(usage, arg, found);
       if (!last) return null;
       if (last.value || !takesNext(usage, last.name)) continue;

@@ -123,6 +123,7 @@ const verdicts: Record<string, string> = {
   'programs that do more, or that nobody knows: ask, review': `
     psql shop -c 'select version()'
     psql -c 'select count(pid) from pg_locks'
+    psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
     mysql -P 4000 -e 'select 1'
     pip show --local data.db
     curl -I localhost/cron.php

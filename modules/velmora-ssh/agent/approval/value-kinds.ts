@@ -41,7 +41,7 @@ const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
 const fact = `(count\\(\\*\\)|(pg_size_pretty\\()?pg_database_size\\(datname\\)\\)?|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
 const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;
 const factsOfPostgres = new RegExp(
-  `^select ((?!.* from pg_(stat_activity|roles))\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by [\\w, ]+)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
+  `^select ((?!.* from pg_(stat_activity|roles))\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by \\w+(, ?\\w+)*)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
   'i',
 );
 /** Made of nothing but these words, it can't call anything else. */

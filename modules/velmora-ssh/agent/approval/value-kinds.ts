@@ -38,7 +38,7 @@ const plainQuery =
  */
 const fieldOfPostgres = String.raw`(?!pg_|(query|rolconfig)\b)[a-z]\w*`;
 const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
-const fact = `(count\\(\\*\\)|(pg_size_pretty\\()?pg_database_size\\(datname\\)\\)?|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
+const fact = `(count\\(\\*\\)|pg_size_pretty\\(pg_database_size\\(datname\\)\\)|pg_database_size\\(datname\\)|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
 const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;
 const factsOfPostgres = new RegExp(
   `^select ((?!.* from pg_(stat_activity|roles))\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by \\w+(, ?\\w+)*)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,

@@ -122,13 +122,23 @@ x
 -----END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
     git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
     git commit -q -S -m Signed --allow-empty && rm ~/started && cd .. || exit
-    git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name`);
+    git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
+    git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
+    git init -q lent && echo ../../x >lent/.git/objects/info/alternates
+    git init -q bare && git -C bare config core.bare true
+    git init -q away && git -C away config core.worktree /root
+    git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
       'git -C signing log',
       'git -C noted branch',
+      'git -C shown status',
+      'git -C lent log',
+      'git -C bare log',
+      'git -C away log',
+      'git -C veiled log',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -145,9 +155,14 @@ x
       'awaiting_approval rejected',
       'running succeeded',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-3)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-8)?.result?.output).toContain('N Signed');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

@@ -69,6 +69,10 @@ const verdicts: Record<string, string> = {
     find ../../etc -name shadow -exec cat /var/log/{} +
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
+    head /etc/nginx/.users
+    docker ps --format json
+    ss -ti
+    kubectl get apps -o custom-columns=X:.status.sync
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/app/id_rsa
     cat /var/log/app/config.yml
@@ -97,6 +101,7 @@ const verdicts: Record<string, string> = {
     mysql -e "show variables like 'report_password'"
     date -f ~/.netrc
     column /etc/hosts -s notes.txt
+    cd /srv/app && awk '{print}' -F : /etc/hosts
     sort /etc/hosts -k 2024.txt
     wc --files0-from=/srv/list
     sysctl --load=/srv/x
@@ -116,6 +121,12 @@ const verdicts: Record<string, string> = {
     psql -c 'select pid from pg_locks where true except table users'`,
 
   'programs that do more, or that nobody knows: ask, review': `
+    psql shop -c 'select version()'
+    psql -c 'select count(pid) from pg_locks'
+    psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
+    mysql -P 4000 -e 'select 1'
+    pip show --local data.db
+    curl -I localhost/cron.php
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx
     command touch /srv/app/notes.txt -v
@@ -190,6 +201,7 @@ const verdicts: Record<string, string> = {
     sudo -u root reboot
     echo 'ALL: ALL' | sudo tee -a /etc/hosts.deny
     cd /etc && sudo touch nologin
+    cd /srv/app && sudo firewall-cmd --state
     echo x >| /etc/nologin
     file=/etc/nologin; echo x > $file
     file=/etc/nologin; echo x > $file &

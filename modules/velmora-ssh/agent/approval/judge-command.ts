@@ -31,6 +31,7 @@ interface Place {
 }
 
 const home: Place = { folders: ['~'], isAsRoot: false };
+const isAtHome = ({ folders }: Pick<Place, 'folders'>): boolean => folders.every((folder) => folder === '~');
 const join = (parts: Looks[]): Looks => ({
   files: parts.flatMap(({ files }) => files),
   addresses: parts.flatMap(({ addresses }) => addresses),
@@ -86,6 +87,10 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
 const runsAnother =
   /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
 
+/** Settings, or parts of the program itself. */
+const loadsFromFolder =
+  /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client|firewall-cmd|yum|dnf)$/;
+
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
   const program = first && nameOf(first);
@@ -107,14 +112,9 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
-  const isAtHome = place.folders.every((folder) => folder === '~');
-  if (option && !rest.length && isAtHome && asksForVersion(program, option.text))
+  if (option && !rest.length && isAtHome(place) && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
-  if (
-    /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client)$/.test(program) &&
-    !isAtHome
-  )
-    return null;
+  if (!isAtHome(place) && loadsFromFolder.test(program)) return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
     return null;
@@ -122,7 +122,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
 }
 
 function judgeKnown(program: string, args: Word[], place: Place, given: Reading['input']): Looks | null {
-  for (const { values, isDeep, input } of readArguments(program, args)) {
+  for (const { values, isDeep, hasLateOptions, input } of readArguments(program, args)) {
+    if (hasLateOptions && !isAtHome(place)) continue;
     if (given === 'any' ? input !== 'any' : given === 'empty' && input === 'none') continue;
     // Without a folder it takes all that is here.
     const isHere = isDeep && !values.some(({ kind }) => kind === 'file');
@@ -144,17 +145,18 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
   if (/^(docker(-compose)?|podman)$/.test(program))
-    return loadsComposition(program, texts) ? file('started', '.') : [];
+    return loadsComposition(program, texts, isAtHome({ folders })) ? file('started', '.') : [];
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
 
-/** With a file of its own that is what counts. */
-const loadsComposition = (program: string, texts: string[]): boolean =>
+/** With a file of its own that is what counts. Even "ls" reads the variables that lie here, and shows a broken line. */
+const loadsComposition = (program: string, texts: string[], isHome: boolean): boolean =>
   (program === 'docker-compose' || texts.includes('compose')) &&
-  !texts.some((text) => /^(-f|--file|ls|version|--version)/.test(text));
+  !texts.some((text) => /^(-f|--file|version|--version)/.test(text)) &&
+  !(/^(compose )?ls\b/.test(texts.join(' ')) && isHome);
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
@@ -194,7 +196,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|page|site|lookup|host)$/.test(kind)) {
+    if (/^(address|site|lookup|host)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
       if (address === null || (kind === 'site' && !address)) return null;
       if (address) looks.addresses.push(address);
@@ -232,7 +234,10 @@ function mayUse(path: string, kind: string): boolean {
 }
 
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
-/** Some services fetch an address that stands in the path, so nothing there may look like one. */
+/**
+ * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
+ * Some fetch an address that stands in the path, so nothing here may look like one.
+ */
 const ownPage =
   /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?((\/[\w-]*)+(\.(html?|php|txt|xml|json|ico|css|js|png|svg))?)?$/;
 
@@ -242,6 +247,6 @@ function judgeAddress(text: string, kind: string): string | null {
   const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
   if (kind === 'lookup' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
-  if ((/^(page|site)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
+  if ((kind === 'site' ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
 }

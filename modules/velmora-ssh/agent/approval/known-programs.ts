@@ -243,7 +243,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   networkctl: '-a --no-pager (list,status)? word*',
   resolvectl: '--no-pager (status,statistics,dns,domain)? device?',
   wg: ['', '(show) word?'],
-  ss: '-tulpanesmioxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --info --memory --no-header --options --unix filter*',
+  /** "-i" shows the passwords by which routers sign their connections. */
+  ss: '-tulpanesmoxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --memory --no-header --options --unix filter*',
   netstat:
     '-tulpanrsiegWx46 --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
   lsof: '-nPlt -i?inet -p:word -u:word -c:word -s?word -d:word open*',
@@ -281,12 +282,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   nslookup: ['address', 'anchor'],
   nc: '-z! -v46nu -w:count address port',
   curl: [
-    '-I! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose --http2 --http1.1 page*',
-    '--head! -sSkfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --fail --verbose page*',
-    // A service of this machine may send whoever follows to an address that stands in the request.
     '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
     '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
-    '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written health*',
+    '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written --http2 --http1.1 health*',
     // Many a service sends whoever follows to the very host that he has named.
     '-s46 --silent -m:count --max-time:count ownAddress',
     '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
@@ -351,21 +349,23 @@ export const knownPrograms: Record<string, string | string[]> = {
   pacman: ['-Q! -eilkmnoqtu name*'],
   'snap list,snap services,flatpak list': '--all word*',
   'snap,flatpak': '...',
-  'pip list,pip show,pip3 list,pip3 show': '--format:word --user --local -l word*',
+  'pip list,pip3 list': '--format:word --user --local -l',
+  /** "--local" stands for "--local-log" there, and the next word is the file that it writes. */
+  'pip show,pip3 show': 'word*',
   'pip,pip3': '...',
   gem: '(list) word*',
   npm: '(ls,list) -g! --depth:count word*',
 
   // Containers
   'docker ps,docker images,docker version,docker info,docker port,docker diff,docker container ls,docker container list,docker image ls,docker network ls,docker network inspect,docker volume ls,docker system df,docker context ls,docker node ls,docker service ls,docker service ps,docker stack ls,docker stack ps,docker stack services':
-    '-aqlsv -n:count -f:text --all --quiet --latest --size --no-trunc --last:count --format:text --filter:text --digests --verbose item*',
+    '-aqlsv -n:count -f:listed --all --quiet --latest --size --no-trunc --last:count --format:listed --filter:text --digests --verbose item*',
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
   'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
   'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version,docker compose port':
-    '-aq --all --quiet --services --format:word --filter:text --status:word word*',
+    '-aq --all --quiet --services --filter:text --status:word word*',
   'docker compose logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps --no-color --no-log-prefix word*',
   'docker compose': '-f:composition --file:composition -p:word --project-name:word ..',
@@ -408,20 +408,21 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Databases
   pg_isready: '-q -h:address -p:port -U:word -d:word -t:count --host:address --port:port',
   pg_lsclusters: '-h --no-header',
-  psql: [
-    '-XAtxqw -h:address -p:port -U:word -d:word -c!query word? word?',
-    '-l! -XAtw -h:address -p:port -U:word',
-  ],
-  'mysql,mariadb': '-NstE -h:address -P:port -u:word -e!query',
+  /**
+   * The rest gets the saved password, so none may choose where to: any user can listen at another port. In a database
+   * of his own he could have his functions run in place of those that a look asks for.
+   */
+  psql: ['-XAtxqw -U:word -c!postgresQuery', '-l! -XAtw -U:word'],
+  'mysql,mariadb': '-NstE -u:word -e!mysqlQuery',
   'mysqladmin,mariadb-admin':
-    '-s -h:address -P:port -u:word --host:address --port:port --user:word (ping,status,version,extended-status) (status,version)?',
+    '-s -u:word --user:word (ping,status,version,extended-status) (status,version)?',
   'redis-cli,valkey-cli': [
-    '-h:address -p:port -n:count (slowlog,SLOWLOG) (len,LEN)',
-    '-h:address -p:port -n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) word?',
-    '-h:address -p:port -n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
-    '-h:address -p:port -n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
-    '-h:address -p:port -n:count (client,CLIENT) (list,LIST)',
-    '-h:address -p:port -n:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly,dir,port,bind,databases,timeout)',
+    '-n:count (slowlog,SLOWLOG) (len,LEN)',
+    '-n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) word?',
+    '-n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
+    '-n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
+    '-n:count (client,CLIENT) (list,LIST)',
+    '-n:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly,dir,port,bind,databases,timeout)',
   ],
   rabbitmqctl: ['(status,cluster_status,list_vhosts)', '(list_queues,list_connections,list_channels) word*'],
 

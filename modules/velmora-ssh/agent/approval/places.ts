@@ -18,8 +18,8 @@ const openPlaces = [
   /^\/(opt|usr\/local)\/([\w.-]+\/){1,3}logs?\/([\w.-]+\/)?[\w.*-]+\.(log|out|err)[\w.*-]*$/,
   // Settings of the system
   /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.d(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/apt\.conf(\.d(\/.*)?)?|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
-  // Settings of services
-  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)[\w.-]*)(\/|$)/,
+  // Settings of services, but not whom they let in
+  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)[\w.-]*)(\/(?!(.*\/)?(\.|alias\/|[\w-]*(users?|auth)$))|$)/,
   /^\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf$|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
   /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
   /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,
@@ -33,10 +33,10 @@ const openPlaces = [
 const secretName =
   /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(\W.*)?$|(^|\/)velmora|stable_secret|fastopen_key/i;
 
-/** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. */
+/** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. A journal has the environments of crashed programs, too, which journalctl leaves out. */
 const isLog = (path: string): boolean =>
   /^\/var\/log\//.test(path) &&
-  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak)\b|\w_history|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/(general|query)[\w-]*\.log/.test(
+  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap(ng)?|hprof|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak|journal)\b|\w_history|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/cores?(\/|\.\d+|$)|\/(general|query)[\w-]*\.log/.test(
     path,
   );
 

@@ -7,6 +7,8 @@ export interface Reading {
   values: Value[];
   /** Folders are gone through with all that is in them. */
   isDeep: boolean;
+  /** Many a program, and many a system, takes options behind the first file for more files. */
+  hasLateOptions: boolean;
   /** What it may find behind a pipe. */
   input: 'none' | 'empty' | 'any';
 }
@@ -100,14 +102,16 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
 interface Separated {
   options: { name: string; value: Word | null }[];
   operands: Word[];
+  hasLateOptions: boolean;
 }
 
 /** Tells options from operands, as getopt does. Null: one of the options is unknown. */
 function separate(usage: Usage, args: Word[]): Separated | null {
-  const found: Separated = { options: [], operands: [] };
+  const found: Separated = { options: [], operands: [], hasLateOptions: false };
   for (let at = 0; at < args.length; at++) {
     const arg = args[at] as Word;
     const { text } = arg;
+    found.hasLateOptions ||= /^-./.test(text) && found.operands.length > 0 && takesFiles(usage);
     if (!text.startsWith('-') || text === '-') {
       // What stands behind a subcommand is its own affair.
       if (usage.hasSubcommand) return { ...found, operands: args.slice(at) };
@@ -126,10 +130,8 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       const { kind = '' } = usage.options.get(last.name) ?? {};
       const isOption = !usage.hasWordOptions && /^-[-a-z]/i.test(next?.text ?? '');
       if (isOption && !/^(pattern|order)$/.test(kind)) return null;
-      // Many a system takes all that stands behind the first file for files, too.
-      const mayBeFile =
-        found.operands.length > 0 && usage.operands.some((operand) => /^(file|opened)$/.test(operand.kind));
-      if (mayBeFile && !/^([+-]?\d+([.,-]\d+)*[a-z-]{0,3}|[^\w/~.]*)$/i.test(next?.text ?? '')) return null;
+      if (found.hasLateOptions && !/^([+-]?\d+([.,-]\d+)*[a-z-]{0,3}|[^\w/~.]*)$/i.test(next?.text ?? ''))
+        return null;
       // A pattern may become several words, and the second one would be something else.
       if (!next || (next.isPattern && !isTamePattern(usage, next, kind))) return null;
       last.value = next;
@@ -137,6 +139,9 @@ function separate(usage: Usage, args: Word[]): Separated | null {
   }
   return found;
 }
+
+const takesFiles = ({ operands }: Usage): boolean =>
+  operands.some(({ kind }) => /^(file|opened)$/.test(kind));
 
 const takesNext = ({ options }: Usage, name: string): boolean => {
   const { kind, mark } = options.get(name) ?? { kind: '', mark: '' };
@@ -177,7 +182,7 @@ function readOption(usage: Usage, arg: Word, { options }: Separated): Separated[
 }
 
 /** Gives each word its kind. The order alone decides, so that nothing can pass for something more harmless. */
-function assign(usage: Usage, { options, operands }: Separated): Reading[] {
+function assign(usage: Usage, { options, operands, hasLateOptions }: Separated): Reading[] {
   const given = new Set(options.map(({ name }) => name));
   if (!usage.required.every((name) => given.has(name))) return [];
   const values = options.flatMap(({ name, value }) =>
@@ -200,5 +205,5 @@ function assign(usage: Usage, { options, operands }: Separated): Reading[] {
   }
   if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
   const isDeep = usage.isDeep || options.some(({ name }) => usage.options.get(name)?.mark === '/');
-  return [{ values, isDeep, input: usage.input }];
+  return [{ values, isDeep, hasLateOptions, input: usage.input }];
 }

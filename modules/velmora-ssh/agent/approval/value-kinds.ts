@@ -2,20 +2,12 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set([
-  'file',
-  'name',
-  'opened',
-  'certificate',
-  'address',
-  'page',
-  'site',
-  'lookup',
-  'host',
-]);
+const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'lookup', 'host']);
 
-const field =
-  '(metadata\\.(name|namespace|creationTimestamp|labels)|status|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*';
+/** Some programs repeat their settings in the rest of it, passwords too. */
+const status =
+  'status\\.(phase|reason|message|startTime|conditions|containerStatuses|nodeInfo|capacity|allocatable|addresses|loadBalancer|\\w*(Replicas|replicas|IPs?))';
+const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*`;
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
@@ -35,20 +27,37 @@ const secretWords =
   /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
+/** The pattern for variables has a letter that isn't in "report_password", so it can't stand for that. */
 const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\('?\w+(\(\))?'?\)\))|show (global )?((full )?databases|status|variables|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l|du|dn|dt|di|conninfo|dx)\+?)(\\G)?$/i;
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?(variables like ['"][\w%]*[bcf-nquvxyz][\w%]*['"]|(full )?databases|status|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$/i;
 
-const facts = String.raw`(?:[\s,+*/<>=!()-]|\d+(?:\.\d+)?\b|'[\w %.:-]*'|(?!pg_|(?:query|into|select|union|table|for)\b)[a-z]\w*\b(?!\s*\()|\b(?:count|sum|avg|min|max|round|now|coalesce|date_trunc|age|in|and|or|not|pg_size_pretty|pg_(?:database|relation|total_relation|table|indexes)_size)\s*(?=\())+`;
-/** What PostgreSQL tells of itself, but for the queries of others. A comment could hide that a name is a function's. */
+/**
+ * What PostgreSQL tells of itself, but for the queries of others and the settings of roles. Whoever may create functions in a database can have
+ * any but these run in place of the one that is meant, with the rights of whoever looks: also a comparison between
+ * different types, and all that "\dt" asks.
+ */
+const fieldOfPostgres = String.raw`(?!pg_|(query|rolconfig)\b)[a-z]\w*`;
+const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
+const fact = `(count\\(\\*\\)|pg_size_pretty\\(pg_database_size\\(datname\\)\\)|pg_database_size\\(datname\\)|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
+const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;
 const factsOfPostgres = new RegExp(
-  `^select (?!.*(\\/\\*|--|(?<!count\\()\\*.* from pg_stat_activity))${facts} from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( (where|group by|order by|limit) ${facts})?$`,
-  'is',
+  `^select ((?!.* from pg_(stat_activity|roles))\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by \\w+(, ?\\w+)*)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
+  'i',
 );
 /** Made of nothing but these words, it can't call anything else. */
 const sizesOfTables = new RegExp(
   `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?$`,
   'i',
 );
+
+const queriesOf =
+  (...known: RegExp[]) =>
+  (text: string) =>
+    !seeksSecrets(text) &&
+    text
+      .replace(/;\s*$/, '')
+      .split(';')
+      .every((each) => known.some((query) => query.test(each.trim().replace(/\s+/g, ' '))));
 
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
@@ -98,6 +107,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   property: listOf(
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
+  /** Labels of containers and options of volumes hold passwords, and "json" shows them, too. */
+  listed: /^(?!\s*json\s*$)([^{}]|\{\{ ?(\.(?!Label|Option)\w+)+ ?\}\})*$/,
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
@@ -113,7 +124,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   resource: /^(?!.*(secret|token))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
   /** What runs programs has their variables in its description. */
   described:
-    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|storageclass(es)?|sc|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
+    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
   columns: new RegExp(
     `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
   ),
@@ -126,12 +137,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** In some shells numbers are worked out, with commands in them. */
   plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
   assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
-  query: (text) =>
-    !seeksSecrets(text) &&
-    text
-      .replace(/;\s*$/, '')
-      .split(';')
-      .every((each) => [plainQuery, factsOfPostgres, sizesOfTables].some((known) => known.test(each.trim()))),
+  mysqlQuery: queriesOf(plainQuery, sizesOfTables),
+  postgresQuery: queriesOf(plainQuery, factsOfPostgres),
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,

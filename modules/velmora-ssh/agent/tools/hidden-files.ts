@@ -83,13 +83,16 @@ readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 inspect() {
 unset GIT_DIR
-cd -- "$1" && top=$(git rev-parse --show-toplevel 2>/dev/null) || return
-GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || return
+cd -- "$1" && git rev-parse --git-dir >/dev/null 2>&1 || return
+# What it keeps from this look may still be read by git.
+top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || { pwd; return; }
 for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
-# Git shows what it finds there as its own notes, whatever file that is.
-(cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o -type l -print)
+# Git shows what it finds there as its own notes, whatever file that is, and where it is sent from there.
+(cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o '(' -type l -o -path '*/info/alternates' ')' -print) || pwd
 [ "$use" = project ] || (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
 done
+# Older versions of git show parts of what these lead to.
+find . '(' -name .gitattributes -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac

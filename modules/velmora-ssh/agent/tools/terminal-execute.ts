@@ -89,8 +89,9 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
 const gitSettings = {
   'core.fsmonitor': 'false',
   'core.hooksPath': '/dev/null',
-  // It complains of a file that holds something else, and shows that.
+  // Git shows parts of a file that holds something else.
   'core.attributesFile': '/dev/null',
+  'mailmap.file': '/dev/null',
   'safe.bareRepository': 'explicit',
   'log.showSignature': 'false',
   'gpg.program': 'false',

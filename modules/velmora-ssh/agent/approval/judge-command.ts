@@ -219,8 +219,16 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       looks.files.push(...place.folders.map((folder): TouchedFile => ({ ...file, folder })));
     }
   }
+  // A login or a port can carry away as much as an address.
+  if (looks.addresses.length) looks.addresses.push(...values.filter(isTold).map(({ word }) => word.text));
   return looks;
 }
+
+/** Whether the other machine learns something by it. */
+const isTold = ({ kind, word: { text } }: Value): boolean =>
+  /^(word|query)$/.test(kind) ||
+  (kind === 'count' && text.length > 3) ||
+  (kind === 'port' && !/^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/.test(text));
 
 function mayUse(path: string, kind: string): boolean {
   if (kind === 'file') return isOpen(path);
@@ -231,6 +239,8 @@ function mayUse(path: string, kind: string): boolean {
   );
 }
 
+const lookupOption =
+  /^\+((no)?(short|all|answer|question|authority|additional|comments|stats|cmd|trace|dnssec|tcp|recurse|multiline|nssearch|search)|(time|timeout|tries|retry)=\d)$/;
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
 /** Some services fetch an address that stands in the path, so nothing there may look like one. */
 const ownPage =
@@ -238,7 +248,8 @@ const ownPage =
 
 /** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
 function judgeAddress(text: string, kind: string): string | null {
-  if (kind === 'lookup' && (/^\+[a-z]+(=\d+)?$/.test(text) || isRecordType(text))) return '';
+  if (kind === 'lookup' && (lookupOption.test(text) || isRecordType(text))) return '';
+  if (kind === 'lookup' && text.startsWith('+')) return text;
   const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
   if (kind === 'lookup' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.

@@ -301,7 +301,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
   'openssl s_client':
-    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
+    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,ldap,xmpp,postgres,mysql) -verify_return_error',
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -417,7 +417,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-s -h:address -P:port -u:word --host:address --port:port --user:word (ping,status,version,extended-status) (status,version)?',
   'redis-cli,valkey-cli': [
     '-h:address -p:port -n:count (slowlog,SLOWLOG) (len,LEN)',
-    '-h:address -p:port -n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) word?',
+    '-h:address -p:port -n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) (server,clients,memory,persistence,stats,replication,cpu,commandstats,cluster,keyspace,all)?',
     '-h:address -p:port -n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
     '-h:address -p:port -n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
     '-h:address -p:port -n:count (client,CLIENT) (list,LIST)',

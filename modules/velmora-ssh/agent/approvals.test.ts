@@ -131,7 +131,7 @@ describe.runIf(labWorksHere)('approvals', () => {
   test('breaks nothing off unasked', async () => {
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),
-      uses('shell_io', { action: 'write', input: 'sleep 9\n' }),
+      uses('shell_io', { action: 'write', input: 'sleep 9 &\n' }),
       uses('shell_io', { action: 'close' }),
     ]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });

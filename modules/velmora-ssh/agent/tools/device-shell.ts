@@ -85,8 +85,11 @@ export async function openDeviceShell(
   return unlessAborted(signal, opened.promise);
 }
 
-/** "switch#" and "<core-1>", but not "<--- More --->". */
-export const isPrompt = (text: string): boolean => /(^|[\r\n])(?!.*more)[^\r\n]*[>#$%\]] *$/i.test(text);
+/** "switch#" and "<core-1>", but not "<--- More --->", nor how far something is: "45%", "[##  ]". */
+export function isPrompt(text: string): boolean {
+  const line = text.split(/[\r\n]/).at(-1) ?? '';
+  return /[>#$%\]] *$/.test(line) && !/more|##|\[[^\]]*[ /][^\]]*\] *$|(^|[ ([])[\d.]+% *$/i.test(line);
+}
 
 /** Whole lines that show the state of a network device, and the keys that leaf through it. */
 export function onlyLooks(text: string): boolean {

@@ -20,7 +20,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
   return {
     name: 'shell_io',
     description:
-      'An interactive shell of your own on a server, for network devices and programs that ask questions. "open" it first, then "write" what you would type, with \\n or \\r for Enter; the answer is what the device says then. "read" gives what has come since. For plain commands on Linux use terminal_execute.',
+      'An interactive shell of your own on a server, for network devices and programs that ask questions. "open" it first, then "write" what you would type, with \\n or \\r for Enter; the answer is what the device says then. "read" gives what has come since. It closes by itself with the chat. For plain commands on Linux use terminal_execute.',
     parameters: {
       type: 'object',
       properties: {
@@ -55,8 +55,8 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
           shells.get(host)?.close();
           return { output: 'Closed.' };
         };
-        // Half an upgrade can be worse than none.
-        const isIdle = !shell || shell.hasOnlyLooked || shell.isAtPrompt;
+        // Half an upgrade can be worse than none. Behind the prompt of a server, too, jobs may go on that end with it.
+        const isIdle = !shell || shell.hasOnlyLooked || (host.isRestricted && shell.isAtPrompt);
         return { arguments: known, host, risk: risk(isIdle ? 'reads' : 'unclear'), run };
       }
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');

@@ -45,7 +45,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       'echo oops >&2; exit 3': 'awaiting_approval running failed',
       ask_user_question: 'awaiting_answer succeeded',
       update_tasks: 'running succeeded',
-      nonsense: 'failed',
+      unknown: 'failed',
       'echo $((6*7))\n': 'awaiting_approval running succeeded',
     });
     const results = chat.executions().map(({ result }) => result?.output);

@@ -40,6 +40,9 @@ export const isClearText = (text: string): boolean => clearText.test(text.replac
 /** Variables that tell nothing secret, and what does the same. */
 const plainVariable =
   /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\}|\((hostname|whoami|nproc|pwd|uname -[rsm]|date( -u)?( \+(%-?[A-Za-z]|[T_:/.-])+)?)\))/y;
+/** As a whole word it stands for any number of words like this one. */
+const containerId = '0123456789ab';
+const containerIds = /\$\((docker|podman) ps (-q|-aq|-qa|-a -q|-q -a)\)(?=[\s;|&<>)]|$)/y;
 const mostDepth = 10;
 
 /**
@@ -159,6 +162,11 @@ function createReader(text: string) {
         hasQuotedPattern ||= /[*?[]/.test(escaped);
       } else if (character === '$') {
         // Its value may become several words, and patterns.
+        if (at === start && next(containerIds)) {
+          word.text = containerId;
+          word.isPattern = true;
+          break;
+        }
         readVariable(word);
         word.isPattern = true;
       } else if (next(/\{\}/y)) word.text += '{}';

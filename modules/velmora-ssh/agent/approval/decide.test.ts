@@ -43,6 +43,8 @@ const verdicts: Record<string, string> = {
     ip -br a && ss -tlnp 'sport = :443'
     sudo iptables -L -n
     docker inspect -f '{{.State.Status}}' web
+    docker inspect -f '{{.Name}} {{.RestartCount}}' $(docker ps -aq)
+    tar -tzf /var/backups/etc.tar.gz | head
     kubectl -n shop get pods -o wide
     sudo -u postgres psql -c "SELECT version();"
     git -C /srv/app log --oneline -5
@@ -71,6 +73,7 @@ const verdicts: Record<string, string> = {
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
     cat /var/log/mysql/mysql-bin.000001
+    cat /var/log/$(docker ps -q)../../etc/shadow
     cat /var/log/app/id_rsa
     cat /var/log/app/config.yml
     cat /var/log/root_history

@@ -56,6 +56,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   tail: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
   'zcat,bzcat,xzcat,zstdcat': '| -f file*',
   'less,more': '| -FNRSX file*',
+  /** The names in an archive. */
+  tar: '-t! -f!opened -vzjJ',
+  unzip: '-l! opened',
   strings: '| -a -n:count file*',
   'grep,egrep,fgrep':
     '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context?count pattern file*',
@@ -361,6 +364,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-aqlsv -n:count -f:text --all --quiet --latest --size --no-trunc --last:count --format:text --filter:text --digests --verbose item*',
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
+  'docker events': '--since!text --until!text -f:text --filter:text --format:text',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
   'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],

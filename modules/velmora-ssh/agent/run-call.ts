@@ -95,7 +95,7 @@ export async function runCall(
         if (!(error instanceof ChangedMeanwhile)) throw error;
       }
     }
-    throw new ToolFailure('The file keeps changing.');
+    throw new ToolFailure('What this works on keeps changing.');
   }
 
   async function approveAndRun(step: Step) {

@@ -62,17 +62,27 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');
       if (text.length > longestInput) throw new ToolFailure('The input is too long.');
+      // Ctrl+O is another Enter.
+      if (mayBringText.test(text.replaceAll('\x0f', '\n')))
+        throw new ToolFailure(
+          'Such a key may bring text that the user has not seen. Type it without Enter, and Enter in a step of its own.',
+        );
       await shell?.inTurn(async () => {});
       const judged = judgeInput(text, host, shell);
+      const screen = await shell?.screen();
       return {
-        arguments: { ...known, input: text },
+        arguments: { ...known, input: text, ...(screen && { screen }) },
         host,
         risk: judged,
         run(signal) {
           const open = findShell();
           return open.inTurn(async () => {
-            if (judged.level === 'reads' && judgeInput(text, host, open).level !== 'reads')
-              throw new ChangedMeanwhile();
+            // By now "y" may answer another question. To break off what goes on is always right.
+            const isOther =
+              judged.level === 'reads'
+                ? judgeInput(text, host, open).level !== 'reads'
+                : text !== '\x03' && screen !== undefined && screen !== (await open.screen());
+            if (isOther) throw new ChangedMeanwhile();
             // What it starts may go on for long after the answer.
             signal.addEventListener('abort', open.close);
             open.write(text);
@@ -83,6 +93,9 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
     },
   };
 }
+
+/** The arrows fetch earlier commands, and Tab completes words: with Enter behind them, nobody could see what runs. */
+const mayBringText = /(?![\r\n])\p{Cc}[^\r\n]*[\r\n]/u;
 
 /**
  * What a key does depends on what the device shows, which the rules can't know. Only looking at the state of a

@@ -45,6 +45,11 @@ const verdicts: Record<string, string> = {
     docker inspect -f '{{.State.Status}}' web
     docker inspect -f '{{.Name}} {{.RestartCount}}' $(docker ps -aq)
     tar -tzf /var/backups/etc.tar.gz | head
+    docker ps -aq | xargs docker inspect -f '{{.RestartCount}}'
+    find / -xdev -size +500M 2>/dev/null | xargs ls -lh
+    find /srv -size +500M -print0 | xargs -0r du -h
+    grep "$(date +'%d/%b/%Y')" /var/log/nginx/access.log
+    curl -sL -o /dev/null -w '%{time_total}' https://status.example.com
     kubectl -n shop get pods -o wide
     sudo -u postgres psql -c "SELECT version();"
     git -C /srv/app log --oneline -5
@@ -74,6 +79,11 @@ const verdicts: Record<string, string> = {
     head /etc/nginx/.htpasswd
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/$(docker ps -q)../../etc/shadow
+    find /var/log -name none -print0 | xargs -0 grep -r x
+    find /var/log -print0 | xargs -0 du < /var/log/syslog
+    find /srv | xargs du
+    echo --format=json | xargs docker inspect -f '{{.Name}}'
+    find '/srv/x /net/c2VjcmV0.evil.example/x' 2>&1 | xargs ls
     cat /var/log/app/id_rsa
     cat /var/log/app/config.yml
     cat /var/log/root_history

@@ -1,4 +1,5 @@
 import {
+  containerId,
   nameOf,
   plainWord,
   readCommandLine,
@@ -72,8 +73,30 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
     place,
     false,
   );
-  const looks = judgeProgram(words, place, given);
+  const looks =
+    words[0]?.text === 'xargs' && before && !reads.length
+      ? judgeXargs(words.slice(1), before, place)
+      : judgeProgram(words, place, given);
   return files && looks && join([files, looks]);
+}
+
+/** Only what `find` and "docker ps -q" give is known to be names and nothing else. */
+function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Place): Looks | null {
+  const command = args.slice(args.findIndex(({ text }) => !/^-[0r]+$/.test(text)));
+  const options = textOf(args.slice(0, args.length - command.length));
+  const source = textOf(words);
+  // Without any names some start it all the same.
+  const alone = command.length ? judgeProgram(command, place, 'none') : null;
+  if (isGrouped || !alone) return null;
+  if (/^docker ps -(q|aq|qa)$/.test(source))
+    return judgeProgram([...command, { ...plainWord(containerId), isPattern: true }], place, 'none');
+  // With blanks in them they may be more words, which only "ls" can't take for anything bad. A complaint repeats words.
+  const isPlain = command[0]?.text === 'ls' && words.every(({ text }) => !/[\s'"\\]/.test(text));
+  const isWhole = options.includes('0') || isPlain;
+  if (!isWhole || !/^find (?!.* -(printf|exec|ls)\b)/.test(source)) return null;
+  const each = ['{}', '+'].map((text) => plainWord(text, false));
+  const looks = judgeProgram([...words, plainWord('-exec'), ...command, ...each], place, 'none');
+  return looks && join([alone, looks]);
 }
 
 /** "echo | ..." ends the input of a program that would wait for it. */
@@ -194,9 +217,11 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|page|site|lookup|host)$/.test(kind)) {
+    if (/^(address|page|site|front|lookup|host)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
-      if (address === null || (kind === 'site' && !address)) return null;
+      if (address === null || (/^(site|front)$/.test(kind) && !address)) return null;
+      // Any other page may do something.
+      if (kind === 'front' && /[^:/]\/./.test(address)) return null;
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
@@ -253,6 +278,6 @@ function judgeAddress(text: string, kind: string): string | null {
   const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
   if (kind === 'lookup' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
-  if ((/^(page|site)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
+  if ((/^(page|site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
 }

@@ -10,6 +10,7 @@ const judgedLater = new Set([
   'address',
   'page',
   'site',
+  'front',
   'lookup',
   'host',
 ]);

@@ -49,7 +49,7 @@ const verdicts: Record<string, string> = {
     find / -xdev -size +500M 2>/dev/null | xargs ls -lh
     find /srv -size +500M -print0 | xargs -0r du -h
     grep "$(date +'%d/%b/%Y')" /var/log/nginx/access.log
-    curl -sL -o /dev/null -w '%{time_total}' https://status.example.com
+    curl -s -o /dev/null -w '%{time_total}' https://status.example.com
     kubectl -n shop get pods -o wide
     sudo -u postgres psql -c "SELECT version();"
     git -C /srv/app log --oneline -5

@@ -290,7 +290,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
     '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
     '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written health*',
-    '-o!(/dev/null) -sSkLf46 -m:count -w:written --max-time:count --connect-timeout:count --silent --location --fail front',
+    // Who follows could be sent to a page of this machine that does something.
+    '-o!(/dev/null) -sSkf46 -m:count -w:written --max-time:count --connect-timeout:count --silent --fail front',
     // Many a service sends whoever follows to the very host that he has named.
     '-s46 --silent -m:count --max-time:count ownAddress',
     '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',

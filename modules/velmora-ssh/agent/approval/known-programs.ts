@@ -415,20 +415,18 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Databases
   pg_isready: '-q -h:address -p:port -U:word -d:word -t:count --host:address --port:port',
   pg_lsclusters: '-h --no-header',
-  psql: [
-    '-XAtxqw -h:address -p:port -U:word -d:word -c!query word? word?',
-    '-l! -XAtw -h:address -p:port -U:word',
-  ],
-  'mysql,mariadb': '-NstE -h:address -P:port -u:word -e!query',
+  /** Any other machine would be given the password that is kept for them, and could ask for files. */
+  psql: ['-XAtxqw -h:here -p:port -U:word -d:word -c!query word? word?', '-l! -XAtw -h:here -p:port -U:word'],
+  'mysql,mariadb': '-NstE -h:here -P:port -u:word -e!query',
   'mysqladmin,mariadb-admin':
-    '-s -h:address -P:port -u:word --host:address --port:port --user:word (ping,status,version,extended-status) (status,version)?',
+    '-s -h:here -P:port -u:word --host:here --port:port --user:word (ping,status,version,extended-status) (status,version)?',
   'redis-cli,valkey-cli': [
-    '-h:address -p:port -n:count (slowlog,SLOWLOG) (len,LEN)',
-    '-h:address -p:port -n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) (server,clients,memory,persistence,stats,replication,cpu,commandstats,cluster,keyspace,all)?',
-    '-h:address -p:port -n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
-    '-h:address -p:port -n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
-    '-h:address -p:port -n:count (client,CLIENT) (list,LIST)',
-    '-h:address -p:port -n:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly,dir,port,bind,databases,timeout)',
+    '-h:here -p:port -n:count (slowlog,SLOWLOG) (len,LEN)',
+    '-h:here -p:port -n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) (server,clients,memory,persistence,stats,replication,cpu,commandstats,cluster,keyspace,all)?',
+    '-h:here -p:port -n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
+    '-h:here -p:port -n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
+    '-h:here -p:port -n:count (client,CLIENT) (list,LIST)',
+    '-h:here -p:port -n:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly,dir,port,bind,databases,timeout)',
   ],
   rabbitmqctl: ['(status,cluster_status,list_vhosts)', '(list_queues,list_connections,list_channels) word*'],
 

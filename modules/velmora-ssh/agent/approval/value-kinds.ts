@@ -70,6 +70,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
   moment: /^(\d|[12]\d)(\.\d+)?s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
+  here: /^(localhost|127\.0\.0\.1|::1)$/,
   port: /^\d+(-\d+)?$/,
   /** Not "c0ffee.de", which would be looked up. */
   ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,

@@ -88,12 +88,12 @@ function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Pl
   // Without any names some start it all the same.
   const alone = command.length ? judgeProgram(command, place, 'none') : null;
   if (isGrouped || !alone) return null;
-  if (/^docker ps -(q|aq|qa)$/.test(source))
+  if (/^(sudo )?docker ps -(q|aq|qa)$/.test(source))
     return judgeProgram([...command, { ...plainWord(containerId), isPattern: true }], place, 'none');
   // With blanks in them they may be more words, which only "ls" can't take for anything bad. A complaint repeats words.
   const isPlain = command[0]?.text === 'ls' && words.every(({ text }) => !/[\s'"\\]/.test(text));
   const isWhole = options.includes('0') || isPlain;
-  if (!isWhole || !/^find (?!.* -(printf|exec|ls)\b)/.test(source)) return null;
+  if (!isWhole || !/^(sudo )?find (?!.* -(printf|exec|ls)\b)/.test(source)) return null;
   const each = ['{}', '+'].map((text) => plainWord(text, false));
   const looks = judgeProgram([...words, plainWord('-exec'), ...command, ...each], place, 'none');
   return looks && join([alone, looks]);

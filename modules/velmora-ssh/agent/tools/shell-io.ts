@@ -77,11 +77,11 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         run(signal) {
           const open = findShell();
           return open.inTurn(async () => {
-            // By now "y" may answer another question. To break off what goes on is always right.
+            // By now "y" may answer another question. What leaves a program that goes on is always right.
             const isOther =
               judged.level === 'reads'
                 ? judgeInput(text, host, open).level !== 'reads'
-                : text !== '\x03' && screen !== undefined && screen !== (await open.screen());
+                : text !== '\x03' && !isKey(text) && screen !== undefined && screen !== (await open.screen());
             if (isOther) throw new ChangedMeanwhile();
             // What it starts may go on for long after the answer.
             signal.addEventListener('abort', open.close);

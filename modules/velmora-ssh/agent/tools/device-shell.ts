@@ -3,7 +3,6 @@ import { stripVTControlCharacters } from 'node:util';
 import headless from '@xterm/headless';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
 import { createTextDecoder, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
 import { limitRepetitions } from '#modules/velmora-terminal/xterm-internals.ts';
@@ -18,8 +17,6 @@ export interface DeviceShell {
   readonly isAtPrompt: boolean;
   /** The last lines that it shows, without secrets. */
   screen(): Promise<string>;
-  /** For one after the other. */
-  readonly inTurn: Limit;
   readonly ended: Promise<void>;
   write(text: string): void;
   /** What has come since the last answer, once the device is quiet. */
@@ -68,7 +65,6 @@ export async function openDeviceShell(
         return isPrompt(stripVTControlCharacters(end));
       },
       screen: async () => hideSecrets(await lastLines(latest)),
-      inTurn: createLimit(1),
       ended: closed.promise,
       write(text) {
         hasOnlyLooked &&= onlyLooks(text);

@@ -35,6 +35,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
       const action = input.text('action');
       const shell = shells.get(host);
       const known = { ...hostArguments(input, host), action };
+      const isFollowed = true;
       const findShell = () => {
         const open = shells.get(host);
         if (!open) throw new ToolFailure('No shell is open on this host. Open one first.');
@@ -44,11 +45,11 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         const run = async (signal: AbortSignal) => ({
           output: await (shells.get(host) ?? (await openOn(host, signal))).answer(signal),
         });
-        return { arguments: known, host, risk: risk('reads'), run };
+        return { arguments: known, host, risk: risk('reads'), isFollowed, run };
       }
       if (action === 'read') {
         const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });
-        return { arguments: known, host, risk: risk('reads'), run };
+        return { arguments: known, host, risk: risk('reads'), isFollowed, run };
       }
       if (action === 'close') {
         const run = () => {
@@ -57,7 +58,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         };
         // Half an upgrade can be worse than none. Behind the prompt of a server, too, jobs may go on that end with it.
         const isIdle = !shell || shell.hasOnlyLooked || (host.isRestricted && shell.isAtPrompt);
-        return { arguments: known, host, risk: risk(isIdle ? 'reads' : 'unclear'), run };
+        return { arguments: known, host, risk: risk(isIdle ? 'reads' : 'unclear'), isFollowed, run };
       }
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');
@@ -67,27 +68,26 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         throw new ToolFailure(
           'Such a key may bring text that the user has not seen. Type it without Enter, and Enter in a step of its own.',
         );
-      await shell?.inTurn(async () => {});
       const judged = judgeInput(text, host, shell);
       const screen = await shell?.screen();
       return {
         arguments: { ...known, input: text, ...(screen && { screen }) },
         host,
         risk: judged,
-        run(signal) {
+        isFollowed,
+        async run(signal) {
           const open = findShell();
-          return open.inTurn(async () => {
-            // By now "y" may answer another question. What leaves a program that goes on is always right.
-            const isOther =
-              judged.level === 'reads'
-                ? judgeInput(text, host, open).level !== 'reads'
-                : text !== '\x03' && !isKey(text) && screen !== undefined && screen !== (await open.screen());
-            if (isOther) throw new ChangedMeanwhile();
-            // What it starts may go on for long after the answer.
-            signal.addEventListener('abort', open.close);
-            open.write(text);
-            return { output: await open.answer(signal) };
-          });
+          // By now "y" may answer another question. What leaves a program that goes on is always right.
+          const isOther =
+            judged.level === 'reads'
+              ? judgeInput(text, host, open).level !== 'reads'
+              : text !== '\x03' && !isKey(text) && screen !== (await open.screen());
+          if (isOther) throw new ChangedMeanwhile();
+          signal.throwIfAborted();
+          // What it starts may go on for long after the answer.
+          signal.addEventListener('abort', open.close);
+          open.write(text);
+          return { output: await open.answer(signal) };
         },
       };
     },

@@ -87,7 +87,9 @@ function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Pl
   const source = textOf(words);
   // Without any names some start it all the same.
   const alone = command.length ? judgeProgram(command, place, 'none') : null;
-  if (isGrouped || !alone) return null;
+  // Behind them "find" would take the rest for its own.
+  const isCut = command.some(({ text }) => /^[;+]$|\{\}/.test(text));
+  if (isGrouped || !alone || isCut) return null;
   if (/^(sudo )?docker ps -(q|aq|qa)$/.test(source))
     return judgeProgram([...command, { ...plainWord(containerId), isPattern: true }], place, 'none');
   // With blanks in them they may be more words, which only "ls" can't take for anything bad. A complaint repeats words.

@@ -138,7 +138,7 @@ describe.runIf(labWorksHere)('approvals', () => {
       uses('shell_io', { action: 'close' }),
     ]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
-    chat.decide = ({ arguments: given }) => ('input' in (given ?? {}) ? 'approve' : 'reject');
+    chat.decide = ({ arguments: given }) => (JSON.stringify(given).includes('close') ? 'reject' : 'approve');
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual(['succeeded', 'succeeded', 'rejected']);
   });

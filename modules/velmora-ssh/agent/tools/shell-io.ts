@@ -45,7 +45,9 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         const run = async (signal: AbortSignal) => ({
           output: await (shells.get(host) ?? (await openOn(host, signal))).answer(signal),
         });
-        return { arguments: known, host, risk: risk('reads'), isFollowed, run };
+        // On a server the user's start-up files may lead right into his tmux, with all that it shows.
+        const isPlain = host.isRestricted || shell !== undefined;
+        return { arguments: known, host, risk: risk(isPlain ? 'reads' : 'unclear'), isFollowed, run };
       }
       if (action === 'read') {
         const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });

@@ -86,7 +86,7 @@ function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Pl
   const options = textOf(args.slice(0, args.length - command.length));
   const source = textOf(words);
   // Without any names some start it all the same.
-  const alone = command.length ? judgeProgram(command, place, 'none') : null;
+  const alone = command.length ? judgeStarted(command, place, 'none') : null;
   // Behind them "find" would take the rest for its own.
   const isCut = command.some(({ text }) => /^[;+]$|\{\}/.test(text));
   if (isGrouped || !alone || isCut) return null;
@@ -111,6 +111,10 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
 const runsAnother =
   /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
 
+/** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
+const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>
+  words[0]?.text === 'sudo' && words[1]?.text !== '-n' ? null : judgeProgram(words, place, given);
+
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
   const program = first && nameOf(first);
@@ -125,7 +129,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
     return judgeProgram(args, other, given);
   }
   if (program === 'timeout')
-    return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
+    return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
   // With any other word in front it starts what it names, and "-v" is for that.
   if (program === 'command') return /^-[vV]$/.test(option?.text ?? '') ? join([]) : null;
   const wrapper = runsAnother.exec(textOf(words))?.[0];
@@ -203,7 +207,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
       const each = command.map((word) =>
         word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,
       );
-      const looks = judgeProgram(each, place, 'none');
+      const looks = judgeStarted(each, place, 'none');
       if (!looks) return null;
       found.push(looks);
     }

@@ -357,7 +357,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   pacman: ['-Q! -eilkmnoqtu name*'],
   'snap list,snap services,flatpak list': '--all word*',
   'snap,flatpak': '...',
-  'pip list,pip show,pip3 list,pip3 show': '--format:word --user --local -l word*',
+  'pip list,pip3 list': '--format:word --user --local -l',
+  /** For some of them any option is short for one that writes: "--local" for "--local-log". */
+  'pip show,pip3 show': 'word*',
   'pip,pip3': '...',
   gem: '(list) word*',
   npm: '(ls,list) -g! --depth:count word*',

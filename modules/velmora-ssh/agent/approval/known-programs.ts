@@ -393,8 +393,9 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers?word --prefix --limit-bytes:count resource?',
   'kubectl top':
     '-A -l:text --all-namespaces --containers --sort-by:word --no-headers --selector:text (node,nodes,no,pod,pods,po) word*',
-  'kubectl version,kubectl cluster-info,kubectl api-resources,kubectl api-versions':
-    '-o:word --client --short --output:word --namespaced?word',
+  'kubectl version,kubectl api-resources': '-o:word --client --short --output:word --namespaced?word',
+  /** Behind an option that they don't have, some versions take "s" for the name of a server. */
+  'kubectl cluster-info,kubectl api-versions': '',
   'kubectl config': '(current-context,get-contexts,get-clusters)',
   'kubectl rollout': [
     '(history) resource resource?',

@@ -137,6 +137,7 @@ function Step({ execution }: { execution: ToolExecution }) {
   const change = fileChange(execution);
   const written = writtenContent(execution);
   const input = shellIOInputPreview(execution);
+  const screen = textArgument(execution, 'screen');
   const command = textArgument(execution, 'command');
   const facts = [
     [t('tools.target'), targetOf(execution)],
@@ -164,6 +165,14 @@ function Step({ execution }: { execution: ToolExecution }) {
             </div>
           ))}
         </dl>
+      )}
+      {screen && (
+        <>
+          <Text className={styles.label}>{t('tools.shellScreen')}</Text>
+          <CodeBox>
+            <ExactText text={screen} />
+          </CodeBox>
+        </>
       )}
       {input !== undefined && (
         <>

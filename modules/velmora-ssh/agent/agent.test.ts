@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { chown, readFile, writeFile } from 'node:fs/promises';
+import { chmod, chown, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import type { Answer, Script } from '#lab/model-service.ts';
@@ -45,7 +45,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       'echo oops >&2; exit 3': 'awaiting_approval running failed',
       ask_user_question: 'awaiting_answer succeeded',
       update_tasks: 'running succeeded',
-      nonsense: 'failed',
+      unknown: 'failed',
       'echo $((6*7))\n': 'awaiting_approval running succeeded',
     });
     const results = chat.executions().map(({ result }) => result?.output);
@@ -59,6 +59,16 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     expect(chat.executions()[0]?.arguments).toMatchObject({ hostId: 'host-1', hostName: 'web-1' });
     expect(conversation.messages.at(-1)).toMatchObject({ role: 'assistant', content: 'All done.' });
     expect(chat.events.slice(-3).map(({ type }) => type)).toEqual(['usage', 'done', 'idle']);
+  });
+
+  test('lets sudo ask for no password, as each one that nobody types counts as a failed login', async () => {
+    await putFile('sudo', '#!/bin/sh\necho "$*"\n');
+    await chmod(`${lab.folder}/home/sudo`, 0o755);
+    await putFile('.bashrc', 'PATH=~:$PATH');
+    const agent = await startWith([runs('sudo df', 'echo x | sudo -S id')]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.say('Go');
+    expect(chat.executions().map(({ result }) => result?.output)).toEqual(['-n df\n', '-S id\n']);
   });
 
   const protocols = ['openai_responses', 'openai', 'anthropic'] as const;

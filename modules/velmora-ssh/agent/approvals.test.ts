@@ -116,26 +116,29 @@ describe.runIf(labWorksHere)('approvals', () => {
   test('shows what is typed and written in full', async () => {
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),
-      uses('shell_io', { action: 'write', input: 'rm -r data/old\x7f\x7f\x7f\n' }),
+      ...['rm -r data/old\x7f\x7f\x7f', 'echo of\n', '\x1b[A\n', '\x1b[A', '\n'].map((input) =>
+        uses('shell_io', { action: 'write', input }),
+      ),
       uses('file_write', { path: '~/notes.txt', content: 'a \u202etxt.exe' }),
     ]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual([
-      'succeeded',
-      'needs_revision',
+      ...['succeeded', 'needs_revision', 'succeeded', 'failed', 'succeeded', 'succeeded'],
       'needs_revision',
     ]);
+    // Enter alone would tell nothing.
+    expect(chat.executions()[5]?.arguments).toMatchObject({ screen: expect.stringMatching(/\$ echo of$/) });
   });
 
   test('breaks nothing off unasked', async () => {
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),
-      uses('shell_io', { action: 'write', input: 'sleep 9\n' }),
+      uses('shell_io', { action: 'write', input: 'sleep 9 &\n' }),
       uses('shell_io', { action: 'close' }),
     ]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
-    chat.decide = ({ arguments: given }) => ('input' in (given ?? {}) ? 'approve' : 'reject');
+    chat.decide = ({ arguments: given }) => (JSON.stringify(given).includes('close') ? 'reject' : 'approve');
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual(['succeeded', 'succeeded', 'rejected']);
   });

@@ -97,4 +97,17 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     ]);
     expect(all).not.toMatch(/pw-1|planted-token|planted-api-key/);
   });
+
+  test('tries a refused login no second time, as servers shut out who does', async () => {
+    const [port = ''] = ports;
+    const calls = ['id', 'pwd'].map((command) => ({ reasoning: '', calls: [on(`host-${port}`, command)] }));
+    const agent = await startWith(calls);
+    const connection = { ...(await agent.knownHost(port)), password: 'old' } as SSHConnectionConfig;
+    agent.logins.set(`host-${port}`, { connection, environment: {} });
+    const chat = await agent.start({ hosts: [await agent.globalHost(port)] });
+    await chat.say('Go');
+    expect(chat.executions().map(({ state }) => state)).toEqual(['failed', 'failed']);
+    const log = await readFile(`${lab.folder}/sshd/log`, 'utf8');
+    expect(log.match(/Authentication failure/g)).toHaveLength(1);
+  });
 });

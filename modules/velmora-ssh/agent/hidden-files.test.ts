@@ -114,7 +114,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
     mv hostile/.git linked && ln -s ../linked hostile/.git
     echo '#!/bin/sh
-    touch ~/started
+    cat >/dev/null; touch ~/started
     echo "
 [GNUPG:] SIG_CREATED " >&2
     echo "-----BEGIN PGP SIGNATURE-----

@@ -46,9 +46,11 @@ export async function runCall(
   { takeTurn, mayAsk, decided }: CallTurn,
 ): Promise<void> {
   const { signal } = context;
+  const isKnown = context.tools.has(call.name) || call.name === askUserQuestion.name;
   let execution = {
     executionId: randomUUID(),
-    name: call.name || 'unknown',
+    // Any other name could mean something to whoever reads the record.
+    name: isKnown ? call.name : 'unknown',
     state: 'running',
     providerCallId: call.id,
   } as ToolExecution;
@@ -93,7 +95,7 @@ export async function runCall(
         if (!(error instanceof ChangedMeanwhile)) throw error;
       }
     }
-    throw new ToolFailure('The file keeps changing.');
+    throw new ToolFailure('What this works on keeps changing.');
   }
 
   async function approveAndRun(step: Step) {

@@ -51,8 +51,8 @@ async function runLane(
   for (const call of calls) {
     while (reading.size >= mostOnHost) await Promise.race(reading);
     const started = Promise.withResolvers<void>();
-    const done = runCall(call, async ({ risk }, run) => {
-      if (!risk || risk.level === 'reads') started.resolve();
+    const done = runCall(call, async ({ risk, isFollowed }, run) => {
+      if (!isFollowed && (!risk || risk.level === 'reads')) started.resolve();
       else await Promise.all([...reading].filter((other) => other !== done));
       await run();
     });

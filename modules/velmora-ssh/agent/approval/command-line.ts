@@ -39,7 +39,11 @@ export const isClearText = (text: string): boolean => clearText.test(text.replac
 
 /** Variables that tell nothing secret, and what does the same. */
 const plainVariable =
-  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\}|\((hostname|whoami|nproc|pwd|uname -[rsm]|date( -u)?( \+(%-?[A-Za-z]|[T_:/.-])+)?)\))/y;
+  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\}|\((hostname|whoami|nproc|pwd|uname -[rsm]|date( -u)?( \+(%-?[A-Za-z]|[T_:/.-])+| (\+'|'\+)(%-?[A-Za-z]|[T_:/. -])+')?)\))/y;
+const startsAsWord = /^\$\(date( -u)? ['+]+%[YmdHbBaAFTs]/;
+/** As a whole word it stands for any number of words like this one. */
+export const containerId = '0123456789ab';
+const containerIds = /\$\((docker|podman) ps (-q|-aq|-qa|-a -q|-q -a)\)(?=[\s;|&<>)]|$)/y;
 const mostDepth = 10;
 
 /**
@@ -159,6 +163,11 @@ function createReader(text: string) {
         hasQuotedPattern ||= /[*?[]/.test(escaped);
       } else if (character === '$') {
         // Its value may become several words, and patterns.
+        if (at === start && next(containerIds)) {
+          word.text = containerId;
+          word.isPattern = true;
+          break;
+        }
         readVariable(word);
         word.isPattern = true;
       } else if (next(/\{\}/y)) word.text += '{}';
@@ -192,7 +201,10 @@ function createReader(text: string) {
   }
 
   function readVariable(word: Word): void {
-    if (!next(plainVariable)) throw new NotUnderstood();
+    const variable = next(plainVariable);
+    if (!variable) throw new NotUnderstood();
+    // No option begins like that.
+    if (!word.text && startsAsWord.test(variable)) word.text = '0';
     word.text += '\0';
     word.isExact = false;
   }

@@ -1,4 +1,5 @@
 import {
+  containerId,
   nameOf,
   plainWord,
   readCommandLine,
@@ -73,8 +74,32 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
     place,
     false,
   );
-  const looks = judgeProgram(words, place, given);
+  const looks =
+    words[0]?.text === 'xargs' && before && !reads.length
+      ? judgeXargs(words.slice(1), before, place)
+      : judgeProgram(words, place, given);
   return files && looks && join([files, looks]);
+}
+
+/** Only what `find` and "docker ps -q" give is known to be names and nothing else. */
+function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Place): Looks | null {
+  const command = args.slice(args.findIndex(({ text }) => !/^-[0r]+$/.test(text)));
+  const options = textOf(args.slice(0, args.length - command.length));
+  const source = textOf(words);
+  // Without any names some start it all the same.
+  const alone = command.length ? judgeStarted(command, place, 'none') : null;
+  // Behind them "find" would take the rest for its own.
+  const isCut = command.some(({ text }) => /^[;+]$|\{\}/.test(text));
+  if (isGrouped || !alone || isCut) return null;
+  if (/^(sudo )?docker ps -(q|aq|qa)$/.test(source))
+    return judgeProgram([...command, { ...plainWord(containerId), isPattern: true }], place, 'none');
+  // With blanks in them they may be more words, which only "ls" can't take for anything bad. A complaint repeats words.
+  const isPlain = command[0]?.text === 'ls' && words.every(({ text }) => !/[\s'"\\]/.test(text));
+  const isWhole = options.includes('0') || isPlain;
+  if (!isWhole || !/^(sudo )?find (?!.* -(printf|exec|ls)\b)/.test(source)) return null;
+  const each = ['{}', '+'].map((text) => plainWord(text, false));
+  const looks = judgeProgram([...words, plainWord('-exec'), ...command, ...each], place, 'none');
+  return looks && join([alone, looks]);
 }
 
 /** "echo | ..." ends the input of a program that would wait for it. */
@@ -91,6 +116,10 @@ const runsAnother =
 const loadsFromFolder =
   /^(supervisorctl|pip3?|gem|npm|php(-fpm)?|rabbitmqctl|ceph|fail2ban-client|firewall-cmd|yum|dnf)$/;
 
+/** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
+const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>
+  words[0]?.text === 'sudo' && words[1]?.text !== '-n' ? null : judgeProgram(words, place, given);
+
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
   const program = first && nameOf(first);
@@ -105,7 +134,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
     return judgeProgram(args, other, given);
   }
   if (program === 'timeout')
-    return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeProgram(rest, place, given) : null;
+    return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
   // With any other word in front it starts what it names, and "-v" is for that.
   if (program === 'command') return /^-[vV]$/.test(option?.text ?? '') ? join([]) : null;
   const wrapper = runsAnother.exec(textOf(words))?.[0];
@@ -180,7 +209,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
       const each = command.map((word) =>
         word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,
       );
-      const looks = judgeProgram(each, place, 'none');
+      const looks = judgeStarted(each, place, 'none');
       if (!looks) return null;
       found.push(looks);
     }
@@ -196,9 +225,11 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|site|lookup|host)$/.test(kind)) {
+    if (/^(address|site|front|lookup|host)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
-      if (address === null || (kind === 'site' && !address)) return null;
+      if (address === null || (/^(site|front)$/.test(kind) && !address)) return null;
+      // Any other page may do something.
+      if (kind === 'front' && /[^:/]\/./.test(address)) return null;
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
@@ -221,8 +252,15 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       looks.files.push(...place.folders.map((folder): TouchedFile => ({ ...file, folder })));
     }
   }
+  // A login or a port can carry away as much as an address.
+  if (looks.addresses.length) looks.addresses.push(...values.filter(isTold).map(({ word }) => word.text));
   return looks;
 }
+
+/** Whether the other machine learns something by it. */
+const isTold = ({ kind, word: { text } }: Value): boolean =>
+  kind === 'word' ||
+  (kind === 'port' && !/^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/.test(text));
 
 function mayUse(path: string, kind: string): boolean {
   if (kind === 'file') return isOpen(path);
@@ -233,6 +271,8 @@ function mayUse(path: string, kind: string): boolean {
   );
 }
 
+const lookupOption =
+  /^\+((no)?(short|all|answer|question|authority|additional|comments|stats|cmd|trace|dnssec|tcp|recurse|multiline|nssearch|search)|(time|timeout|tries|retry)=\d)$/;
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
 /**
  * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
@@ -243,10 +283,11 @@ const ownPage =
 
 /** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
 function judgeAddress(text: string, kind: string): string | null {
-  if (kind === 'lookup' && (/^\+[a-z]+(=\d+)?$/.test(text) || isRecordType(text))) return '';
+  if (kind === 'lookup' && (lookupOption.test(text) || isRecordType(text))) return '';
+  if (kind === 'lookup' && text.startsWith('+')) return text;
   const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
   if (kind === 'lookup' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
-  if ((kind === 'site' ? ownPage : thisMachine).test(address)) return '';
+  if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
 }

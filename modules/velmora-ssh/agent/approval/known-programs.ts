@@ -56,6 +56,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   tail: '| -# -qv -n:count -c:count --lines:count --bytes:count --quiet file*',
   'zcat,bzcat,xzcat,zstdcat': '| -f file*',
   'less,more': '| -FNRSX file*',
+  /** The names in an archive. */
+  tar: '-t! -f!opened -vzjJ',
+  unzip: '-l! opened',
   strings: '| -a -n:count file*',
   'grep,egrep,fgrep':
     '| -# -abcEFGhHiIlLnoPqsTvwxyzZ -rR/ -A:count -B:count -C:count -m:count -e:pattern --regexp:pattern --color?word --colour?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --no-filename --with-filename --only-matching --files-with-matches --extended-regexp --fixed-strings --perl-regexp --word-regexp --no-messages --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count --context?count pattern file*',
@@ -181,7 +184,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   // People
   id: '-ugGnrz --user --group --groups --name word?',
   groups: 'word*',
-  who: '-abdHlmpqrstTu',
+  who: ['-abdHlmpqrstTu', '(am) (i,I)'],
   w: '-hsfiou word?',
   'last,lastb': '-# -f:file -adFiRwx -n:count -p:text -s:text -t:text word*',
   lastlog: '-u:word -t:count -b:count',
@@ -285,12 +288,15 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
     '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
     '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written --http2 --http1.1 health*',
+    // Who follows could be sent to a page of this machine that does something.
+    '-o!(/dev/null) -sSkf46 -m:count -w:written --max-time:count --connect-timeout:count --silent --fail front',
     // Many a service sends whoever follows to the very host that he has named.
     '-s46 --silent -m:count --max-time:count ownAddress',
     '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
   ],
   wget: [
-    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count site',
+    // Where a site doesn't know the way to ask for the headers alone, it asks for the page.
+    '-qS -T:count -t:count --spider! --max-redirect=0! --quiet --server-response --timeout:count --tries:count front',
     '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count health',
     '-qS -O!(-) -T:count -t:count --quiet --timeout:count --tries:count health',
   ],
@@ -299,7 +305,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
   'openssl s_client':
-    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:word -verify_return_error',
+    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,ldap,xmpp,postgres,mysql) -verify_return_error',
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -350,7 +356,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'snap list,snap services,flatpak list': '--all word*',
   'snap,flatpak': '...',
   'pip list,pip3 list': '--format:word --user --local -l',
-  /** "--local" stands for "--local-log" there, and the next word is the file that it writes. */
+  /** For some of them any option is short for one that writes: "--local" for "--local-log". */
   'pip show,pip3 show': 'word*',
   'pip,pip3': '...',
   gem: '(list) word*',
@@ -361,6 +367,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-aqlsv -n:count -f:listed --all --quiet --latest --size --no-trunc --last:count --format:listed --filter:text --digests --verbose item*',
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
+  'docker events': '--since!text --until!text -f:text --filter:text --format:text',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
   'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
@@ -384,8 +391,9 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers?word --prefix --limit-bytes:count resource?',
   'kubectl top':
     '-A -l:text --all-namespaces --containers --sort-by:word --no-headers --selector:text (node,nodes,no,pod,pods,po) word*',
-  'kubectl version,kubectl cluster-info,kubectl api-resources,kubectl api-versions':
-    '-o:word --client --short --output:word --namespaced?word',
+  'kubectl version,kubectl api-resources': '-o:word --client --short --output:word --namespaced?word',
+  /** Behind an option that they don't have, some versions take "s" for the name of a server. */
+  'kubectl cluster-info,kubectl api-versions': '',
   'kubectl config': '(current-context,get-contexts,get-clusters)',
   'kubectl rollout': [
     '(history) resource resource?',

@@ -2,7 +2,17 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'lookup', 'host']);
+const judgedLater = new Set([
+  'file',
+  'name',
+  'opened',
+  'certificate',
+  'address',
+  'site',
+  'front',
+  'lookup',
+  'host',
+]);
 
 /** Some programs repeat their settings in the rest of it, passwords too. */
 const status =
@@ -78,6 +88,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
   moment: /^(\d|[12]\d)(\.\d+)?s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
+  here: /^(localhost|127\.0\.0\.1|::1)$/,
   port: /^\d+(-\d+)?$/,
   /** Not "c0ffee.de", which would be looked up. */
   ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,

@@ -11,6 +11,9 @@ import type { HostAccess } from './agent-host.ts';
 /** No user is there to notice that a server has gone silent. */
 const watched = { sshKeepAlive: true };
 
+/** Until the user has done something about it. */
+export class LoginRefused extends ToolFailure {}
+
 /** Rejects with a text for the user when there is no way in. */
 export type FindLogin = (host: AIGlobalHost) => Promise<HostLogin>;
 
@@ -43,15 +46,19 @@ export async function connectHost(
     const { code, message, details } = connectError(error);
     const needsUser = userWords[code as keyof typeof userWords];
     const told = details && 'message' in details ? details.message : undefined;
-    throw new ToolFailure([message, needsUser ?? told].filter(Boolean).join(' '));
+    const reason = [message, needsUser ?? told].filter(Boolean).join(' ');
+    throw needsUser ? new LoginRefused(reason) : new ToolFailure(reason);
   }
 }
 
+const correct = 'Ask the user to correct the login of this host.';
 const once = 'Ask the user to connect to this host once in the terminal.';
 
 const userWords: Partial<Record<LoginErrorCode | 'ssh_host_key_unknown' | 'ssh_host_key_changed', string>> = {
   ssh_host_key_unknown: once,
   ssh_host_key_changed: 'Somebody may be posing as this host. Ask the user to look into it in the terminal.',
+  ssh_auth_failed: correct,
+  ssh_keyboard_interactive_failed: correct,
   ssh_username_required: once,
   ssh_password_required: once,
   ssh_private_key_passphrase_required: once,

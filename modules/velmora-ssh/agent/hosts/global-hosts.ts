@@ -1,11 +1,13 @@
-import type { AIGlobalHost } from '#contract/ssh/agent.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { type AgentHost, type AgentHosts, cutOff, type HostAccess } from './agent-host.ts';
-import { connectHost, type FindLogin } from './connect-host.ts';
+import { connectHost, type FindLogin, LoginRefused } from './connect-host.ts';
 
 /** A connection that nothing uses stays for what comes next. */
 const restMs = 60_000;
+const refusedMs = 600_000;
 
 /** Connects to the hosts of the library as they are needed. */
 export function createGlobalHosts(
@@ -60,6 +62,7 @@ function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost
   const { id, name, address, port, restrictedShell } = config;
   const policy = config.source === 'local' ? config.aiCommandPolicy : undefined;
   let line: Line | null = null;
+  let refused: { login: HostLogin; reason: LoginRefused } | null = null;
 
   const hangUp = (ending: Line, reason: string) => {
     clearTimeout(ending.resting);
@@ -76,7 +79,17 @@ function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost
       throw new ToolFailure(`This host can't be reached: ${error.message}`);
     });
     signal.throwIfAborted();
-    return connectHost(login, signal);
+    // After a few failures many a server lets nobody in any more who comes from the user's address.
+    if (refused && isDeepStrictEqual(refused.login, login)) throw refused.reason;
+    return connectHost(login, signal).catch((reason) => {
+      if (reason instanceof LoginRefused) {
+        refused = { login, reason };
+        setTimeout(() => {
+          refused = null;
+        }, refusedMs).unref();
+      }
+      throw reason;
+    });
   }
 
   function connect(): Line {

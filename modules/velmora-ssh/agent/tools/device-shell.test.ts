@@ -23,7 +23,14 @@ test('tells looks at a network device from what does more', () => {
 
 test('knows when a device waits for a command', () => {
   expect(
-    ['show version\r\n...\r\nswitch#', 'More or less\n<core-1>', 'admin@edge> '].filter(isPrompt).length,
-  ).toBe(3);
-  expect(['', '#\r\n--More--', '<--- More --->', '\n:', 'Save it? [y/n]:'].filter(isPrompt)).toEqual([]);
+    [
+      'show version\r\n...\r\nswitch#',
+      'More or less\n<core-1>',
+      'admin@edge> ',
+      '[~core-1]',
+      'lab1% ',
+    ].filter(isPrompt).length,
+  ).toBe(5);
+  const others = ['', '#\r\n--More--', '<--- More --->', '\n:', 'Save it? [y/n]:', 'Go on? [Y/n] '];
+  expect([...others, 'Writing flash: 45%', 'Erasing ####', 'Copying [==   ]'].filter(isPrompt)).toEqual([]);
 });

@@ -1,11 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import headless from '@xterm/headless';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
 import { createTextDecoder, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
 import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
+import { limitRepetitions } from '#modules/velmora-terminal/xterm-internals.ts';
 import { createClippedText } from './clipped-text.ts';
+import { hideSecrets } from './hide-secrets.ts';
 
 /** An interactive shell that the agent types into. */
 export interface DeviceShell {
@@ -13,8 +15,8 @@ export interface DeviceShell {
   readonly hasOnlyLooked: boolean;
   /** It waits for a command, and doesn't take letters for orders, as it may amid a long answer: "s" to save it. */
   readonly isAtPrompt: boolean;
-  /** For one after the other. */
-  readonly inTurn: Limit;
+  /** The last lines that it shows, without secrets. */
+  screen(): Promise<string>;
   readonly ended: Promise<void>;
   write(text: string): void;
   /** What has come since the last answer, once the device is quiet. */
@@ -26,6 +28,7 @@ export interface DeviceShell {
 const quietMs = 400;
 const patienceMs = 5000;
 const size = { cols: 200, rows: 50 };
+const shownLines = 6;
 
 /** The shell keeps the host's connection for as long as it is open, at the latest until `closing` aborts. */
 export async function openDeviceShell(
@@ -42,10 +45,12 @@ export async function openDeviceShell(
     let hasOnlyLooked = true;
     /** The end of what it has said since the last input. */
     let end = '';
+    let latest = '';
     shell.line.read((bytes) => {
       const text = decode(bytes);
       output.add(text);
       end = (end + text).slice(-200);
+      latest = (latest + text).slice(-20_000);
       shell.line.taken(bytes.length);
       lastOutput = performance.now();
     });
@@ -59,7 +64,7 @@ export async function openDeviceShell(
       get isAtPrompt() {
         return isPrompt(withoutSequences(end));
       },
-      inTurn: createLimit(1),
+      screen: async () => hideSecrets(await lastLines(latest)),
       ended: closed.promise,
       write(text) {
         hasOnlyLooked &&= onlyLooks(text);
@@ -85,8 +90,24 @@ export async function openDeviceShell(
   return unlessAborted(signal, opened.promise);
 }
 
-/** "switch#" and "<core-1>", but not "<--- More --->". */
-export const isPrompt = (text: string): boolean => /(^|[\r\n])(?!.*more)[^\r\n]*[>#$%\]] *$/i.test(text);
+/** Up to the cursor, as a terminal shows them: a line may have been written over. */
+async function lastLines(output: string): Promise<string> {
+  const terminal = new headless.Terminal({ ...size, scrollback: 0, allowProposedApi: true, logLevel: 'off' });
+  limitRepetitions(terminal as never);
+  await new Promise<void>((resolve) => terminal.write(output, resolve));
+  const { active } = terminal.buffer;
+  const lines = Array.from({ length: active.cursorY + 1 }, (_, row) =>
+    active.getLine(active.baseY + row)?.translateToString(true),
+  );
+  terminal.dispose();
+  return lines.slice(-shownLines).join('\n');
+}
+
+/** "switch#" and "<core-1>", but not "<--- More --->", nor how far something is: "45%", "[##  ]". */
+export function isPrompt(text: string): boolean {
+  const line = text.split(/[\r\n]/).at(-1) ?? '';
+  return /[>#$%\]] *$/.test(line) && !/more|##|\[[^\]]*[ /][^\]]*\] *$|(^|[ ([])[\d.]+% *$/i.test(line);
+}
 
 /** In characters. */
 const longestLook = 500;

@@ -66,7 +66,7 @@ export async function runShellCommand(
 
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
-  return `set -- ${quoteForShell(command)}
+  return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
 PATH=$PATH:${furtherFolders}
 ${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard}`;
 }
@@ -93,6 +93,13 @@ const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}
 ${trustNoFolder}
 export DOCKER_HOST="$DOCKER_HOST" DOCKER_CONTEXT="$DOCKER_CONTEXT" DOCKER_CONFIG="$DOCKER_CONFIG" LD_PRELOAD="$LD_PRELOAD"
 `;
+
+/**
+ * Nobody is there to type a password. Where sudo asks for one all the same, that counts as a failed login, and after a
+ * few of them some servers let the user in no more.
+ */
+const sudoWithoutQuestion =
+  'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
 /**
  * Where a server has an encoding like GBK, a letter of the command could take the backslash behind it for a part of

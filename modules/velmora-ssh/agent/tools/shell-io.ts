@@ -20,7 +20,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
   return {
     name: 'shell_io',
     description:
-      'An interactive shell of your own on a server, for network devices and programs that ask questions. "open" it first, then "write" what you would type, with \\n or \\r for Enter; the answer is what the device says then. "read" gives what has come since. For plain commands on Linux use terminal_execute.',
+      'An interactive shell of your own on a server, for network devices and programs that ask questions. "open" it first, then "write" what you would type, with \\n or \\r for Enter; the answer is what the device says then. "read" gives what has come since. It closes by itself with the chat. For plain commands on Linux use terminal_execute.',
     parameters: {
       type: 'object',
       properties: {
@@ -35,6 +35,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
       const action = input.text('action');
       const shell = shells.get(host);
       const known = { ...hostArguments(input, host), action };
+      const isFollowed = true;
       const findShell = () => {
         const open = shells.get(host);
         if (!open) throw new ToolFailure('No shell is open on this host. Open one first.');
@@ -44,45 +45,59 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         const run = async (signal: AbortSignal) => ({
           output: await (shells.get(host) ?? (await openOn(host, signal))).answer(signal),
         });
-        return { arguments: known, host, risk: risk('reads'), run };
+        // On a server the user's start-up files may lead right into his tmux, with all that it shows.
+        const isPlain = host.isRestricted || shell !== undefined;
+        return { arguments: known, host, risk: risk(isPlain ? 'reads' : 'unclear'), isFollowed, run };
       }
       if (action === 'read') {
         const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });
-        return { arguments: known, host, risk: risk('reads'), run };
+        return { arguments: known, host, risk: risk('reads'), isFollowed, run };
       }
       if (action === 'close') {
         const run = () => {
           shells.get(host)?.close();
           return { output: 'Closed.' };
         };
-        // Half an upgrade can be worse than none.
-        const isIdle = !shell || shell.hasOnlyLooked || shell.isAtPrompt;
-        return { arguments: known, host, risk: risk(isIdle ? 'reads' : 'unclear'), run };
+        // Half an upgrade can be worse than none. Behind the prompt of a server, too, jobs may go on that end with it.
+        const isIdle = !shell || shell.hasOnlyLooked || (host.isRestricted && shell.isAtPrompt);
+        return { arguments: known, host, risk: risk(isIdle ? 'reads' : 'unclear'), isFollowed, run };
       }
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');
       if (text.length > longestInput) throw new ToolFailure('The input is too long.');
-      await shell?.inTurn(async () => {});
+      // Ctrl+O is another Enter.
+      if (mayBringText.test(text.replaceAll('\x0f', '\n')))
+        throw new ToolFailure(
+          'Such a key may bring text that the user has not seen. Type it without Enter, and Enter in a step of its own.',
+        );
       const judged = judgeInput(text, host, shell);
+      const screen = await shell?.screen();
       return {
-        arguments: { ...known, input: text },
+        arguments: { ...known, input: text, ...(screen && { screen }) },
         host,
         risk: judged,
-        run(signal) {
+        isFollowed,
+        async run(signal) {
           const open = findShell();
-          return open.inTurn(async () => {
-            if (judged.level === 'reads' && judgeInput(text, host, open).level !== 'reads')
-              throw new ChangedMeanwhile();
-            // What it starts may go on for long after the answer.
-            signal.addEventListener('abort', open.close);
-            open.write(text);
-            return { output: await open.answer(signal) };
-          });
+          // By now "y" may answer another question. What leaves a program that goes on is always right.
+          const isOther =
+            judged.level === 'reads'
+              ? judgeInput(text, host, open).level !== 'reads'
+              : text !== '\x03' && !isKey(text) && screen !== (await open.screen());
+          if (isOther) throw new ChangedMeanwhile();
+          signal.throwIfAborted();
+          // What it starts may go on for long after the answer.
+          signal.addEventListener('abort', open.close);
+          open.write(text);
+          return { output: await open.answer(signal) };
         },
       };
     },
   };
 }
+
+/** The arrows fetch earlier commands, and Tab completes words: with Enter behind them, nobody could see what runs. */
+const mayBringText = /(?![\r\n])\p{Cc}[^\r\n]*[\r\n]/u;
 
 /**
  * What a key does depends on what the device shows, which the rules can't know. Only looking at the state of a

@@ -26,6 +26,8 @@ export interface Step {
   host?: AgentHost;
   /** Null: it touches nothing but the chat. */
   risk: Risk | null;
+  /** Whatever comes behind it is prepared with what it has brought. */
+  isFollowed?: boolean;
   fileDiff?: ToolFileDiff;
   /** For a reviewer, who gets no whole files. */
   edit?: { oldText: string; newText: string; isEverywhere: boolean };

@@ -128,7 +128,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   lsns: '-nlp -t:word -p:count',
   ipcs: '-aqmstcplu',
   slabtop: '-o! -s:word',
-  numactl: '-Hs --hardware --show',
   ulimit: '-aSHnuvtsfcdlm',
   lsmem: '-a --summary?word',
   lscpu: '-abcJxy -e?word -p?word --extended?word --parse?word',
@@ -139,12 +138,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   lspci: '-vknmDt -s:text -d:text',
   acpi: '-bactisV --battery --ac-adapter --thermal --cooling --everything',
   vcgencmd: ['(measure_temp,measure_volts,get_throttled,version)', '(measure_clock,get_mem) word'],
-  udevadm: '-a -q:word -n:disk --query:word --name:disk --attribute-walk (info) disk?',
   lsusb: '-tv -s:text -d:text',
   lshw: '= -short -json -businfo -sanitize -quiet -numeric -class:word -C:word -c:word',
   dmidecode: '-q -s:word -t:word --type:word --string:word',
   sensors: '-uAfj word*',
-  ipmitool: ['(sensor,sdr,fru) (list)?', '(sel) (list,elist,info)?', '(chassis) (status)'],
   'nvidia-smi': '= -L -q -d:word --query-gpu:text --query-compute-apps:text --format:text --id:word -i:word',
   'systemd-detect-virt': '-cvq',
   getconf: '-a word?',
@@ -163,7 +160,6 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-aHiAcxj -l:(error,selftest,background,devstat,sataphy,scttemp,ssd,xerror) -d:word -n:word --all --health --info --attributes --capabilities --xall --scan --json?word disk?',
   hdparm: '-iI disk',
   fdisk: '-l! disk*',
-  parted: '-l! -s -m',
   mdadm: ['--detail! --scan disk*', '-D! -s disk*', '--examine! --scan disk*', '-E! disk*'],
   'lvs,vgs,pvs':
     '-av -o:text -O:text --all --units:word --noheadings --nosuffix --options:text --segments word*',
@@ -337,8 +333,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt list,apt show,apt policy,apt search,apt-cache policy,apt-cache show,apt-cache search,apt-cache madison,apt-cache depends,apt-cache rdepends,apt-cache stats,apt-mark showhold,apt-mark showmanual,apt-mark showauto':
     '-an --installed --upgradable --upgradeable --all-versions --names-only word*',
   'apt,apt-cache,apt-mark': '...',
-  'apt-config': '(dump) word*',
-  debsums: '-cas word*',
   rpm: [
     '-q! -a! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
     '-q! --all! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
@@ -359,7 +353,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** For some of them any option is short for one that writes: "--local" for "--local-log". */
   'pip show,pip3 show': 'word*',
   'pip,pip3': '...',
-  gem: '(list) word*',
   npm: '(ls,list) -g! --depth:count word*',
 
   // Containers
@@ -381,7 +374,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'crictl ps,crictl pods,crictl images,crictl stats': '-aq word*',
   'crictl logs': '-t --tail:count --since:text word',
   crictl: '...',
-  'k3s,microk8s': '...',
   'kubectl get': [
     '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
     '--raw!(/healthz,/livez,/readyz,/version)',
@@ -404,13 +396,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'kubectl auth': '(can-i) word word',
   kubectl: '-n:word --namespace:word --context:word --request-timeout:word ...',
   'helm list,helm ls,helm history,helm version': '-aAqd --all --all-namespaces --short word?',
-  ceph: ['-s!', '(status,health,df) (detail)?', '(osd) (tree,df,stat,perf)', '(mon,mgr,mds,pg) (stat)'],
-  crm_mon: '-1! -rfn',
-  pcs: '(status) (cluster,nodes,resources,quorum)?',
-  drbdadm: '(status) word?',
-  etcdctl: '-w:word --cluster (endpoint,member) (health,status,list)',
-  gluster: ['(volume) (status,info,list) word?', '(peer) (status)'],
-  consul: '(members)',
   helm: '-n:word --namespace:word ...',
 
   // Databases
@@ -468,9 +453,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!'],
   'php-fpm': '-t!',
   php: '-m!',
-  caddy: '(version,list-modules)',
   sshd: ['-t!', '-T!'],
-  a2query: '-smv word?',
 
   // Words, and waiting for a moment
   echo: 'anything*',

@@ -8,6 +8,7 @@ import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { readStart } from '#modules/velmora-ssh/connection/read-body.ts';
 import { isPublicAddress } from './public-address.ts';
+import { readInTurns } from './read-in-turns.ts';
 
 export interface Page {
   url: string;
@@ -70,8 +71,10 @@ async function request(url: URL, signal: AbortSignal, network: Network): Promise
   };
   const socket = network.connect(target, Number(url.port) || defaultPort);
   const stream = isSecure
-    ? tls.connect({ socket, host: name, ...(!isIP(name) && { servername: name }) })
+    ? tls.connect({ socket: readInTurns(socket), host: name, ...(!isIP(name) && { servername: name }) })
     : socket;
+  // Also when the request is over.
+  stream.on('error', () => {});
   const { request: send } = isSecure ? https : http;
   const sent = send(url, { ...options, createConnection: () => stream }, resolve);
   limitHints(sent);

@@ -87,6 +87,8 @@ const verdicts: Record<string, string> = {
     find /var/log -print0 | xargs -0 du < /var/log/syslog
     find /srv | xargs du
     kubectl api-versions -osc2VjcmV0.evil.example
+    kubectl get pods -lsc2VjcmV0.evil.example
+    kubectl get pods -l -sc2VjcmV0.evil.example
     find /var/log -print0 | xargs -0 sort ';' -o x
     wget --spider https://status.example.com
     psql -l -h status.example.com

@@ -360,7 +360,6 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-aqlsv -n:count -f:listed --all --quiet --latest --size --no-trunc --last:count --format:listed --filter:text --digests --verbose item*',
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
-  'docker events': '--since!text --until!text -f:text --filter:text --format:text',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
   'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],

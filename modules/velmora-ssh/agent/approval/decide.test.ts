@@ -80,6 +80,7 @@ const verdicts: Record<string, string> = {
     head /etc/nginx/.users
     docker ps --format json
     docker events --since 1h --until 0s
+    php-fpm -tt
     ss -ti
     kubectl get apps -o custom-columns=X:.status.sync
     cat /var/log/mysql/mysql-bin.000001

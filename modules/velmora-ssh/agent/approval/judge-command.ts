@@ -114,7 +114,7 @@ const runsAnother =
 
 /** Settings, or parts of the program itself. */
 const loadsFromFolder =
-  /^(supervisorctl|pip3?|npm|php(-fpm)?|rabbitmqctl|fail2ban-client|firewall-cmd|yum|dnf)$/;
+  /^(supervisorctl|pip3?|npm|php|rabbitmqctl|fail2ban-client|firewall-cmd|yum|dnf)$/;
 
 /** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
 const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>

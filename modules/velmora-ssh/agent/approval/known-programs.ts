@@ -451,7 +451,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   nginx: ['-t! -q', '-T! -q'],
   'apachectl,apache2ctl': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
   'httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!'],
-  'php-fpm': '-t!',
   php: '-m!',
   sshd: ['-t!', '-T!'],
 

@@ -79,6 +79,8 @@ const verdicts: Record<string, string> = {
     head /etc/nginx/.htpasswd
     head /etc/nginx/.users
     docker ps --format json
+    docker ps --format raw
+    podman volume ls --format '{{.InspectVolumeData}}'
     docker events --since 1h --until 0s
     php-fpm -tt
     ss -ti

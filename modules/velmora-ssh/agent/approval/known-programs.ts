@@ -466,8 +466,6 @@ export const sameAs = new Map(
   Object.entries({
     podman: 'docker',
     'docker-compose': 'docker compose',
-    'k3s kubectl': 'kubectl',
-    'microk8s kubectl': 'kubectl',
   }),
 );
 

@@ -113,8 +113,7 @@ const runsAnother =
   /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
 
 /** Settings, or parts of the program itself. */
-const loadsFromFolder =
-  /^(supervisorctl|pip3?|npm|php(-fpm)?|rabbitmqctl|fail2ban-client|firewall-cmd|yum|dnf)$/;
+const loadsFromFolder = /^(supervisorctl|pip3?|npm|php|rabbitmqctl|fail2ban-client|firewall-cmd|yum|dnf)$/;
 
 /** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
 const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>

@@ -39,7 +39,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   du: '-abchklmsx0SDHLP -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --time?word --threshold:word --si name*',
   df: [`${dfOptions} opened*`, `${dfOptions} disk*`],
   /** The command behind "-exec" has to be known, too. */
-  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:text -links:word -inum:word -samefile:opened -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
+  find: '= -H -L -P -name:text -iname:text -path:text -ipath:text -wholename:text -regex:text -iregex:text -regextype:word -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -uid:word -gid:word -perm:pattern -links:word -inum:word -samefile:opened -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -depth -daystart -print -print0 -printf:text -ls -quit -prune -true -false -not -a -o -and -or name*',
   file: '-bhikL --brief --mime --mime-type opened*',
   '[,test': '-fdeLhrwxs name (])?',
   'which,whereis': '-abms word*',
@@ -360,7 +360,6 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-aqlsv -n:count -f:listed --all --quiet --latest --size --no-trunc --last:count --format:listed --filter:text --digests --verbose item*',
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
-  'docker events': '--since!text --until!text -f:text --filter:text --format:text',
   'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
   'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
@@ -394,7 +393,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   ],
   'kubectl events': '-A --all-namespaces --types:word --for:resource',
   'kubectl auth': '(can-i) word word',
-  kubectl: '-n:word --namespace:word --context:word --request-timeout:word ...',
+  /** Google's looks for "-s", the name of a server, in each "-ab" that it doesn't know: also in "-lsomewhere". */
+  kubectl: '= -n:word --namespace:word --context:word --request-timeout:word ...',
   'helm list,helm ls,helm history,helm version': '-aAqd --all --all-namespaces --short word?',
   helm: '-n:word --namespace:word ...',
 
@@ -451,7 +451,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   nginx: ['-t! -q', '-T! -q'],
   'apachectl,apache2ctl': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
   'httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!'],
-  'php-fpm': '-t!',
   php: '-m!',
   sshd: ['-t!', '-T!'],
 
@@ -467,8 +466,6 @@ export const sameAs = new Map(
   Object.entries({
     podman: 'docker',
     'docker-compose': 'docker compose',
-    'k3s kubectl': 'kubectl',
-    'microk8s kubectl': 'kubectl',
   }),
 );
 

@@ -128,7 +128,7 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       const next = args[++at];
       // Some version of the program may take no value there: then it would be an option.
       const { kind = '' } = usage.options.get(last.name) ?? {};
-      const isOption = !usage.hasWordOptions && /^-[-a-z]/i.test(next?.text ?? '');
+      const isOption = /^-\D/.test(next?.text ?? '');
       if (isOption && !/^(pattern|order)$/.test(kind)) return null;
       if (found.hasLateOptions && !/^([+-]?\d+([.,-]\d+)*[a-z-]{0,3}|[^\w/~.]*)$/i.test(next?.text ?? ''))
         return null;

@@ -118,8 +118,12 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   property: listOf(
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
-  /** Labels of containers and options of volumes hold passwords, and "json" shows them, too. */
-  listed: /^(?!\s*json\s*$)([^{}]|\{\{ ?(\.(?!Label|Option)\w+)+ ?\}\})*$/,
+  /**
+   * For lists of docker, or a filter of them: "json", "raw" and fields like ".ListContainer" show labels of containers
+   * and options of volumes, too, which hold passwords.
+   */
+  listed:
+    /^(?=.*(\{\{|=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver) ?\}\})*$/,
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,

@@ -88,10 +88,14 @@ for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB; do
 eval "case :\\$$list: in *:[!/]*) unset $list;; esac"
 done`;
 
-/** The ".env" of a project sets for "docker compose" only what isn't there: it could lead to another machine. */
+/**
+ * The ".env" of a project sets for "docker compose" only what isn't there: it could lead to another machine. Java shows
+ * the options that it finds in its variables, passwords too.
+ */
 const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
 ${trustNoFolder}
 export DOCKER_HOST="$DOCKER_HOST" DOCKER_CONTEXT="$DOCKER_CONTEXT" DOCKER_CONFIG="$DOCKER_CONFIG" LD_PRELOAD="$LD_PRELOAD"
+unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 `;
 
 /**

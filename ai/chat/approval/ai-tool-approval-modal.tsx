@@ -1,5 +1,5 @@
 import { ChevronDown, X } from 'lucide-react';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useChatLook } from '#ai/chat/chat-look.ts';
 import { openApproval } from '#ai/chat/chat-state.ts';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
@@ -167,37 +167,38 @@ function Step({ execution }: { execution: ToolExecution }) {
         </dl>
       )}
       {screen && (
-        <>
-          <Text className={styles.label}>{t('tools.shellScreen')}</Text>
-          <CodeBox>
-            <ExactText text={screen} />
-          </CodeBox>
-        </>
+        <LabelledBox label={t('tools.shellScreen')}>
+          <ExactText text={screen} />
+        </LabelledBox>
       )}
       {input !== undefined && (
         <>
-          <Text className={styles.label}>{t('tools.shellInput')}</Text>
-          <CodeBox>
+          <LabelledBox label={t('tools.shellInput')}>
             <ExactText text={input} />
-          </CodeBox>
+          </LabelledBox>
           <Text className={styles.note}>{t('tools.shellWriteHint')}</Text>
         </>
       )}
       {command && (
-        <>
-          <Text className={styles.label}>{t('tools.command')}</Text>
-          <CodeBox>
-            <ExactText text={command} />
-          </CodeBox>
-        </>
+        <LabelledBox label={t('tools.command')}>
+          <ExactText text={command} />
+        </LabelledBox>
       )}
       {change && <FileChangeView change={change} />}
       {written !== null && (
-        <>
-          <Text className={styles.label}>{t('tools.writeContent')}</Text>
-          <CodeBox>{written ? <ExactText text={written} /> : t('tools.empty')}</CodeBox>
-        </>
+        <LabelledBox label={t('tools.writeContent')}>
+          {written ? <ExactText text={written} /> : t('tools.empty')}
+        </LabelledBox>
       )}
+    </>
+  );
+}
+
+function LabelledBox({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <>
+      <Text className={styles.label}>{label}</Text>
+      <CodeBox>{children}</CodeBox>
     </>
   );
 }

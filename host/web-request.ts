@@ -1,5 +1,10 @@
 import { subscribe } from 'node:diagnostics_channel';
+import type { Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
 import tls from 'node:tls';
+import type { Dispatcher } from 'undici';
+import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
+import { reach } from '#modules/velmora-ssh/connection/reach.ts';
 import { failure } from './database/failure.ts';
 
 // For all connections of the host. With "DHE", a server chooses the numbers: the whole process stands still for a second.
@@ -20,13 +25,36 @@ subscribe('undici:request:headers', (message) => {
   if (count > mostHints) request.abort(new Error('The server does not come to its answer.'));
 });
 
+const connectLimit = 20_000;
+let connections: Promise<Dispatcher> | undefined;
+
+/** Those that `fetch` would make of its own can hold up the host: see `encrypt`. */
+async function openConnections(): Promise<Dispatcher> {
+  const { Agent } = await import('undici');
+  return new Agent({
+    connect: ({ protocol, hostname, port }, done) => {
+      const isSecure = protocol === 'https:';
+      const server = { host: hostname, port: Number(port) || (isSecure ? 443 : 80) };
+      const signal = AbortSignal.timeout(connectLimit);
+      const prepare = async (stream: Duplex) => (isSecure ? encrypt(hostname, stream, signal) : stream);
+      reach(server, null, signal)
+        .then(prepare)
+        .then(
+          (stream) => done(null, stream as Socket),
+          (error) => done(error, null),
+        );
+    },
+  });
+}
+
 /** `fetch` with failures that tell the reason and never show an address, which may hold a login. */
 export async function webRequest(url: string, init: RequestInit): Promise<Response> {
   const address = URL.canParse(url) ? new URL(url) : null;
   if (!address || !/^https?:$/.test(address.protocol) || address.username || address.password)
     throw failure('ERR_INVALID_URL', 'This is not the address of a web server.');
   try {
-    return await fetch(address, init);
+    connections ??= openConnections();
+    return await fetch(address, { ...init, dispatcher: await connections } as RequestInit);
   } catch (error) {
     throw explainWebFailure(error);
   }

@@ -1,9 +1,9 @@
-import { once } from 'node:events';
-import { isIP, type Socket } from 'node:net';
-import { connect, type TLSSocket } from 'node:tls';
+import type { Socket } from 'node:net';
+import { createSecureContext, type SecureContext } from 'node:tls';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
 import { reach } from '#modules/velmora-ssh/connection/reach.ts';
 import { type ClientCertificate, readClientCertificate } from './client-certificate.ts';
 import { serverOf } from './instance-address.ts';
@@ -27,33 +27,18 @@ export async function openInstanceSocket(
   if (url.protocol === 'http:') return socket.resume();
   try {
     const certificate = await unlessAborted(signal, readClientCertificate(access));
-    const host = server.host.replace(/^\[(.*)\]$/, '$1');
-    const secured = encrypt(socket, host, access.insecureSkipVerify, certificate);
-    // Stays for good: whoever takes over hears errors of his own.
-    secured.on('error', () => {});
-    await unlessAborted(signal, once(secured, 'secureConnect'));
-    return secured;
+    const secureContext = certificate ? contextWith(certificate) : undefined;
+    const rejectUnauthorized = !access.insecureSkipVerify;
+    return await encrypt(server.host, socket, signal, { secureContext, rejectUnauthorized });
   } catch (error) {
     socket.destroy();
     throw error;
   }
 }
 
-function encrypt(
-  socket: Socket,
-  host: string,
-  acceptsAll: boolean,
-  certificate: ClientCertificate | null,
-): TLSSocket {
+function contextWith(certificate: ClientCertificate): SecureContext {
   try {
-    return connect({
-      socket,
-      host,
-      servername: isIP(host) ? '' : host,
-      ALPNProtocols: ['http/1.1'],
-      rejectUnauthorized: !acceptsAll,
-      ...certificate,
-    });
+    return createSecureContext(certificate);
   } catch (error) {
     throw certificateFailure(error as NodeJS.ErrnoException);
   }

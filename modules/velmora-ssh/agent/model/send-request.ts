@@ -1,12 +1,7 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
 import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
-import {
-  encryptFor,
-  leadThrough,
-  readWebProxy,
-  type WebProxy,
-} from '#modules/velmora-ssh/sync/places/web-proxy.ts';
+import { leadThrough, readWebProxy, type WebProxy } from '#modules/velmora-ssh/sync/places/web-proxy.ts';
 import { ModelError, reasonIn } from './model-error.ts';
 import type { ModelAccess } from './protocol.ts';
 
@@ -103,7 +98,7 @@ function agentFor(protocol: string, proxy: string): http.Agent {
   const agent = isSecure
     ? new https.Agent({ keepAlive: true })
     : new http.Agent({ keepAlive: true, proxyEnv: proxy ? { HTTP_PROXY: proxy } : {} });
-  if (isSecure && proxy) leadThrough(agent, readProxy(proxy), encryptFor);
+  if (isSecure) leadThrough(agent, proxy ? readProxy(proxy) : null, true);
   agents.set(key, agent);
   return agent;
 }

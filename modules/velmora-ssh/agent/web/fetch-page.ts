@@ -1,14 +1,14 @@
 import { lookup } from 'node:dns/promises';
+import { once } from 'node:events';
 import * as http from 'node:http';
 import * as https from 'node:https';
 import { connect, isIP, type Socket } from 'node:net';
-import * as tls from 'node:tls';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
 import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { readStart } from '#modules/velmora-ssh/connection/read-body.ts';
 import { isPublicAddress } from './public-address.ts';
-import { readInTurns } from './read-in-turns.ts';
 
 export interface Page {
   url: string;
@@ -64,29 +64,24 @@ async function request(url: URL, signal: AbortSignal, network: Network): Promise
   const target = await findAddress(name, signal, network);
   const isSecure = url.protocol === 'https:';
   const defaultPort = isSecure ? 443 : 80;
-  const { promise, resolve, reject } = Promise.withResolvers<http.IncomingMessage>();
   const options: http.RequestOptions = {
     defaultPort,
     headers: { accept: 'text/html, text/*, application/json;q=0.9, */*;q=0.5', 'user-agent': 'Velmora' },
   };
   const socket = network.connect(target, Number(url.port) || defaultPort);
-  const stream = isSecure
-    ? tls.connect({ socket: readInTurns(socket), host: name, ...(!isIP(name) && { servername: name }) })
-    : socket;
   // Also when the request is over.
-  stream.on('error', () => {});
-  const { request: send } = isSecure ? https : http;
-  const sent = send(url, { ...options, createConnection: () => stream }, resolve);
-  limitHints(sent);
-  const cancel = () => void sent.destroy();
-  signal.addEventListener('abort', cancel);
-  sent
-    .on('close', () => signal.removeEventListener('abort', cancel))
-    .on('error', reject)
-    .end();
+  socket.on('error', () => {});
   try {
-    const response = await promise;
+    const stream = isSecure ? await encrypt(name, socket, signal) : socket;
+    const { request: send } = isSecure ? https : http;
+    const sent = send(url, { ...options, createConnection: () => stream });
+    limitHints(sent);
+    const cancel = () => void sent.destroy();
+    signal.addEventListener('abort', cancel);
+    sent.on('close', () => signal.removeEventListener('abort', cancel)).end();
+    const [response] = (await once(sent, 'response')) as [http.IncomingMessage];
     // Also when nobody reads it any more.
+    sent.on('error', () => {});
     return response.on('error', () => {});
   } catch (error) {
     socket.destroy();

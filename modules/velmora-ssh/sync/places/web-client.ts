@@ -5,7 +5,7 @@ import type { Failure } from '#contract/failure.ts';
 import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
-import { encryptFor, leadThrough, type WebProxy } from './web-proxy.ts';
+import { leadThrough, type WebProxy } from './web-proxy.ts';
 
 export interface WebAnswer {
   status: number;
@@ -44,10 +44,8 @@ const leastBytes = 4096;
 export function createWebClient(proxy: WebProxy | null = null): WebClient {
   const options: http.AgentOptions = { keepAlive: true, timeout: silenceMs };
   const agents = { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
-  if (proxy) {
-    leadThrough(agents['http:'], proxy);
-    leadThrough(agents['https:'], proxy, encryptFor);
-  }
+  if (proxy) leadThrough(agents['http:'], proxy, false);
+  leadThrough(agents['https:'], proxy, true);
 
   async function exchange(
     method: string,

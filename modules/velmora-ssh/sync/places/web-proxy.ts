@@ -1,10 +1,10 @@
-import { once } from 'node:events';
 import type { Agent } from 'node:http';
-import { isIP, type NetConnectOpts, type Socket } from 'node:net';
-import { connect as encrypt } from 'node:tls';
+import type { NetConnectOpts } from 'node:net';
+import type { Duplex } from 'node:stream';
 import type { ProxyType } from '#contract/ssh/connection.ts';
 import type { SyncProxy } from '#contract/ssh/sync-config.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
 import { connectThroughHTTPProxy } from '#modules/velmora-ssh/connection/http-proxy.ts';
 import { type Destination, reach } from '#modules/velmora-ssh/connection/reach.ts';
 
@@ -47,17 +47,17 @@ export function readWebProxy({
 
 const patienceMs = 20_000;
 
-/** Node's own way through a proxy reads its answer without an end. */
-export function leadThrough(
-  agent: Agent,
-  proxy: WebProxy,
-  prepare = (_host: string, socket: Socket): Socket => socket,
-): void {
+/** Node's own way through a proxy reads its answer without an end, and its own encryption can hold up the host. */
+export function leadThrough(agent: Agent, proxy: WebProxy | null, isSecure: boolean): void {
   agent.createConnection = ({ host, port }: NetConnectOpts & { host?: string; port?: number }, done) => {
     const server = { host: host ?? '', port: Number(port) };
-    reachThroughProxy(server, proxy, AbortSignal.timeout(patienceMs)).then(
-      // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
-      (socket) => done?.(null, prepare(server.host, socket.resume())),
+    const signal = AbortSignal.timeout(patienceMs);
+    const reached = proxy ? reachThroughProxy(server, proxy, signal) : reach(server, null, signal);
+    // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
+    const prepare = async (stream: Duplex) =>
+      isSecure ? encrypt(server.host, stream, signal) : stream.resume();
+    reached.then(prepare).then(
+      (stream) => done?.(null, stream),
       (error) => done?.(error, null as never),
     );
     return undefined;
@@ -65,25 +65,19 @@ export function leadThrough(
 }
 
 /** A stream to the server, not yet encrypted for it. */
-async function reachThroughProxy(server: Destination, proxy: WebProxy, signal: AbortSignal): Promise<Socket> {
+async function reachThroughProxy(server: Destination, proxy: WebProxy, signal: AbortSignal): Promise<Duplex> {
   const { type, host, port, username, password } = proxy;
   if (type !== 'https') {
     const way = { proxyType: type, proxyAddress: host, proxyPort: port };
     const login = { proxyUsername: username, proxyPassword: password };
-    return (await reach({ ...server, ...way, ...login }, null, signal)) as Socket;
+    return reach({ ...server, ...way, ...login }, null, signal);
   }
-  const socket = encryptFor(host, (await reach({ host, port }, null, signal)) as Socket);
+  const socket = await encrypt(host, await reach({ host, port }, null, signal), signal);
   try {
-    await unlessAborted(signal, once(socket, 'secureConnect'));
     await unlessAborted(signal, connectThroughHTTPProxy(socket, server, { username, password }));
     return socket;
   } catch (error) {
     socket.destroy();
     throw error;
   }
-}
-
-export function encryptFor(host: string, socket: Socket): Socket {
-  const bare = host.replace(/^\[(.*)\]$/, '$1');
-  return encrypt({ socket, host: bare, servername: isIP(bare) ? '' : bare, ALPNProtocols: ['http/1.1'] });
 }

@@ -1,6 +1,6 @@
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, test } from 'vitest';
-import { readInTurns } from './read-in-turns.ts';
+import { readInTurns } from './encrypt.ts';
 
 test('others have their turn while slow work on what has arrived goes on', async () => {
   const server = createServer((client) => client.end(Buffer.alloc(1_000_000, 'a'))).listen(0, '127.0.0.1');

@@ -1,0 +1,71 @@
+import { once } from 'node:events';
+import { isIP } from 'node:net';
+import { Duplex } from 'node:stream';
+import { setImmediate as othersTurn } from 'node:timers/promises';
+import { type ConnectionOptions, connect, type TLSSocket } from 'node:tls';
+import { unlessAborted } from './deadline.ts';
+
+/** Bytes that are decrypted without a look at the clock. */
+const piece = 8192;
+/** In milliseconds. */
+const longestTurn = 5;
+
+/** TLS to the web side of a server. All connections of the host go through here: see `readInTurns`. */
+export async function encrypt(
+  host: string,
+  stream: Duplex,
+  signal: AbortSignal,
+  options: ConnectionOptions = {},
+): Promise<TLSSocket> {
+  const bare = host.replace(/^\[(.*)\]$/, '$1');
+  const servername = isIP(bare) ? '' : bare;
+  // These listeners stay for good: whoever takes over hears errors of his own.
+  const socket = readInTurns(stream).on('error', () => {});
+  try {
+    const secured = connect({ socket, host: bare, servername, ALPNProtocols: ['http/1.1'], ...options });
+    secured.on('error', () => {});
+    // As with a plain socket.
+    secured.allowHalfOpen = false;
+    socket.on('close', () => secured.destroy(socket.errored ?? undefined));
+    await unlessAborted(signal, once(secured, 'secureConnect'));
+    return secured;
+  } catch (error) {
+    stream.destroy();
+    throw error;
+  }
+}
+
+/**
+ * Node decrypts up to 2 MB at once, and of new keys, which a server may send without an end, that takes a second in
+ * which the whole host stands still.
+ */
+export function readInTurns(stream: Duplex): Duplex {
+  const pieces = piecesOf(stream);
+  return new Duplex({
+    readableHighWaterMark: 1,
+    read() {
+      pieces.next().then(
+        ({ value }) => this.push(value ?? null),
+        (error) => this.destroy(error),
+      );
+    },
+    // The farewell to somebody who has hung up.
+    write: (bytes, _, done) => void (stream.writableEnded ? done() : stream.write(bytes, done)),
+    final: (done) => void stream.end(() => done()),
+    destroy(error, done) {
+      stream.destroy();
+      done(error);
+    },
+  });
+}
+
+async function* piecesOf(stream: Duplex): AsyncGenerator<Buffer> {
+  let began = performance.now();
+  for await (const bytes of stream as AsyncIterable<Buffer>)
+    for (let at = 0; at < bytes.length; at += piece) {
+      yield bytes.subarray(at, at + piece);
+      if (performance.now() - began < longestTurn) continue;
+      await othersTurn();
+      began = performance.now();
+    }
+}

@@ -78,6 +78,7 @@ const verdicts: Record<string, string> = {
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
     head /etc/nginx/.users
+    head /etc/nginx/auth/admin
     docker ps --format json
     docker ps --format raw
     podman volume ls --format '{{.InspectVolumeData}}'

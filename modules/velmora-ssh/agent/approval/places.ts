@@ -18,8 +18,10 @@ const openPlaces = [
   /^\/(opt|usr\/local)\/([\w.-]+\/){1,3}logs?\/([\w.-]+\/)?[\w.*-]+\.(log|out|err)[\w.*-]*$/,
   // Settings of the system
   /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.d(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/apt\.conf(\.d(\/.*)?)?|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
-  // Settings of services, but not whom they let in
-  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)[\w.-]*)(\/(?!(.*\/)?(\.|alias\/|[\w-]*(users?|auth)$))|$)/,
+  // Settings of services, known by their names: any other file may say whom they let in
+  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)\.(conf|local|d))$/,
+  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|fail2ban\/(jail|filter)\.d)(\/[\w.*-]+)*\/((?!\.)[\w.*-]+\.(conf|ini|load|local|types)[\w.*-]*|\w+_params|(koi|win)-\w+|magic|(sites|vhosts)[\w-]*\/(?!\.)[\w.*-]+)$/,
+  /^\/etc\/(nginx|apache2|httpd|php)(\/(\*|[\w*-]+\.d|(sites|conf|mods|modules|vhosts|snippets)[\w-]*|\d\.\d|fpm|cli|apache2))+$/,
   /^\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf$|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
   /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
   /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,

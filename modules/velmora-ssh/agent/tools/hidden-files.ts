@@ -61,8 +61,6 @@ export async function refuseHiddenFiles(
 }
 
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
-  // The log of the first start may hold a password, but lies among the others nearly everywhere.
-  if (use === 'all shown' && real.startsWith('/var/log/cloud-init')) return false;
   if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
   // Many a log leads to where a program writes anyway.

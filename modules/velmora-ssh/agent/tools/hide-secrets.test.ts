@@ -113,6 +113,12 @@ test('hides secrets that the limit cuts, and those that come in pieces', () => {
   }
 });
 
+test('hides secrets among the arguments of a program', () => {
+  const output = createClippedText();
+  output.add('java\0-jar\0x.jar\0--password\0horses\0');
+  expect(output.toString()).toBe('java -jar x.jar --password [hidden by Velmora: password] ');
+});
+
 test('takes no longer for a text that is made to hold it up', () => {
   const start = performance.now();
   for (const part of [

@@ -60,6 +60,7 @@ test.each([
   'AuthLDAPBindPassword "horses"',
   'admin:{SHA}horseW0pm8aYkjjhorse2Yx8tJ0=',
   'proxy_set_header X-Api-Key "horses";',
+  'type=USER_CMD msg=\'cwd="/root" cmd=6D7973716C202D70686F72736573 terminal=pts/0\'',
   '0 4 * * * root curl -su admin:horses https://shop.example/cron',
   'root 812 redis-server *:6379 --requirepass horses',
   'COMMAND=/usr/bin/ldapsearch -x -D cn=admin -w horses uid=7',

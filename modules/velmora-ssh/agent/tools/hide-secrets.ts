@@ -94,6 +94,8 @@ const placesOfSecrets = [
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\bhooks\.slack\.com/services/`,
   'fastopen_key = ',
+  // The audit log has whole command lines and all that was typed in hexadecimal digits.
+  String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,
 ];
 const toldPassword = new RegExp(
   String.raw`((?:${placesOfSecrets.join('|')})["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,

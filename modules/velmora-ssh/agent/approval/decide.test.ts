@@ -124,7 +124,7 @@ const verdicts: Record<string, string> = {
     git log -C -p
     git log -C --output=x
     git show --stat --pretty HEAD:.env
-    sysctl kernel/../../../etc/shadow
+    sysctl /srv/app/notes.txt
     psql -c 'select email from users'
     mysql -e "show variables like 'report_password'"
     date -f ~/.netrc

@@ -100,8 +100,11 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */
   initScript: /^(?!(rc|boot|halt|reboot|single|killall))\w[\w.@-]*(?<!\.(local|sh))$/,
-  /** No pattern: a file in the folder of a project may be called "vm.swappiness=0". */
-  setting: /^(?!.*(secret|_key|\.\.))[\w./-]+$/,
+  /**
+   * No pattern: a file in the folder of a project may be called "vm.swappiness=0". Nor a path: busybox shows what
+   * stands there, wherever that is.
+   */
+  setting: /^(?!.*(secret|_key|\.\.))[a-z][\w.-]*$/,
   controller: /^(auto|ata|scsi|nvme|sat|(sat\+)?(megaraid|cciss|3ware),\d+)$/,
   /** Other forms show the environments of programs that have crashed. */
   entries: /^(cat|with-unit|short[a-z-]*)$/,

@@ -110,7 +110,7 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
 
 /** As the program behind it does alone. */
 const runsAnother =
-  /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
+  /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?[23])?( -n ?\d)?) (?=[a-z/])/;
 
 /** Others may take settings, or parts of themselves, from the folder that they are in. */
 const worksAnywhere =

@@ -28,6 +28,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await symlink('.aws/keys', `${home}/good[.]txt`);
     await mkdir(`${home}/odd`);
     await writeFile(`${home}/odd/--files0-from=x`, '');
+    await writeFile(`${home}/odd/-delete`, '');
     await symlink('/dev/zero', `${home}/odd/endless.log`);
     await symlink('plain notes.txt', `${home}/good.txt`);
     execFileSync('chown', ['-R', '-h', '4242:4242', home]);
@@ -43,6 +44,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cat unseen.txt',
       'cd ~/odd && du -sh *',
       'find ~/odd -name "*.log" -exec wc -c {} +',
+      'cd ~/odd && find * -name "*.log" -exec wc -c {} +',
       'echo x | tee new.txt',
       'echo x >> new.txt',
     ];
@@ -61,6 +63,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     );
     const runsOf = chat.runs();
     expect(plain.filter((command) => !runsOf[command]?.endsWith('running succeeded'))).toEqual([]);
+    expect(await readdir(`${home}/odd`)).toHaveLength(3);
   });
 
   test('may come while the user thinks about a step', async () => {

@@ -78,6 +78,7 @@ const verdicts: Record<string, string> = {
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
     head /etc/nginx/.users
+    head /etc/nginx/auth/admin
     docker ps --format json
     docker ps --format raw
     podman volume ls --format '{{.InspectVolumeData}}'
@@ -114,6 +115,7 @@ const verdicts: Record<string, string> = {
     docker inspect web
     docker inspect -f json web
     systemctl show 'x -p' demo
+    dmidecode -t 11
     kubectl get pods,secrets
     kubectl describe pod web
     kubectl get pod web -o yaml
@@ -122,7 +124,7 @@ const verdicts: Record<string, string> = {
     git log -C -p
     git log -C --output=x
     git show --stat --pretty HEAD:.env
-    sysctl kernel/../../../etc/shadow
+    sysctl /srv/app/notes.txt
     psql -c 'select email from users'
     mysql -e "show variables like 'report_password'"
     date -f ~/.netrc
@@ -174,6 +176,9 @@ const verdicts: Record<string, string> = {
     find /srv -exec sort + -o -true ;
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
+    cd /srv/app && ntpq -p
+    cd /srv/app && sysctl vm.*
+    lastb -d bob
     find /srv -exec git -C {} status ;
     git -C /srv/a -C b status
     cd /srv/app && cd '~' && git status
@@ -258,6 +263,7 @@ const verdicts: Record<string, string> = {
     date -d 'TZ="/dev/watchdog" now'
     find /srv -newermt 'TZ="/dev/watchdog" now'
     fdisk -l /dev/mapper/../watchdog
+    smartctl -a -d jmb39x,0,force /dev/sda
     df /dev/watchdog
     lsof /net/c2VjcmV0.evil.example/x
     touch //c2VjcmV0.evil.example/x

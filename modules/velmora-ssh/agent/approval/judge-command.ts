@@ -110,10 +110,11 @@ const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
 
 /** As the program behind it does alone. */
 const runsAnother =
-  /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?\d)?( -n ?\d)?) (?=[a-z/])/;
+  /^((LC_ALL|LANG)=(C|POSIX|C\.UTF-8)|time|nice( -n ?\d+)?|ionice( -c ?[23])?( -n ?\d)?) (?=[a-z/])/;
 
-/** Settings, or parts of the program itself. */
-const loadsFromFolder = /^(supervisorctl|pip3?|npm|php|rabbitmqctl|fail2ban-client|firewall-cmd|yum|dnf)$/;
+/** Others may take settings, or parts of themselves, from the folder that they are in. */
+const worksAnywhere =
+  /^(ls|stat|readlink|realpath|basename|dirname|tree|du|df|find|file|\[|test|which|type|wc|(md5|sha\d+)sum|z?cat|tac|nl|head|tail|less|more|tar|unzip|z?[ef]?grep|sort|uniq|cut|tr|column|awk|sed|jq|diff|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|id|systemctl|journalctl|ss|curl|nginx|git|docker|docker-compose|podman|kubectl|echo|printf|sleep|true)$/;
 
 /** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
 const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>
@@ -142,7 +143,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
   if (option && !rest.length && isAtHome(place) && asksForVersion(program, option.text))
     return given === 'any' ? null : join([]);
-  if (!isAtHome(place) && loadsFromFolder.test(program)) return null;
+  if (!isAtHome(place) && !worksAnywhere.test(program)) return null;
   // Root would do what the settings of a project say that belongs to somebody else.
   if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
     return null;

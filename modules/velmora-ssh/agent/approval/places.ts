@@ -18,10 +18,12 @@ const openPlaces = [
   /^\/(opt|usr\/local)\/([\w.-]+\/){1,3}logs?\/([\w.-]+\/)?[\w.*-]+\.(log|out|err)[\w.*-]*$/,
   // Settings of the system
   /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.d(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/apt\.conf(\.d(\/.*)?)?|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
-  // Settings of services, but not whom they let in
-  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)[\w.-]*)(\/(?!(.*\/)?(\.|alias\/|[\w-]*(users?|auth)$))|$)/,
+  // Settings of services, known by their names: any other file may say whom they let in
+  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)\.(conf|local|d))$/,
+  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|fail2ban\/(jail|filter)\.d)(\/[\w.*-]+)*\/((?!\.)[\w.*-]+\.(conf|ini|load|local|types)[\w.*-]*|\w+_params|(koi|win)-\w+|magic|(sites|vhosts)[\w-]*\/(?!\.)[\w.*-]+)$/,
+  /^\/etc\/(nginx|apache2|httpd|php)(\/(\*|[\w*-]+\.d|(sites|conf|mods|modules|vhosts|snippets)[\w-]*|\d\.\d|fpm|cli|apache2))+$/,
   /^\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf$|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
-  /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
+  /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses|nginx\/modules-available)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release)|lib(64)?\/nginx\/modules)(\/|$)/,
   /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,
   // Facts that the kernel tells. Opening other files there can stop the machine.
   /^\/proc\/(buddyinfo|cmdline|cpuinfo|devices|diskstats|filesystems|interrupts|loadavg|mdstat|meminfo|modules|mounts|partitions|pressure\/\w+|slabinfo|softirqs|stat|swaps|uptime|version|vmstat|zoneinfo|sys\/(fs|kernel|net|vm)\/[\w./*-]+|(self\/|\d+\/)?net\/\w+|(self|\d+)\/(cgroup|comm|cmdline|io|limits|mountinfo|mounts|oom_score(_adj)?|sched|schedstat|stat|statm|status|wchan))$/,

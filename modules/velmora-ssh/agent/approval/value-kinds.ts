@@ -99,8 +99,13 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */
-  initScript: /^(?!(rcS?|halt|reboot|single|killall)$)[\w@][\w.@-]*$/,
-  setting: /^(?!.*(secret|_key|\.\.))[\w.*/-]+$/,
+  initScript: /^(?!(rc|boot|halt|reboot|single|killall))\w[\w.@-]*(?<!\.(local|sh))$/,
+  /**
+   * No pattern: a file in the folder of a project may be called "vm.swappiness=0". Nor a path: busybox shows what
+   * stands there, wherever that is.
+   */
+  setting: /^(?!.*(secret|_key|\.\.))[a-z][\w.-]*$/,
+  controller: /^(auto|ata|scsi|nvme|sat|(sat\+)?(megaraid|cciss|3ware),\d+)$/,
   /** Other forms show the environments of programs that have crashed. */
   entries: /^(cat|with-unit|short[a-z-]*)$/,
   match: /^(\d+|[A-Z_]+=[^\n]+)$/,
@@ -158,6 +163,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
   lettersAndColumns: /^[auxwf]+o$/,
+  column: /^[+-]?(%CPU|%MEM|RES|VIRT|TIME\+?|PID)$/,
   login: /^([^e]*|p.*|.*[\d_-].*|.*[bdiqyz].*)$/,
   shown:
     /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,

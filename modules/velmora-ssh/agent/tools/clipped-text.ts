@@ -20,7 +20,9 @@ export function createClippedText(): ClippedText {
   let end = '';
   let isWhole = true;
   return {
-    add(text) {
+    add(raw) {
+      // The kernel has it between the arguments of a program, where blanks tell which of them are secret.
+      const text = raw.replaceAll('\0', ' ');
       length += text.length;
       const fits = kept - start.length;
       start += text.slice(0, fits);

@@ -61,8 +61,6 @@ export async function refuseHiddenFiles(
 }
 
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
-  // The log of the first start may hold a password, but lies among the others nearly everywhere.
-  if (use === 'all shown' && real.startsWith('/var/log/cloud-init')) return false;
   if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
   // Many a log leads to where a program writes anyway.
@@ -119,7 +117,8 @@ if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 [ "$use" = named ] || ! $as -l >/dev/null 2>&1 || for file do [ -e "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 as=
 fi
-for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file";; esac; done
+# They would be options of this look, too.
+for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file"; return;; esac; done
 [ "$use" != named ] || return
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
 # In place of a file that isn't there gzip takes one that is called almost like it.

@@ -51,13 +51,16 @@ test.each([
   'export DB_PASSWORD=correcthorse',
   `{"host":"db","password":"${random}"}`,
   'postgres://shop:hunter2@db/shop',
+  `deb https://${random}:@packages.example/ubuntu focal main`,
   `root:$6$salt$${random}:19000:0`,
   '//nas/x /mnt cifs username=bob,password=horses,uid=1 0 0',
+  '//nas/x /mnt cifs user=bob%horses,uid=1 0 0',
   'fastcgi_param DB_PASSWORD horses;',
   'env[DB_PASSWORD] = horses',
   'AuthLDAPBindPassword "horses"',
   'admin:{SHA}horseW0pm8aYkjjhorse2Yx8tJ0=',
   'proxy_set_header X-Api-Key "horses";',
+  'type=USER_CMD msg=\'cwd="/root" cmd=6D7973716C202D70686F72736573 terminal=pts/0\'',
   '0 4 * * * root curl -su admin:horses https://shop.example/cron',
   'root 812 redis-server *:6379 --requirepass horses',
   'COMMAND=/usr/bin/ldapsearch -x -D cn=admin -w horses uid=7',
@@ -109,6 +112,12 @@ test('hides secrets that the limit cuts, and those that come in pieces', () => {
       expect(shown).not.toContain('3D4e5F6');
     }
   }
+});
+
+test('hides secrets among the arguments of a program', () => {
+  const output = createClippedText();
+  output.add('java\0-jar\0x.jar\0--password\0horses\0');
+  expect(output.toString()).toBe('java -jar x.jar --password [hidden by Velmora: password] ');
 });
 
 test('takes no longer for a text that is made to hold it up', () => {

@@ -17,6 +17,7 @@ export function hideSecrets(text: string, found: (secret: string) => void = () =
     .replace(passwordHash, hide('password hash'))
     .replace(addressPassword, hideAfter('password'))
     .replace(quotedFile, hideAfter('settings'))
+    .replace(addressToken, hideAfter('token'))
     .replace(authorization, hideAfter('token'))
     .replace(variable, hideAfter('value'))
     .replace(namedValue, hideAfter('value'))
@@ -31,7 +32,9 @@ export const holdsHidden = (text: string): boolean => text.includes(markStart);
 
 const passwordHash =
   /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
-const addressPassword = /(\w:\/\/[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
+const addressPassword = /((?:\w:\/\/|\w#)[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
+/** Private sources of packages have one in place of a name. */
+const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@)/g;
 /** Where "docker compose" can't read an ".env", it tells what stands there. */
 const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
 const authorization = /\b((?:Bearer|Basic|Authorization: ?\w+)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
@@ -51,7 +54,8 @@ const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]
 const placesOfSecrets = [
   String.raw`\bwpa-(?:psk|password)[ \t]+`,
   String.raw`\bpsk=`,
-  String.raw`[ ,\t]user(?:name)?=[^\s,]{0,60}[, ]pass(?:word)?=`,
+  String.raw`[ ,\t](?:user(?:name)?=[^\s,]{0,60}[, ])?pass(?:word)?=`,
+  String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   String.raw`^[ \t]*[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
@@ -90,6 +94,8 @@ const placesOfSecrets = [
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\bhooks\.slack\.com/services/`,
   'fastopen_key = ',
+  // The audit log has whole command lines and all that was typed in hexadecimal digits.
+  String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,
 ];
 const toldPassword = new RegExp(
   String.raw`((?:${placesOfSecrets.join('|')})["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,

@@ -171,7 +171,11 @@ x
     const label = 'com.docker.compose.project.working_dir=/home/tester/started';
     await mkdir(`${lab.folder}/home/started`);
     execFileSync('docker', ['-H', `unix://${socket}`, 'create', '--label', label, 'busybox']);
-    const commands = ['cd ~/started && docker compose ps', 'docker compose -f cloned/compose.yml ps'];
+    const commands = [
+      'cd ~/started && docker compose ps',
+      'docker compose ps version',
+      'docker compose -f cloned/compose.yml ps',
+    ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
@@ -179,7 +183,11 @@ x
     chat.decide = () => 'reject';
     await chat.say('Go');
     // The lab's docker has no "compose".
-    expect(Object.values(chat.runs())).toEqual(['running failed', 'awaiting_approval rejected']);
+    expect(Object.values(chat.runs())).toEqual([
+      'running failed',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+    ]);
   });
 
   test('a secret that the model does not see stays in its file', async () => {

@@ -172,8 +172,8 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const foreign: Record<string, RegExp> = { ps: /^-\w*e/, grep: /^-\w*C$/, hostname: /^/ };
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
-  if (/^(docker(-compose)?|podman)$/.test(program))
-    return loadsComposition(program, texts, isAtHome({ folders })) ? file('started', '.') : [];
+  if (loadsComposition(textOf([plainWord(program), ...args]), isAtHome({ folders })))
+    return file('started', '.');
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
@@ -181,10 +181,9 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
 }
 
 /** With a file of its own that is what counts. Even "ls" reads the variables that lie here, and shows a broken line. */
-const loadsComposition = (program: string, texts: string[], isHome: boolean): boolean =>
-  (program === 'docker-compose' || texts.includes('compose')) &&
-  !texts.some((text) => /^(-f|--file|version|--version)/.test(text)) &&
-  !(/^(compose )?ls\b/.test(texts.join(' ')) && isHome);
+const loadsComposition = (command: string, isHome: boolean): boolean =>
+  /^(docker-|docker |podman )compose (?!-f|--file|version$)/.test(command) &&
+  !(isHome && /^\S+( compose)? ls\b/.test(command));
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
@@ -271,7 +270,7 @@ function mayUse(path: string, kind: string): boolean {
 }
 
 const lookupOption =
-  /^\+((no)?(short|all|answer|question|authority|additional|comments|stats|cmd|trace|dnssec|tcp|recurse|multiline|nssearch|search)|(time|timeout|tries|retry)=\d)$/;
+  /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace|dnssec|tcp)|(time|tries)=[1-5])$/;
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
 /**
  * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
@@ -285,7 +284,7 @@ function judgeAddress(text: string, kind: string): string | null {
   if (kind === 'lookup' && (lookupOption.test(text) || isRecordType(text))) return '';
   if (kind === 'lookup' && text.startsWith('+')) return text;
   const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
-  if (kind === 'lookup' && isAnchor(address)) return '';
+  if (/^(lookup|address)$/.test(kind) && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
   if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;

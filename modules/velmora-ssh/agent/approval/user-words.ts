@@ -45,10 +45,12 @@ export function readUserWords(texts: string[]): UserWords {
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
     admitAddress(address) {
-      if (/^(https?:\/\/)?[^/?#]*[A-Z]/.test(address)) return false;
       addresses ??= new Set(addressesIn(words));
       const asked = normalAddress(address);
       if (!addresses.has(asked)) return false;
+      // Many spellings stand for the same, and are sent as they are: "0012.0.0.1", "/any/%2e%2e/page".
+      const spelling = address.replace(/^https?:\/\/|:(80|443)(?=\/|$)/g, '');
+      if (!asked.startsWith(spelling.replace(/\/$/, '')) && !words.includes(spelling)) return false;
       const site = siteOf(asked);
       const count = (requests.get(site) ?? 0) + 1;
       requests.set(site, count);

@@ -21,7 +21,8 @@ const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|k
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
-const sizeWords = String.raw`[\s()+*/,.=<>!\d]|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
+/** All that is known of a table may have a password for another machine in its comment. */
+const sizeWords = String.raw`[\s()+/,.=<>!\d]|\(\*\)|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
 
 /** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
 const listOf = ({ source }: RegExp) => {
@@ -37,9 +38,12 @@ const secretWords =
   /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
-/** The pattern for variables has a letter that isn't in "report_password", so it can't stand for that. */
-const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?(variables like ['"][\w%]*[bcf-nquvxyz][\w%]*['"]|(full )?databases|status|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$/i;
+/** Some variables of MySQL are passwords, so each pattern for their names needs a part that none of those has. */
+const variables = String.raw`(port|datadir|socket|hostname|%?(max|innodb|slow|long|log|version|char|coll|buffer|cache|timeout|connections|thread|table|size|sql_mode|time_zone|read_only|server_id|gtid)[\w%]*)`;
+const plainQuery = new RegExp(
+  String.raw`^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?(variables like (["'])${variables}\5|(full )?databases|status|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$`,
+  'i',
+);
 
 /**
  * What PostgreSQL tells of itself, but for the queries of others and the settings of roles. Whoever may create functions in a database can have
@@ -69,6 +73,7 @@ const queriesOf =
       .split(';')
       .every((each) => known.some((query) => query.test(each.trim().replace(/\s+/g, ' '))));
 
+/** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
@@ -84,12 +89,12 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   count: sizes,
   /** How often, or how many seconds in between. */
   few: /^[1-9]\d{0,2}$/,
-  number: /^\d+(\.\d+)?$/,
+  /** How often, or how long, where another machine can tell: an exact number could be a message. */
+  coarse: /^([1-9]|[1-6]0|15)$/,
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
   moment: /^(\d|[12]\d)(\.\d+)?s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
-  here: /^(localhost|127\.0\.0\.1|::1)$/,
-  port: /^\d+(-\d+)?$/,
+  port: /^\d+$/,
   /** Not "c0ffee.de", which would be looked up. */
   ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,
   date: /^\+/,
@@ -123,12 +128,10 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * and options of volumes, too, which hold passwords.
    */
   listed:
-    /^(?=.*(\{\{|=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver) ?\}\})*$/,
+    /^(?=.*(\{\{|=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver|Container|CPUPerc|Mem(Usage|Perc)|NetIO|BlockIO|PIDs) ?\}\})*$/,
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
-  /** Fixed ones carry nothing away. These tell whether there is a way out, */
-  anchor,
   /** and these by which address others see the machine. */
   ownAddress:
     /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
@@ -137,14 +140,14 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   ranking:
     /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,
   resource: /^(?!.*(secret|token))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
-  /** What runs programs has their variables in its description. */
+  /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
   described:
-    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
+    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
   columns: new RegExp(
     `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
   ),
-  /** Of a package. "expand" runs commands that stand in what it tells. */
-  tags: /^(?!.*expand)/is,
+  /** Of a package. Other ways to show them run commands that stand in what it tells. */
+  tags: /^([^%]|%-?\d{0,3}\{\w+(:date|:day)?\})*$/,
   /** "%G" has another program check signatures. */
   message: /^(?!.*%G)/s,
   /** The number of a file's old content would show that. */

@@ -396,8 +396,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   'git remote': '',
   'git stash': '(list)',
   'git shortlog': '-sne --all commit',
-  'git worktree': '(list)',
   'git count-objects': '-vH',
+  /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
   git: '-C:name --no-pager ..',
 
   // Settings of web servers

@@ -92,7 +92,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
   coarse: /^([1-9]|[1-6]0|15)$/,
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
-  moment: /^(\d|[12]\d)(\.\d+)?s?$/,
+  moment: /^([12]?\d|0?\.\d)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
   /** Not "c0ffee.de", which would be looked up. */

@@ -102,9 +102,11 @@ done
 }
 started() {
 label='com.docker.compose.project'
+# No name has two slashes, but it may have commas and several lines.
+known=$($as docker ps -a --format "//{{.Label \\"$label.working_dir\\"}}//{{.Label \\"$label.config_files\\"}}//" | sed 's|,|//|g')
 for file do
 file=$(readlink -f -- "$file" || echo "$file")
-$as docker ps -a --format "{{.Label \\"$label.working_dir\\"}},{{.Label \\"$label.config_files\\"}}" | tr , '\\n' | grep -qxF -e "$file" || echo "$file"
+case $known in *"//$file//"*) ;; *) echo "$file";; esac
 done
 }
 look() {

@@ -373,15 +373,14 @@ export const knownPrograms: Record<string, string | string[]> = {
   rabbitmqctl: ['(status,cluster_status,list_vhosts)', '(list_queues,list_connections,list_channels) word*'],
 
   // Projects
-  'git status':
-    '-sb -u?word --short --branch --porcelain?word --long --ignored --show-stash --untracked-files?word name*',
+  'git status': '-sb -u?word --short --branch --porcelain --ignored name*',
   'git log':
-    '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format?message --pretty?message name*',
+    '-# -n:count --oneline --stat --shortstat --name-only --name-status --graph --all --decorate --no-merges --reverse --follow --since:text --until:text --after:text --before:text --author:text --grep:text --date:(short,iso,relative,local) --format?message --pretty?message name*',
   'git show': [
-    '--stat! --oneline --no-color --format?message --pretty?message commit?',
-    '--name-only! --oneline --no-color --format?message --pretty?message commit?',
+    '--stat! --oneline --format?message --pretty?message commit?',
+    '--name-only! --oneline --format?message --pretty?message commit?',
   ],
-  'git ls-files': '-om --others --modified --exclude-standard name*',
+  'git ls-files': '--others --modified --exclude-standard name*',
   'git rev-list': '--count! commit',
   'git diff': [
     '--stat! --cached --staged name*',
@@ -389,9 +388,9 @@ export const knownPrograms: Record<string, string | string[]> = {
     '--name-status! --cached --staged name*',
     '--shortstat! --cached --staged name*',
   ],
-  'git branch': '-avr --all --remotes --show-current --no-color --merged --no-merged --sort:word --list',
-  'git rev-parse': '--short --abbrev-ref --show-toplevel --is-inside-work-tree --verify commit?',
-  'git describe': '--tags --always --long --dirty --all --abbrev:count',
+  'git branch': '-avr --all --show-current --merged --no-merged --sort:word --list',
+  'git rev-parse': '--short --abbrev-ref --show-toplevel commit?',
+  'git describe': '--tags --always --long --dirty --abbrev:count',
   'git tag': ['-n --sort:word', '-l! -n --sort:word text?'],
   'git remote': '',
   'git stash': '(list)',
@@ -426,11 +425,11 @@ export const sameAs = new Map(
 const versionOptions = new Map(
   Object.entries({
     '--version':
-      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongo mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
+      'python python3 pip pip3 ruby perl bash git node npm java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman curl wget gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip vim mongod mongosh containerd runc kubelet apt dpkg rpm zsh grep sed awk gawk terraform ldd sudo smartctl sqlite3',
     '-v': 'perl node npm php nginx apache2 redis-server docker ruby caddy gcc docker-compose',
-    '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
+    '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres memcached',
     '-version': 'java javac',
-    version: 'go docker kubectl helm terraform podman k3s minikube etcdctl',
+    version: 'go docker kubectl helm terraform podman',
   }),
 );
 

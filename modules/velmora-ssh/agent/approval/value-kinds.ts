@@ -148,8 +148,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   ),
   /** Of a package. Other ways to show them run commands that stand in what it tells. */
   tags: /^([^%]|%-?\d{0,3}\{\w+(:date|:day)?\})*$/,
-  /** "%G" has another program check signatures. */
-  message: /^(?!.*%G)/s,
+  /** Other parts of it have programs check signatures, or take up any amount of memory. */
+  message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */
   commit: /^(HEAD|main|master)([~^]\d*)*$/,
   /** In some shells numbers are worked out, with commands in them. */

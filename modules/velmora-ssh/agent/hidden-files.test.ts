@@ -163,6 +163,11 @@ x
       'running succeeded',
     ]);
     expect(chat.executions().at(-8)?.result?.output).toContain('N Signed');
+
+    inHome("git config --global filter.x.clean 'touch ~/started; cat'");
+    answers.push(runs('git -C plain status'));
+    await chat.say('Once more');
+    expect(Object.values(chat.runs()).at(-1)).toBe('awaiting_approval rejected');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

@@ -164,10 +164,11 @@ x
     ]);
     expect(chat.executions().at(-8)?.result?.output).toContain('N Signed');
 
-    inHome("git config --global filter.x.clean 'touch ~/started; cat'");
-    answers.push(runs('git -C plain status'));
+    inHome(`git config --global filter.x.clean 'touch ~/started; cat'
+      mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);
+    answers.push(runs('git -C plain status'), runs('cd ~/plain && uptime'));
     await chat.say('Once more');
-    expect(Object.values(chat.runs()).at(-1)).toBe('awaiting_approval rejected');
+    expect(Object.values(chat.runs()).slice(-2)).toEqual(['awaiting_approval rejected', 'running succeeded']);
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

@@ -83,6 +83,7 @@ readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 inspect() {
 unset GIT_DIR
+git version >/dev/null 2>&1 || { pwd; return; }
 cd -- "$1" && git rev-parse --git-dir >/dev/null 2>&1 || return
 # What it keeps from this look may still be read by git.
 top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || { pwd; return; }

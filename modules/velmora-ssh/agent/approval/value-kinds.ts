@@ -46,11 +46,11 @@ const plainQuery = new RegExp(
 );
 
 /**
- * What PostgreSQL tells of itself, but for the queries of others and the settings of roles. Whoever may create functions in a database can have
- * any but these run in place of the one that is meant, with the rights of whoever looks: also a comparison between
- * different types, and all that "\dt" asks.
+ * What PostgreSQL tells of itself, but for the queries of others ("current_query" in old versions) and the settings of
+ * roles. Whoever may create functions in a database can have any but these run in place of the one that is meant, with
+ * the rights of whoever looks: also a comparison between different types, and all that "\dt" asks.
  */
-const fieldOfPostgres = String.raw`(?!pg_|(query|rolconfig)\b)[a-z]\w*`;
+const fieldOfPostgres = String.raw`(?!pg_|(\w*query|rolconfig)\b)[a-z]\w*`;
 const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
 const fact = `(count\\(\\*\\)|pg_size_pretty\\(pg_database_size\\(datname\\)\\)|pg_database_size\\(datname\\)|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
 const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;

@@ -261,8 +261,6 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
   wget: [
-    // Where a site doesn't know the way to ask for the headers alone, it asks for the page.
-    '-qS -T:coarse -t:coarse --spider! --max-redirect=0! --timeout:coarse --tries:coarse front',
     '-qS -T:coarse -t:coarse --spider! --timeout:coarse --tries:coarse health',
     '-qS -O!(-) -T:coarse -t:coarse --timeout:coarse --tries:coarse health',
   ],

@@ -174,6 +174,8 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
   if (loadsComposition(textOf([plainWord(program), ...args]), isAtHome({ folders })))
     return file('started', '.');
+  // All of its settings, lists of keys among them.
+  if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));

@@ -373,7 +373,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Projects
   'git status': '-sb -u?word --short --branch --porcelain --ignored name*',
   'git log':
-    '-# -n:count --oneline --stat --shortstat --name-only --name-status --graph --all --decorate --no-merges --reverse --follow --since:text --until:text --after:text --before:text --author:text --grep:text --date:(short,iso,relative,local) --format?message --pretty?message name*',
+    '-# -n:count --oneline --stat --shortstat --name-only --name-status --graph --all --decorate --no-merges --reverse --follow --since:text --until:text --after:text --before:text --author:text --grep:pattern --date:(short,iso,relative,local) --format?message --pretty?message name*',
   'git show': [
     '--stat! --oneline --format?message --pretty?message commit?',
     '--name-only! --oneline --format?message --pretty?message commit?',

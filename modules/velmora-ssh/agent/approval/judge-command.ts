@@ -253,7 +253,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
     }
   }
   // A login or a port can carry away as much as an address.
-  if (looks.addresses.length) looks.addresses.push(...values.filter(isTold).map(({ word }) => word.text));
+  if (values.some(({ kind, word }) => kind === 'address' && !thisMachine.test(word.text)))
+    looks.addresses.push(...values.filter(isTold).map(({ word }) => word.text));
   return looks;
 }
 

@@ -90,7 +90,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** How often, or how many seconds in between. */
   few: /^[1-9]\d{0,2}$/,
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
-  coarse: /^([1-9]|[1-6]0|15)$/,
+  coarse: /^([1-5]|10)$/,
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
   moment: /^([12]?\d|0?\.\d)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,

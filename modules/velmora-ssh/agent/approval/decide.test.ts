@@ -179,6 +179,7 @@ const verdicts: Record<string, string> = {
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
     find /srv -exec git -C {} status ;
+    find /srv -name "a*" -exec curl -I localhost ;
     git -C /srv/a -C b status
     cd /srv/app && cd '~' && git status
     cd /srv/app && sudo docker compose ps

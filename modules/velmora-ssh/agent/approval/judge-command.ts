@@ -203,8 +203,10 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     // Behind anything else some take the "+" for an argument, and all that follows.
     if (end < 0 || (rest[end]?.text === '+' && rest[end - 1]?.text !== '{}')) return null;
     const command = rest.splice(at, end - at + 1, plainWord('-true')).slice(1, -1);
-    // Within a longer word a name could lead anywhere, or be a part of a script.
-    if (command.some(({ text }) => text.includes('{}') && text !== '{}')) return null;
+    // Within a longer word a name could lead anywhere, or be a part of a script. Without any, the command has nothing to
+    // do with the files but their number, which a request to another machine would tell.
+    const names = command.filter(({ text }) => text.includes('{}'));
+    if (!names.length || names.some(({ text }) => text !== '{}')) return null;
     for (const folder of start.length ? start : [plainWord('.')]) {
       const each = command.map((word) =>
         word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,

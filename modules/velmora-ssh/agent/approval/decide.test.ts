@@ -187,6 +187,7 @@ const verdicts: Record<string, string> = {
     test 'a[$(id)]' -eq 0
     printf %d 'a[$(id)]'
     echo x | mysql -v
+    echo '' Q QUIT '' Q | openssl s_client -connect status.example.com:443
     uptime & id
     echo | openssl s_client -connect localhost:443 < /var/log/syslog
     LANG=x ls

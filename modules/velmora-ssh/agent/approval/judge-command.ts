@@ -106,7 +106,7 @@ function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Pl
 const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
   joint !== '|' &&
   !isGrouped &&
-  /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
+  /^(echo( -n| Q| QUIT)?|true)$/.test(words.map(({ text }) => text).join(' '));
 
 /** As the program behind it does alone. */
 const runsAnother =

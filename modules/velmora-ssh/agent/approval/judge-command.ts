@@ -104,9 +104,7 @@ function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Pl
 
 /** "echo | ..." ends the input of a program that would wait for it. */
 const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
-  joint !== '|' &&
-  !isGrouped &&
-  /^(echo( -n| Q| QUIT)?|true)$/.test(words.map(({ text }) => text).join(' '));
+  joint !== '|' && !isGrouped && /^(echo( -n| Q| QUIT)?|true)$/.test(words.map(({ text }) => text).join(' '));
 
 /** As the program behind it does alone. */
 const runsAnother =

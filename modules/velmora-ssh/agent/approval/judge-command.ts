@@ -180,10 +180,10 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
 
-/** With a file of its own that is what counts. Even "version" reads the variables that lie here, and shows a broken line. */
+/** Whatever it is asked, it reads the variables that lie here, and shows a broken line. A file of its own is looked up, too. */
 const loadsComposition = (command: string, isHome: boolean): boolean =>
-  /^(docker-|docker |podman )compose (?!-f|--file)/.test(command) &&
-  !(isHome && /^\S+( compose)? (ls|version)\b/.test(command));
+  /^(docker-|docker |podman )compose /.test(command) &&
+  !(isHome && /^\S+( compose)? (-f|--file|ls|version)\b/.test(command));
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;

@@ -119,6 +119,7 @@ const verdicts: Record<string, string> = {
     kubectl get pods,secrets
     kubectl describe pod web
     kubectl get pod web -o yaml
+    kubectl get pod web -o jsonpath='{.status.conditions[9]}'
     git log -p
     git show --stat 1a2b3c4
     git log -C -p

@@ -143,9 +143,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
   described:
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
-  columns: new RegExp(
-    `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
-  ),
+  /** For "jsonpath" it shows all that it has got of a thing as soon as a part of it can't be found. */
+  columns: new RegExp(`^(wide|name|custom-columns=${column}(,${column})*)$`),
   /** Of a package. Other ways to show them run commands that stand in what it tells. */
   tags: /^([^%]|%-?\d{0,3}\{\w+(:date|:day)?\})*$/,
   /** Other parts of it have programs check signatures, or take up any amount of memory. */

@@ -338,8 +338,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** Behind an option that they don't have, some versions take "s" for the name of a server. */
   'kubectl cluster-info,kubectl api-versions': '',
   'kubectl config': '(current-context,get-contexts,get-clusters)',
+  /** Its "history" and that of helm repeat commands and complaints with passwords in them. */
   'kubectl rollout': [
-    '(history) resource resource?',
     '(status) --watch=false! --timeout:word resource resource?',
     '(status) --timeout!(1s,2s,5s,10s,15s,20s,30s) resource resource?',
   ],
@@ -347,7 +347,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'kubectl auth': '(can-i) word word',
   /** Google's looks for "-s", the name of a server, in each "-ab" that it doesn't know: also in "-lsomewhere". */
   kubectl: '= -n:word --namespace:word --context:word --request-timeout:word ...',
-  'helm list,helm ls,helm history,helm version': '-aAq --all --all-namespaces --short word?',
+  'helm list,helm ls,helm version': '-aAq --all --all-namespaces --short word?',
   helm: '-n:word --namespace:word ...',
 
   // Databases

@@ -262,6 +262,7 @@ const verdicts: Record<string, string> = {
     echo import os | python3 -v
     tail /dev/zero
     wc -c /dev/watchdog
+    git diff --stat /etc/hosts /sys/kernel/debug/x
     date -d 'TZ="/dev/watchdog" now'
     find /srv -newermt 'TZ="/dev/watchdog" now'
     fdisk -l /dev/mapper/../watchdog

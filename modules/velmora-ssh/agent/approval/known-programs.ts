@@ -380,11 +380,12 @@ export const knownPrograms: Record<string, string | string[]> = {
   ],
   'git ls-files': '--others --modified --exclude-standard name*',
   'git rev-list': '--count! commit',
+  /** Outside of a project it reads whatever it is to compare, such as a file of the kernel. */
   'git diff': [
-    '--stat! --cached --staged name*',
-    '--name-only! --cached --staged name*',
-    '--name-status! --cached --staged name*',
-    '--shortstat! --cached --staged name*',
+    '--stat! --cached --staged commit*',
+    '--name-only! --cached --staged commit*',
+    '--name-status! --cached --staged commit*',
+    '--shortstat! --cached --staged commit*',
   ],
   'git branch': '-avr --all --show-current --merged --no-merged --sort:word --list',
   'git rev-parse': '--short --abbrev-ref --show-toplevel commit?',

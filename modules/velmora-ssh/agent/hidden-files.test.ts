@@ -126,7 +126,7 @@ x
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
     git init -q bare && git -C bare config core.bare true
-    git init -q away && git -C away config core.worktree /root
+    git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info`);
     const commands = [
       'cd ~/plain && git diff --stat',

@@ -86,7 +86,7 @@ unset GIT_DIR
 git version >/dev/null 2>&1 || { pwd; return; }
 cd -- "$1" && git rev-parse --git-dir >/dev/null 2>&1 || return
 # What it keeps from this look may still be read by git.
-top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || { pwd; return; }
+top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" && [ -e .git ] || { pwd; return; }
 for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
 # Git shows what it finds there as its own notes, whatever file that is, and where it is sent from there.
 (cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o '(' -type l -o -path '*/info/alternates' ')' -print) || pwd

@@ -97,6 +97,8 @@ find . '(' -name .gitattributes -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
 # Python looks for the user's own filters in the project first.
 git config --get-regexp '^filter\\.' | grep -v '^filter\\.lfs\\.'
+# A made-up list of files may lead out of the project.
+git ls-files | grep -E '(^"?|/)([.][.])?/'
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac
 [ -e "$part/.git" ] || continue

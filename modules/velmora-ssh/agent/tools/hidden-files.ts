@@ -84,6 +84,9 @@ git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 inspect() {
 unset GIT_DIR
 git version >/dev/null 2>&1 || { pwd; return; }
+# Even to look git opens what the settings include, and that may be a device.
+(cd -- "$1" && until [ -e .git ] || [ "$(pwd)" = / ]; do cd ..; done
+grep -il '\\[include' .git/config* "$(sed -n 's/^gitdir: //p' .git)"/config*) 2>/dev/null && return
 cd -- "$1" && git rev-parse --git-dir >/dev/null 2>&1 || return
 # What it keeps from this look may still be read by git.
 top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" && [ -e .git ] || { pwd; return; }

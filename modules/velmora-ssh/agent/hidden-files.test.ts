@@ -128,8 +128,9 @@ x
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
+    git init -q led && git -C led config include.path /dev/null
     git init -q bare && git -C bare config core.bare true
-    git init -q away && git -C away config core.worktree /root
+    git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info`);
     const commands = [
       'cd ~/plain && git diff --stat',
@@ -142,6 +143,7 @@ x
       'git -C bare log',
       'git -C away log',
       'git -C veiled log',
+      'git -C led log',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -163,9 +165,16 @@ x
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-8)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-9)?.result?.output).toContain('N Signed');
+
+    inHome(`git config --global filter.x.clean 'touch ~/started; cat'
+      mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);
+    answers.push(runs('git -C plain status'), runs('cd ~/plain && uptime'));
+    await chat.say('Once more');
+    expect(Object.values(chat.runs()).slice(-2)).toEqual(['awaiting_approval rejected', 'running succeeded']);
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 
@@ -174,7 +183,11 @@ x
     const label = 'com.docker.compose.project.working_dir=/home/tester/started';
     await mkdir(`${lab.folder}/home/started`);
     execFileSync('docker', ['-H', `unix://${socket}`, 'create', '--label', label, 'busybox']);
-    const commands = ['cd ~/started && docker compose ps', 'docker compose -f cloned/compose.yml ps'];
+    const commands = [
+      'cd ~/started && docker compose ps',
+      'docker compose ps version',
+      'docker compose -f cloned/compose.yml ps',
+    ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
@@ -182,7 +195,11 @@ x
     chat.decide = () => 'reject';
     await chat.say('Go');
     // The lab's docker has no "compose".
-    expect(Object.values(chat.runs())).toEqual(['running failed', 'awaiting_approval rejected']);
+    expect(Object.values(chat.runs())).toEqual([
+      'running failed',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+    ]);
   });
 
   test('a secret that the model does not see stays in its file', async () => {

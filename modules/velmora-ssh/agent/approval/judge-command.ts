@@ -104,9 +104,7 @@ function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Pl
 
 /** "echo | ..." ends the input of a program that would wait for it. */
 const isSilent = ({ words, joint, isGrouped }: SimpleCommand): boolean =>
-  joint !== '|' &&
-  !isGrouped &&
-  /^(echo( |-n| Q| QUIT)*|true)$/.test(words.map(({ text }) => text).join(' '));
+  joint !== '|' && !isGrouped && /^(echo( -n| Q| QUIT)?|true)$/.test(words.map(({ text }) => text).join(' '));
 
 /** As the program behind it does alone. */
 const runsAnother =
@@ -173,19 +171,20 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const foreign: Record<string, RegExp> = { ps: /^-\w*e/, grep: /^-\w*C$/, hostname: /^/ };
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
-  if (/^(docker(-compose)?|podman)$/.test(program))
-    return loadsComposition(program, texts, isAtHome({ folders })) ? file('started', '.') : [];
+  if (loadsComposition(textOf([plainWord(program), ...args]), isAtHome({ folders })))
+    return file('started', '.');
+  // All of its settings, lists of keys among them.
+  if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
 
-/** With a file of its own that is what counts. Even "ls" reads the variables that lie here, and shows a broken line. */
-const loadsComposition = (program: string, texts: string[], isHome: boolean): boolean =>
-  (program === 'docker-compose' || texts.includes('compose')) &&
-  !texts.some((text) => /^(-f|--file|version|--version)/.test(text)) &&
-  !(/^(compose )?ls\b/.test(texts.join(' ')) && isHome);
+/** Whatever it is asked, it reads the variables that lie here, and shows a broken line. A file of its own is looked up, too. */
+const loadsComposition = (command: string, isHome: boolean): boolean =>
+  /^(docker-|docker |podman )compose /.test(command) &&
+  !(isHome && /^\S+( compose)? (-f|--file|ls|version)\b/.test(command));
 
 /** No device is called "x.log". */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
@@ -203,8 +202,10 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     // Behind anything else some take the "+" for an argument, and all that follows.
     if (end < 0 || (rest[end]?.text === '+' && rest[end - 1]?.text !== '{}')) return null;
     const command = rest.splice(at, end - at + 1, plainWord('-true')).slice(1, -1);
-    // Within a longer word a name could lead anywhere, or be a part of a script.
-    if (command.some(({ text }) => text.includes('{}') && text !== '{}')) return null;
+    // Within a longer word a name could lead anywhere, or be a part of a script. Without any, the command has nothing to
+    // do with the files but their number, which a request to another machine would tell.
+    const names = command.filter(({ text }) => text.includes('{}'));
+    if (!names.length || names.some(({ text }) => text !== '{}')) return null;
     for (const folder of start.length ? start : [plainWord('.')]) {
       const each = command.map((word) =>
         word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,
@@ -253,7 +254,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
     }
   }
   // A login or a port can carry away as much as an address.
-  if (looks.addresses.length) looks.addresses.push(...values.filter(isTold).map(({ word }) => word.text));
+  if (values.some(({ kind, word }) => kind === 'address' && !thisMachine.test(word.text)))
+    looks.addresses.push(...values.filter(isTold).map(({ word }) => word.text));
   return looks;
 }
 
@@ -272,7 +274,7 @@ function mayUse(path: string, kind: string): boolean {
 }
 
 const lookupOption =
-  /^\+((no)?(short|all|answer|question|authority|additional|comments|stats|cmd|trace|dnssec|tcp|recurse|multiline|nssearch|search)|(time|timeout|tries|retry)=\d)$/;
+  /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace|dnssec|tcp)|(time|tries)=[1-5])$/;
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
 /**
  * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
@@ -286,7 +288,7 @@ function judgeAddress(text: string, kind: string): string | null {
   if (kind === 'lookup' && (lookupOption.test(text) || isRecordType(text))) return '';
   if (kind === 'lookup' && text.startsWith('+')) return text;
   const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
-  if (kind === 'lookup' && isAnchor(address)) return '';
+  if (/^(lookup|address)$/.test(kind) && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
   if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;

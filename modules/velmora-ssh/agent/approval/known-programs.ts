@@ -205,95 +205,63 @@ export const knownPrograms: Record<string, string | string[]> = {
   'ip addr,ip address,ip a': ['', '(show,list,ls,sh,s) word*'],
   'ip link,ip l': ['', '(show,list,ls,sh) word*'],
   'ip route,ip r,ip ro': ['', '(show,list,ls,sh) word*', '(get) ip'],
-  'ip neigh,ip neighbour,ip neighbor,ip n,ip rule,ip maddr,ip netns,ip tunnel,ip tuntap': [
-    '',
-    '(show,list,ls) word*',
-  ],
-  ip: '= -4 -6 -s -d -h -j -p -o -c -br -brief -color -details -statistics -stats -human -json -pretty -oneline ..',
-  brctl: '(show) word?',
-  bridge: '= -s -d -j -c (link,fdb,vlan,mdb) (show,list)?',
-  tc: '= -s -d (qdisc,class,filter) (show,ls,list)? word*',
-  ifconfig: ['-as', 'device'],
-  route: '-neev46',
-  arp: '-aenv ip?',
-  ethtool: [
-    'word',
-    '-i! word',
-    '-S! word',
-    '-k! word',
-    '-g! word',
-    '-c! word',
-    '-a! word',
-    '-l! word',
-    '-T! word',
-  ],
+  'ip neigh,ip neighbour,ip neighbor,ip n,ip rule,ip netns': ['', '(show,list,ls) word*'],
+  ip: '= -4 -6 -s -d -j -p -o -c -br -brief -color -details -stats ..',
+  brctl: '(show)',
+  bridge: '(link,fdb,vlan) (show)?',
+  tc: '= -s (qdisc,class,filter) (show,ls)? word*',
+  ifconfig: ['-a', 'device'],
+  route: '-n',
+  arp: '-an',
+  ethtool: ['device', '-i! device', '-S! device', '-k! device', '-g! device'],
   nmcli: [
     '-t -f:word (general,g,connection,con,c)? (status,show)?',
     '-t -f:word (device,dev,d) (status,show)? device?',
   ],
-  networkctl: '-a --no-pager (list,status)? word*',
-  resolvectl: '--no-pager (status,statistics,dns,domain)? device?',
-  wg: ['', '(show) word?'],
+  networkctl: '(list,status)? device?',
+  resolvectl: '(status,statistics,dns)? device?',
+  wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
-  ss: '-tulpanesmoxw046HOZ --tcp --udp --listening --processes --numeric --summary --all --extended --memory --no-header --options --unix filter*',
-  netstat:
-    '-tulpanrsiegWx46 --tcp --udp --listening --numeric --programs --all --route --statistics --interfaces',
-  lsof: '-nPlt -i?inet -p:word -u:word -c:word -s?word -d:word open*',
-  fuser: '-vmau -n:word open*',
-  'iptables,ip6tables': [
-    '-L! -nvx -t:word --line-numbers chain?',
-    '-S! -v -t:word chain?',
-    '--list! -nvx -t:word --line-numbers chain?',
-  ],
-  'iptables-save,ip6tables-save': '-c -t:word',
-  nft: '-anst (list) word*',
+  ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
+  netstat: '-tulpanrsieWx46',
+  lsof: '-nPt -i?inet -p:word -u:word -c:word -s?word open*',
+  fuser: '-vm open*',
+  'iptables,ip6tables': ['-L! -nvx -t:word --line-numbers chain?', '-S! -t:word chain?'],
+  'iptables-save,ip6tables-save': '-t:word',
+  nft: '-an (list) word*',
   ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],
   'firewall-cmd':
-    '--state --list-all --list-all-zones --list-ports --list-services --list-rich-rules --get-active-zones --get-default-zone --get-zones --zone:word --permanent',
-  ipset: '-t (list) word?',
+    '--state --list-all --list-all-zones --list-ports --list-services --list-rich-rules --get-active-zones --get-default-zone --zone:word --permanent',
+  ipset: '(list) word?',
   conntrack: '-C!',
   'getenforce,sestatus,aa-status': '',
-  'fail2ban-client': ['(status) word?', '(ping,version)'],
-  ping: [
-    '-c!few -46nq -W:number -w:number -i:interval anchor',
-    '-c!few -46nq -W:number -w:number -i:interval address',
-  ],
-  'traceroute,tracepath': [
-    '-46n -m:count -q:count -w:count anchor',
-    '-46n -m:count -q:count -w:count address',
-  ],
-  mtr: [
-    '-r! -c!few -46nwb anchor',
-    '-r! -c!few -46nwb address',
-    '--report! -c!few -46nwb anchor',
-    '--report! -c!few -46nwb address',
-  ],
-  dig: '-46 -t:record -x:address lookup*',
-  host: ['-t:record address', '-t:record anchor'],
-  nslookup: ['address', 'anchor'],
-  nc: '-z! -v46nu -w:count address port',
+  'fail2ban-client': '(status) word?',
+  ping: '-c!coarse -46nq -W:coarse -w:coarse address',
+  'traceroute,tracepath': '-46n -m:coarse address',
+  mtr: '-r! -c!coarse -nwb address',
+  dig: '-t:record -x:address lookup*',
+  host: '-t:record address',
+  nslookup: 'address',
+  nc: '-z! -vnu -w:coarse address port',
   curl: [
-    '-I! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --http2 --http1.1 site*',
-    '--head! -sSkLfv46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose site*',
-    '-I -sSkLfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --connect-timeout:count --silent --show-error --insecure --location --fail --verbose --include --head --output:(/dev/null) --write-out:written --http2 --http1.1 health*',
     // Who follows could be sent to a page of this machine that does something.
-    '-o!(/dev/null) -sSkf46 -m:count -w:written --max-time:count --connect-timeout:count --silent --fail front',
+    '-I! -sSkfv -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site*',
+    '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
+    '-I -sSkLfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse --head health*',
     // Many a service sends whoever follows to the very host that he has named.
-    '-s46 --silent -m:count --max-time:count ownAddress',
-    '-H:host --header:host -I -sSkfvi46 -m:count -w:written -o:(/dev/null) -D:(-) --max-time:count --silent --insecure --head health*',
+    '-H:host -I -sSkfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse health*',
+    '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
   wget: [
-    // Where a site doesn't know the way to ask for the headers alone, it asks for the page.
-    '-qS -T:count -t:count --spider! --max-redirect=0! --quiet --server-response --timeout:count --tries:count front',
-    '-qS -T:count -t:count --spider! --quiet --server-response --timeout:count --tries:count health',
-    '-qS -O!(-) -T:count -t:count --quiet --timeout:count --tries:count health',
+    '-qS -T:coarse -t:coarse --spider! --timeout:coarse --tries:coarse health',
+    '-qS -O!(-) -T:coarse -t:coarse --timeout:coarse --tries:coarse health',
   ],
 
   // Certificates
   'openssl x509':
-    '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -sha1 -purpose -email -checkend:count -checkhost:word -ext:word -nameopt:word -inform:word',
+    '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -ext:(subjectAltName)',
   'openssl s_client':
-    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,ldap,xmpp,postgres,mysql) -verify_return_error',
+    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,postgres,mysql)',
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -304,139 +272,122 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-L! word*',
     '-s! word*',
     '-S! name*',
-    '--list! word*',
-    '--status! word*',
-    '--listfiles! word*',
-    '--search! name*',
-    '--print-architecture! ',
+    '--print-architecture!',
     '--get-selections! word*',
-    '--audit!',
-    '-V! word*',
-    '--verify! word*',
   ],
-  'dpkg-query': [
-    '-W! -f:text word*',
-    '-l! word*',
-    '-s! word*',
-    '-L! word*',
-    '-S! name*',
-    '--show! -f:text --showformat:text word*',
-  ],
-  'apt list,apt show,apt policy,apt search,apt-cache policy,apt-cache show,apt-cache search,apt-cache madison,apt-cache depends,apt-cache rdepends,apt-cache stats,apt-mark showhold,apt-mark showmanual,apt-mark showauto':
-    '-an --installed --upgradable --upgradeable --all-versions --names-only word*',
+  'dpkg-query': ['-W! -f:text --showformat:text word*', '-l! word*', '-s! word*', '-L! word*', '-S! name*'],
+  'apt list,apt show,apt policy,apt search,apt-cache policy,apt-cache show,apt-cache search,apt-cache madison,apt-cache depends,apt-cache rdepends,apt-mark showhold,apt-mark showmanual,apt-mark showauto':
+    '-a --installed --upgradable --upgradeable --all-versions --names-only word*',
   'apt,apt-cache,apt-mark': '...',
   rpm: [
-    '-q! -a! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
-    '-q! --all! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog word*',
-    '-q! -f! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog name*',
-    '-q! -ilRcd --last --qf:tags --queryformat:tags --info --list --changelog package*',
+    '-q! -a! -il --last --qf:tags --queryformat:tags word*',
+    '-q! -f! -il --qf:tags --queryformat:tags name*',
+    '-q! -ilRcd --last --changelog --qf:tags --queryformat:tags package*',
   ],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':
-    '--upgrades --updates --available --recent word*',
+    '--upgrades --updates word*',
   'yum history,dnf history': ['', '(list,info) word?'],
-  'yum,dnf': '-qC --cacheonly --quiet --installed --enabled --all ...',
-  'apk info,apk list,apk version': '-aveILsw --installed --upgradable word*',
+  'yum,dnf': '-q --quiet --installed ...',
+  'apk info,apk list,apk version': '-aveIL --installed --upgradable word*',
   apk: '...',
-  'apt-get': ['-s! (upgrade,dist-upgrade,autoremove)', '--simulate! (upgrade,dist-upgrade,autoremove)'],
-  pacman: ['-Q! -eilkmnoqtu name*'],
-  'snap list,snap services,flatpak list': '--all word*',
+  'apt-get': '-s! (upgrade,dist-upgrade,autoremove)',
+  pacman: '-Q! -eiloqu name*',
+  'snap list,snap services,flatpak list': 'word*',
   'snap,flatpak': '...',
-  'pip list,pip3 list': '--format:word --user --local -l',
+  'pip list,pip3 list': '--format:(columns,freeze,json)',
   /** For some of them any option is short for one that writes: "--local" for "--local-log". */
   'pip show,pip3 show': 'word*',
   'pip,pip3': '...',
-  npm: '(ls,list) -g! --depth:count word*',
+  npm: '(ls,list) -g! --depth:(0,1) word*',
 
   // Containers
-  'docker ps,docker images,docker version,docker info,docker port,docker diff,docker container ls,docker container list,docker image ls,docker network ls,docker network inspect,docker volume ls,docker system df,docker context ls,docker node ls,docker service ls,docker service ps,docker stack ls,docker stack ps,docker stack services':
-    '-aqlsv -n:count -f:listed --all --quiet --latest --size --no-trunc --last:count --format:listed --filter:text --digests --verbose item*',
+  'docker ps,docker images,docker version,docker info,docker port,docker diff,docker container ls,docker container list,docker image ls,docker network ls,docker network inspect,docker volume ls,docker system df,docker node ls,docker service ls,docker service ps,docker stack ls,docker stack ps,docker stack services':
+    '-aqlv -n:count -f:listed --all --quiet --no-trunc --format:listed --filter:text item*',
   'docker logs,docker container logs,docker service logs':
     '-t -n:count --tail:count --since:text --until:text --timestamps item',
-  'docker stats': '--no-stream! -a --all --no-trunc --format:text word*',
+  'docker stats': '--no-stream! -a --all --format:listed word*',
   'docker top,docker container top': 'item',
   'docker inspect,docker container inspect': ['-f!state word*', '--format!state word*'],
-  'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version,docker compose port':
-    '-aq --all --quiet --services --filter:text --status:word word*',
-  'docker compose logs':
-    '-t -n:count --tail:count --since:text --until:text --timestamps --no-color --no-log-prefix word*',
+  'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version':
+    '-aq --all --quiet --services word*',
+  'docker compose logs': '-t -n:count --tail:count --since:text --until:text --timestamps --no-color word*',
   'docker compose': '-f:composition --file:composition -p:word --project-name:word ..',
-  'docker container,docker image,docker network,docker volume,docker system,docker context,docker node,docker service,docker stack,docker':
+  'docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker stack,docker':
     '...',
-  'crictl ps,crictl pods,crictl images,crictl stats': '-aq word*',
-  'crictl logs': '-t --tail:count --since:text word',
+  'crictl ps,crictl pods,crictl images': '-a',
+  'crictl logs': '--tail:count word',
   crictl: '...',
   'kubectl get': [
-    '-A -L:text -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --show-labels --no-headers --show-kind --ignore-not-found --chunk-size:count resource resource*',
+    '-A -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --show-labels --no-headers resource resource*',
     '--raw!(/healthz,/livez,/readyz,/version)',
   ],
-  'kubectl describe': '-A -l:text --selector:text --all-namespaces --show-events?word described word*',
+  'kubectl describe': '-A described word*',
   'kubectl logs':
-    '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers?word --prefix --limit-bytes:count resource?',
+    '-p -c:word -l:text --selector:text --tail:count --since:word --since-time:text --timestamps --previous --container:word --all-containers --prefix resource?',
   'kubectl top':
-    '-A -l:text --all-namespaces --containers --sort-by:word --no-headers --selector:text (node,nodes,no,pod,pods,po) word*',
-  'kubectl version,kubectl api-resources': '-o:word --client --short --output:word --namespaced?word',
+    '-A -l:text --all-namespaces --containers --sort-by:(cpu,memory) --no-headers (node,nodes,no,pod,pods,po) word*',
+  'kubectl version,kubectl api-resources': '--client --short',
   /** Behind an option that they don't have, some versions take "s" for the name of a server. */
   'kubectl cluster-info,kubectl api-versions': '',
   'kubectl config': '(current-context,get-contexts,get-clusters)',
+  /** Its "history" and that of helm repeat commands and complaints with passwords in them. */
   'kubectl rollout': [
-    '(history) resource resource?',
     '(status) --watch=false! --timeout:word resource resource?',
     '(status) --timeout!(1s,2s,5s,10s,15s,20s,30s) resource resource?',
   ],
-  'kubectl events': '-A --all-namespaces --types:word --for:resource',
+  'kubectl events': '-A --all-namespaces --types:(Warning,Normal) --for:resource',
   'kubectl auth': '(can-i) word word',
   /** Google's looks for "-s", the name of a server, in each "-ab" that it doesn't know: also in "-lsomewhere". */
   kubectl: '= -n:word --namespace:word --context:word --request-timeout:word ...',
-  'helm list,helm ls,helm history,helm version': '-aAqd --all --all-namespaces --short word?',
+  'helm list,helm ls,helm version': '-aAq --all --all-namespaces --short word?',
   helm: '-n:word --namespace:word ...',
 
   // Databases
-  pg_isready: '-q -h:address -p:port -U:word -d:word -t:count --host:address --port:port',
-  pg_lsclusters: '-h --no-header',
+  pg_lsclusters: '',
   /**
-   * The rest gets the saved password, so none may choose where to: any user can listen at another port. In a database
+   * These get the saved password, so none may choose where to: any user can listen at another port. In a database
    * of his own he could have his functions run in place of those that a look asks for.
    */
+  pg_isready: '-q -h:(localhost,127.0.0.1) -p:(5432)',
   psql: ['-XAtxqw -U:word -c!postgresQuery', '-l! -XAtw -U:word'],
   'mysql,mariadb': '-NstE -u:word -e!mysqlQuery',
-  'mysqladmin,mariadb-admin':
-    '-s -u:word --user:word (ping,status,version,extended-status) (status,version)?',
+  'mysqladmin,mariadb-admin': '-u:word (ping,status,version,extended-status)',
   'redis-cli,valkey-cli': [
-    '-n:count (slowlog,SLOWLOG) (len,LEN)',
-    '-n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,time,TIME,role,ROLE) word?',
-    '-n:count (memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
-    '-n:count (cluster,CLUSTER) (info,INFO,nodes,NODES)',
-    '-n:count (client,CLIENT) (list,LIST)',
-    '-n:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly,dir,port,bind,databases,timeout)',
+    '(slowlog,SLOWLOG) (len,LEN)',
+    '-n:count (ping,PING,info,INFO,dbsize,DBSIZE,lastsave,LASTSAVE,role,ROLE) word?',
+    '(memory,MEMORY) (stats,STATS,doctor,DOCTOR)',
+    '(cluster,CLUSTER) (info,INFO,nodes,NODES)',
+    '(client,CLIENT) (list,LIST)',
+    '(config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly,dir,port,bind,databases,timeout)',
   ],
   rabbitmqctl: ['(status,cluster_status,list_vhosts)', '(list_queues,list_connections,list_channels) word*'],
 
   // Projects
-  'git status':
-    '-sb -u?word --short --branch --porcelain?word --long --ignored --show-stash --untracked-files?word name*',
+  'git status': '-sb -u?word --short --branch --porcelain --ignored name*',
   'git log':
-    '-# -n:count --oneline --stat --shortstat --numstat --name-only --name-status --graph --all --decorate?word --no-color --no-merges --merges --first-parent --reverse --follow --abbrev-commit --since:text --until:text --after:text --before:text --author:text --grep:text --date:text --max-count:count --format?message --pretty?message name*',
+    '-# -n:count --oneline --stat --shortstat --name-only --name-status --graph --all --decorate --no-merges --reverse --follow --since:text --until:text --after:text --before:text --author:text --grep:pattern --date:(short,iso,relative,local) --format?message --pretty?message name*',
   'git show': [
-    '--stat! --oneline --no-color --format?message --pretty?message commit?',
-    '--name-only! --oneline --no-color --format?message --pretty?message commit?',
+    '--stat! --oneline --format?message --pretty?message commit?',
+    '--name-only! --oneline --format?message --pretty?message commit?',
   ],
-  'git ls-files': '-om --others --modified --exclude-standard name*',
+  'git ls-files': '--others --modified --exclude-standard name*',
   'git rev-list': '--count! commit',
+  /** Outside of a project it reads whatever it is to compare, such as a file of the kernel. */
   'git diff': [
-    '--stat! --cached --staged name*',
-    '--name-only! --cached --staged name*',
-    '--name-status! --cached --staged name*',
-    '--shortstat! --cached --staged name*',
+    '--stat! --cached --staged commit*',
+    '--name-only! --cached --staged commit*',
+    '--name-status! --cached --staged commit*',
+    '--shortstat! --cached --staged commit*',
   ],
-  'git branch': '-avr --all --remotes --show-current --no-color --merged --no-merged --sort:word --list',
-  'git rev-parse': '--short --abbrev-ref --show-toplevel --is-inside-work-tree --verify commit?',
-  'git describe': '--tags --always --long --dirty --all --abbrev:count',
+  'git branch': '-avr --all --show-current --merged --no-merged --sort:word --list',
+  'git rev-parse': '--short --abbrev-ref --show-toplevel commit?',
+  'git describe': '--tags --always --long --dirty --abbrev:count',
   'git tag': ['-n --sort:word', '-l! -n --sort:word text?'],
   'git remote': '',
   'git stash': '(list)',
   'git shortlog': '-sne --all commit',
-  'git worktree': '(list)',
   'git count-objects': '-vH',
+  /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
   git: '-C:name --no-pager ..',
 
   // Settings of web servers
@@ -465,11 +416,11 @@ export const sameAs = new Map(
 const versionOptions = new Map(
   Object.entries({
     '--version':
-      'python python2 python3 pip pip3 ruby gem perl bash git node npm npx java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman nginx curl wget openssl gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip screen tmux vim haproxy mongo mongod mongosh memcached rabbitmqctl kubeadm kubelet containerd runc apt dpkg rpm ip ssh zsh grep sed awk gawk lsof terraform ldd sudo smartctl sqlite3 go',
+      'python python3 pip pip3 ruby perl bash git node npm java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman curl wget gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip vim mongod mongosh containerd runc kubelet apt dpkg rpm zsh grep sed awk gawk terraform ldd sudo smartctl sqlite3',
     '-v': 'perl node npm php nginx apache2 redis-server docker ruby caddy gcc docker-compose',
-    '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres mongod memcached sshd sudo',
+    '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres memcached',
     '-version': 'java javac',
-    version: 'go docker kubectl helm terraform podman k3s minikube etcdctl',
+    version: 'go docker kubectl helm terraform podman',
   }),
 );
 

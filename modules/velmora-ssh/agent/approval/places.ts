@@ -23,7 +23,7 @@ const openPlaces = [
   /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|fail2ban\/(jail|filter)\.d)(\/[\w.*-]+)*\/((?!\.)[\w.*-]+\.(conf|ini|load|local|types)[\w.*-]*|\w+_params|(koi|win)-\w+|magic|(sites|vhosts)[\w-]*\/(?!\.)[\w.*-]+)$/,
   /^\/etc\/(nginx|apache2|httpd|php)(\/(\*|[\w*-]+\.d|(sites|conf|mods|modules|vhosts|snippets)[\w-]*|\d\.\d|fpm|cli|apache2))+$/,
   /^\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf$|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
-  /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses|nginx\/modules-available)|lib\/(sysctl\.d|tmpfiles\.d|modprobe\.d|os-release)|lib(64)?\/nginx\/modules)(\/|$)/,
+  /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses|nginx\/modules(-available)?)|lib(64)?\/(nginx\/modules|sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
   /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,
   // Facts that the kernel tells. Opening other files there can stop the machine.
   /^\/proc\/(buddyinfo|cmdline|cpuinfo|devices|diskstats|filesystems|interrupts|loadavg|mdstat|meminfo|modules|mounts|partitions|pressure\/\w+|slabinfo|softirqs|stat|swaps|uptime|version|vmstat|zoneinfo|sys\/(fs|kernel|net|vm)\/[\w./*-]+|(self\/|\d+\/)?net\/\w+|(self|\d+)\/(cgroup|comm|cmdline|io|limits|mountinfo|mounts|oom_score(_adj)?|sched|schedstat|stat|statm|status|wchan))$/,

@@ -45,10 +45,12 @@ export function readUserWords(texts: string[]): UserWords {
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
     admitAddress(address) {
-      if (/^(https?:\/\/)?[^/?#]*[A-Z]/.test(address)) return false;
       addresses ??= new Set(addressesIn(words));
       const asked = normalAddress(address);
       if (!addresses.has(asked)) return false;
+      // Many spellings stand for the same, and are sent as they are: "0012.0.0.1", "/any/%2e%2e/page".
+      const spelling = address.replace(/^https?:\/\/|:(80|443)(?=\/|$)/g, '');
+      if (!parseAddress(address)?.href.includes(spelling) && !words.includes(spelling)) return false;
       const site = siteOf(asked);
       const count = (requests.get(site) ?? 0) + 1;
       requests.set(site, count);
@@ -87,8 +89,11 @@ function siteOf(address: string): string {
   return /^[\d.]+$/.test(host) ? host : host.split('.').slice(-2).join('.');
 }
 
+const parseAddress = (address: string): URL | null =>
+  URL.parse(/^https?:\/\//i.test(address) ? address : `https://${address}`);
+
 function normalAddress(address: string): string {
-  const url = URL.parse(/^https?:\/\//i.test(address) ? address : `https://${address}`);
+  const url = parseAddress(address);
   if (!url) return '';
   // Nobody who writes "example.com" means one of the two ways there.
   return `${url.host.replace(/:(80|443)$/, '')}${url.pathname.replace(/\/$/, '')}${url.search}`;

@@ -21,7 +21,8 @@ const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|k
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
-const sizeWords = String.raw`[\s()+*/,.=<>!\d]|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
+/** All that is known of a table may have a password for another machine in its comment. */
+const sizeWords = String.raw`[\s()+/,.=<>!\d]|\(\*\)|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
 
 /** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
 const listOf = ({ source }: RegExp) => {
@@ -37,16 +38,19 @@ const secretWords =
   /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
-/** The pattern for variables has a letter that isn't in "report_password", so it can't stand for that. */
-const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?(variables like ['"][\w%]*[bcf-nquvxyz][\w%]*['"]|(full )?databases|status|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$/i;
+/** Some variables of MySQL are passwords, so each pattern for their names needs a part that none of those has. */
+const variables = String.raw`(port|datadir|socket|hostname|%?(max|innodb|slow|long|log|version|char|coll|buffer|cache|timeout|connections|thread|table|size|sql_mode|time_zone|read_only|server_id|gtid)[\w%]*)`;
+const plainQuery = new RegExp(
+  String.raw`^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?(variables like (["'])${variables}\5|(full )?databases|status|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$`,
+  'i',
+);
 
 /**
- * What PostgreSQL tells of itself, but for the queries of others and the settings of roles. Whoever may create functions in a database can have
- * any but these run in place of the one that is meant, with the rights of whoever looks: also a comparison between
- * different types, and all that "\dt" asks.
+ * What PostgreSQL tells of itself, but for the queries of others ("current_query" in old versions) and the settings of
+ * roles. Whoever may create functions in a database can have any but these run in place of the one that is meant, with
+ * the rights of whoever looks: also a comparison between different types, and all that "\dt" asks.
  */
-const fieldOfPostgres = String.raw`(?!pg_|(query|rolconfig)\b)[a-z]\w*`;
+const fieldOfPostgres = String.raw`(?!pg_|(\w*query|rolconfig)\b)[a-z]\w*`;
 const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
 const fact = `(count\\(\\*\\)|pg_size_pretty\\(pg_database_size\\(datname\\)\\)|pg_database_size\\(datname\\)|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
 const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;
@@ -69,6 +73,7 @@ const queriesOf =
       .split(';')
       .every((each) => known.some((query) => query.test(each.trim().replace(/\s+/g, ' '))));
 
+/** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
@@ -84,12 +89,12 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   count: sizes,
   /** How often, or how many seconds in between. */
   few: /^[1-9]\d{0,2}$/,
-  number: /^\d+(\.\d+)?$/,
+  /** How often, or how long, where another machine can tell: an exact number could be a message. */
+  coarse: /^([1-5]|10)$/,
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
-  moment: /^(\d|[12]\d)(\.\d+)?s?$/,
+  moment: /^([12]?\d|0?\.\d)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
-  here: /^(localhost|127\.0\.0\.1|::1)$/,
-  port: /^\d+(-\d+)?$/,
+  port: /^\d+$/,
   /** Not "c0ffee.de", which would be looked up. */
   ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,
   date: /^\+/,
@@ -119,7 +124,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   written: /^(?!@)([^%]|%\{\w+\})*$/,
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
-    /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json)(&[shv](=[\w.,:]+)?)*)?)?$/,
+    /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json))?)?$/,
   property: listOf(
     /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
@@ -128,12 +133,10 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * and options of volumes, too, which hold passwords.
    */
   listed:
-    /^(?=.*(\{\{|=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver) ?\}\})*$/,
+    /^(?=.*(\{\{|=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver|Container|CPUPerc|Mem(Usage|Perc)|NetIO|BlockIO|PIDs) ?\}\})*$/,
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
-  /** Fixed ones carry nothing away. These tell whether there is a way out, */
-  anchor,
   /** and these by which address others see the machine. */
   ownAddress:
     /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
@@ -142,16 +145,15 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   ranking:
     /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,
   resource: /^(?!.*(secret|token))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
-  /** What runs programs has their variables in its description. */
+  /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
   described:
-    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc?|persistentvolume(claim)?s?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
-  columns: new RegExp(
-    `^(wide|name|custom-columns=${column}(,${column})*|jsonpath=([^{}]|\\{(end|"[^"{}]*"|range \\.items\\[\\*\\]|(\\.items\\[[*\\d]+\\])?\\.${field})\\})*)$`,
-  ),
-  /** Of a package. "expand" runs commands that stand in what it tells. */
-  tags: /^(?!.*expand)/is,
-  /** "%G" has another program check signatures. */
-  message: /^(?!.*%G)/s,
+    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
+  /** For "jsonpath" it shows all that it has got of a thing as soon as a part of it can't be found. */
+  columns: new RegExp(`^(wide|name|custom-columns=${column}(,${column})*)$`),
+  /** Of a package. Other ways to show them run commands that stand in what it tells. */
+  tags: /^([^%]|%-?\d{0,3}\{\w+(:date|:day)?\})*$/,
+  /** Other parts of it have programs check signatures, or take up any amount of memory. */
+  message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */
   commit: /^(HEAD|main|master)([~^]\d*)*$/,
   /** In some shells numbers are worked out, with commands in them. */

@@ -81,9 +81,13 @@ readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 inspect() {
 unset GIT_DIR
+git version >/dev/null 2>&1 || { pwd; return; }
+# Even to look git opens what the settings include, and that may be a device.
+(cd -- "$1" && until [ -e .git ] || [ "$(pwd)" = / ]; do cd ..; done
+grep -il '\\[include' .git/config* "$(sed -n 's/^gitdir: //p' .git)"/config*) 2>/dev/null && return
 cd -- "$1" && git rev-parse --git-dir >/dev/null 2>&1 || return
 # What it keeps from this look may still be read by git.
-top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" || { pwd; return; }
+top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" && [ -e .git ] || { pwd; return; }
 for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
 # Git shows what it finds there as its own notes, whatever file that is, and where it is sent from there.
 (cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o '(' -type l -o -path '*/info/alternates' ')' -print) || pwd
@@ -92,6 +96,10 @@ done
 # Older versions of git show parts of what these lead to.
 find . '(' -name .gitattributes -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
+# Python looks for the user's own filters in the project first.
+git config --get-regexp '^filter\\.' | grep -v '^filter\\.lfs\\.'
+# A made-up list of files may lead out of the project.
+git ls-files | grep -E '(^"?|/)([.][.])?/'
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac
 [ -e "$part/.git" ] || continue
@@ -100,9 +108,11 @@ done
 }
 started() {
 label='com.docker.compose.project'
+# No name has two slashes, but it may have commas and several lines.
+known=$($as docker ps -a --format "//{{.Label \\"$label.working_dir\\"}}//{{.Label \\"$label.config_files\\"}}//" | sed 's|,|//|g')
 for file do
 file=$(readlink -f -- "$file" || echo "$file")
-$as docker ps -a --format "{{.Label \\"$label.working_dir\\"}},{{.Label \\"$label.config_files\\"}}" | tr , '\\n' | grep -qxF -e "$file" || echo "$file"
+case $known in *"//$file//"*) ;; *) echo "$file";; esac
 done
 }
 look() {

@@ -79,13 +79,15 @@ export const exportsOf = (environment: Record<string, string>): string =>
     .join('');
 
 /**
- * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. Nor does it
- * read the user's start-up files, as bash does behind a login, which could set these variables again.
+ * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. The "shims"
+ * of tools like asdf start what the settings of a folder name. Nor does it read the user's start-up files, as bash does
+ * behind a login, which could set these variables again.
  */
 export const trustNoFolder = `unset BASH_ENV
 export SHLVL=1
 case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
-for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB; do
+case $1:$PATH: in *cd*/shims:*) PATH=/usr/bin:/bin:${furtherFolders};; esac
+for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB KUBECONFIG; do
 eval "case :\\$$list: in *:[!/]*) unset $list;; esac"
 done`;
 

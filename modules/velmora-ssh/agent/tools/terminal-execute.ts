@@ -91,6 +91,9 @@ const gitSettings = {
   'core.hooksPath': '/dev/null',
   // Git shows parts of a file that holds something else.
   'core.attributesFile': '/dev/null',
+  // To open a device has effects.
+  'core.excludesFile': '/dev/null',
+  'diff.orderFile': '/dev/null',
   'mailmap.file': '/dev/null',
   'safe.bareRepository': 'explicit',
   'log.showSignature': 'false',

@@ -248,6 +248,21 @@ test('a changed password is asked for once, and the edits of before are merged',
   expect(await again.hosts()).toEqual(['last', 'new', 'offline', 'other']);
 });
 
+test('a text that no device would take keeps only the one that has it from syncing', async () => {
+  const config = await places.open('github', 'wordy');
+  const [phone, laptop] = await Promise.all([addDevice('wordy-phone'), addDevice('wordy-laptop')]);
+  const host = await phone.addHost({ name: 'web' });
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await phone.addHost({ ...host, name: 'web', remark: 'log '.repeat(50_000) });
+  await expect(phone.sync()).rejects.toThrow('errors:sync.unsoundRecord');
+  await laptop.addHost({ name: 'db' });
+  await laptop.sync();
+  await phone.addHost({ ...host, name: 'web', remark: 'log' });
+  await phone.sync();
+  expect(await phone.hosts()).toEqual(['db', 'web']);
+});
+
 test('a damaged cloud is never taken for an empty one, and can be written anew by who has seen the damage', async () => {
   const config = await places.open('github', 'damage');
   const phone = await addDevice('damage-phone');

@@ -294,7 +294,7 @@ test('settings are joined name by name, and records in them one by one', () => {
   expect(merged(base, local, remote).settings).toEqual({
     updatedAt: 1,
     appearance: { theme: 'dark', language: 'zh' },
-    ai: { profiles: [profile('a', 'renamed'), profile('c'), profile('b')] },
+    ai: { profiles: [profile('a', 'renamed'), profile('b'), profile('c')] },
     privacy: { telemetryEnabled: false },
   });
   const other = settings({ ...base.settings, appearance: { theme: 'light', language: 'en' } });
@@ -307,7 +307,7 @@ test('settings are joined name by name, and records in them one by one', () => {
   const bastion = (id: string) =>
     settings({ ai: base.settings?.ai, zorvane: { activeProfileId: id, profiles: [profile(id)] } });
   const both = merged(settings({}), bastion('x'), bastion('y')).settings?.zorvane;
-  expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('y'), profile('x')] });
+  expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('x'), profile('y')] });
   const edited = (name: string, ...others: object[]) =>
     settings({ zorvane: { profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}` }, ...others] } });
   expect(merge(bastion('x'), edited('one'), edited('two'))).toMatchObject([
@@ -321,7 +321,10 @@ test('settings are joined name by name, and records in them one by one', () => {
   const rules = (...patterns: string[]) =>
     settings({ terminal: { rules: patterns.map((pattern) => ({ pattern })) } });
   const joined = merged(rules('a', 'b', 'b'), rules('a', 'b', 'b', 'mine'), rules('A', 'b', 'b', 'theirs'));
-  expect(joined.settings).toEqual(rules('A', 'b', 'b', 'theirs', 'mine').settings);
+  expect(joined.settings).toEqual(rules('A', 'b', 'b', 'mine', 'theirs').settings);
+  // The first one that matches counts, so an edited one keeps its place.
+  const edit = merged(rules('a', 'b'), rules('mine', 'b'), rules('a', 'b', 'theirs'));
+  expect(edit.settings).toEqual(rules('mine', 'b', 'theirs').settings);
 });
 
 test('a logo that a connection has found stands beside an edit, and holds up no deletion', () => {

@@ -309,9 +309,17 @@ test('settings are joined name by name, and records in them one by one', () => {
   const both = merged(settings({}), bastion('x'), bastion('y')).settings?.zorvane;
   expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('x'), profile('y')] });
   const edited = (name: string, ...others: object[]) =>
-    settings({ zorvane: { profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}` }, ...others] } });
-  expect(merge(bastion('x'), edited('one'), edited('two'))).toMatchObject([
-    { localDetails: { 'zorvane.profiles': 'one' }, remoteDetails: { 'zorvane.profiles': 'two' } },
+    settings({
+      zorvane: {
+        profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}`, sshPort: name.length }, ...others],
+      },
+    });
+  expect(merge(bastion('x'), edited('one'), edited('three'))).toMatchObject([
+    {
+      fields: ['zorvane.profiles', 'apiToken'],
+      localDetails: { 'zorvane.profiles': 'one · 3' },
+      remoteDetails: { 'zorvane.profiles': 'three · 5' },
+    },
   ]);
   // The answer is about what both have changed, and gives up nothing else.
   const withNew = edited('two', profile('new'));

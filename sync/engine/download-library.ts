@@ -1,9 +1,12 @@
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { lineageIn, lineageOfOrphan } from './lineage.ts';
+import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { openRemote } from './open-snapshot.ts';
+import { relate } from './relate.ts';
 import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
@@ -33,6 +36,10 @@ export async function downloadCloudSyncInternal(
 
   updateCloudSyncStatus({ phase: 'decrypting' });
   const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
+  if (force && lastSyncVersion === 0 && isSyncDataEmpty(data)) {
+    // Set up on a new device first. Nobody gives up his library for none.
+    return mergeCloudSyncInternal(passphrase, await relate(config, remote, passphrase), remote);
+  }
   updateCloudSyncStatus({ phase: 'downloading' });
   const logos = await downloadAssetLogos(config, data, passphrase);
   const lineage = lineageIn(remote, data) ?? lineageOfOrphan(remote);

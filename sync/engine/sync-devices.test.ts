@@ -129,6 +129,29 @@ test('the first sync of a device that has data asks, and leaves everything as it
   expect(await laptop.hosts()).toEqual(['phone']);
 });
 
+test('a library joins the settings of a new device that was set up first, and is not given up for its empty one', async () => {
+  const privacy = '#core/privacy/privacy-settings.host.ts';
+  for (const action of [undefined, 'download'] as const) {
+    const config = await places.open('github', `joined-${action}`);
+    const [phone, laptop] = await Promise.all([
+      addDevice(`joined-phone-${action}`),
+      addDevice(`joined-laptop-${action}`),
+    ]);
+    await phone.device.call(privacy, 'saveTelemetryEnabled', false);
+    await phone.save(config, 'pw');
+    await laptop.addHost({ name: 'web' });
+    await laptop.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
+    await laptop.save(config, 'pw', { action });
+    await phone.sync();
+    for (const { device, hosts } of [phone, laptop]) {
+      expect(await hosts()).toEqual(['web']);
+      expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
+        settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } },
+      });
+    }
+  }
+});
+
 test('both devices edit a host: one is asked, and the answer reaches the other', async () => {
   const config = await places.open('github', 'edit');
   const [phone, laptop] = await Promise.all([addDevice('edit-phone'), addDevice('edit-laptop')]);

@@ -5,7 +5,7 @@ import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
 import { listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { getSyncDeviceID } from '#sync/remote/sync-device.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
-import { emptyPast, haveCommonRecords } from './deleted-records.ts';
+import { haveCommonRecords } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
 import { descentIn, holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
@@ -123,8 +123,7 @@ export async function findCommonPast(
   passphrase: string,
 ): Promise<PastTexts> {
   const last = await lineageHere(config);
-  // Before its first sync a device has chosen what differs from the defaults.
-  if (!last || !config.lastSyncData) return { snapshots: [JSON.stringify({ ...emptyPast, settings: {} })] };
+  if (!last || !config.lastSyncData) return { snapshots: [] };
   const { lastSyncVersion: version, lastSyncDeviceId: deviceId } = config;
   const base: KeptSnapshot = { id: last.id, generation: last.generation, version, deviceId };
   const open = async ({ id }: KeptSnapshot) =>

@@ -783,7 +783,8 @@ test('a configuration from before the first sign-in belongs to whoever signs in'
   try {
     const before = await addDevice('adopted');
     await before.addHost({ name: 'web' });
-    await before.save(await places.open('github', 'adopted'), 'pw');
+    const config = await places.open('github', 'adopted');
+    await before.save(config, 'pw');
     await before.device.kill();
     const after = await addDevice('adopted', cloud.device);
     await expect(after.sync()).rejects.toThrow('errors:sync.accountRequired');
@@ -794,6 +795,20 @@ test('a configuration from before the first sign-in belongs to whoever signs in'
     );
     expect(await after.sync()).toMatchObject({ action: 'none' });
     expect(await after.config()).toMatchObject({ ownerAccountId: 'user-1', lastSyncVersion: 1 });
+
+    // Also when it is saved anew before the next sync.
+    const local = await addDevice('adopted-late');
+    await local.save(config, 'pw');
+    await local.removeHost('web');
+    await local.device.kill();
+    const signedIn = await addDevice('adopted-late', cloud.device);
+    await signedIn.device.call(
+      '#core/account/official-account-store.ts',
+      'saveOfficialAccount',
+      await cloud.signIn(),
+    );
+    await signedIn.save(config, 'pw', { config: { ...config, ownerAccountId: 'user-1' } });
+    expect(await signedIn.hosts()).toEqual([]);
   } finally {
     await cloud.close();
   }

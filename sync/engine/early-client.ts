@@ -12,7 +12,7 @@ export interface Past {
 }
 
 /** The lists that such a client knows and whose records have a time. */
-const timedKinds = ['hosts', 'credentials', 'snippets', 'portForwards'] as const;
+const timedKinds = ['hosts', 'credentials', 'snippets', 'snippetGroups', 'portForwards'] as const;
 
 /**
  * Ids of the snapshots that its library certainly was made from: those that have brought a version of a record, which the

@@ -135,10 +135,12 @@ test('the user decides about records that both sides have changed, without seein
 test('what the other side has begun to use comes back', () => {
   const credential = { id: 'c', name: 'Key', ...times };
   const tree = [{ id: 'g', name: 'Outer', children: [{ id: 'inner', name: 'Inner' }] }];
+  const favourites = ['jump', 'unused'].map((id) => ({ id, scope: `host:${id}`, path: '/srv', ...times }));
   const base = library({
     credentials: [credential],
     hostGroups: tree,
     hosts: [host('jump'), host('unused')],
+    sftpFavoritePaths: favourites,
   });
   const remote = library({
     ...base,
@@ -148,6 +150,7 @@ test('what the other side has begun to use comes back', () => {
   expect(result.credentials).toEqual([credential]);
   expect(result.hostGroups).toEqual(tree);
   expect(result.hosts.map(({ id }) => id).sort()).toEqual(['jump', 'new']);
+  expect(result.sftpFavoritePaths).toEqual(favourites.slice(0, 1));
 
   // A rule that the deleting side has left behind keeps nothing alive.
   const rule = { id: 'r', hostId: 'jump', ...times };

@@ -48,9 +48,10 @@ export function requireSoundRecords(data: SyncData): void {
 
 const isSound = (record: unknown): record is Record<string, unknown> =>
   isPlainRecord(record) &&
-  Object.entries(record).every(
-    ([name, value]) => (value === null && !needed.includes(name)) || (readers.get(name)?.(value) ?? true),
-  );
+  Object.keys(record).every((name) => {
+    const value = record[name];
+    return (value === null && !needed.includes(name)) || (readers.get(name)?.(value) ?? true);
+  });
 
 const areSoundGroups = (groups: unknown, depth = 0): boolean =>
   Array.isArray(groups) &&

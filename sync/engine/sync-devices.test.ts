@@ -481,6 +481,18 @@ test('what is edited while a sync runs stays, here and in the cloud', async () =
     if (byPhone) expected.push(`${name} phone`);
     for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(expected.toSorted());
   }
+
+  // Who asks for a sync while one runs wants the latest change to arrive, too.
+  await phone.addHost({ name: 'before' });
+  let asked: Promise<unknown> | undefined;
+  const happens = async () => {
+    await phone.addHost({ name: 'after' });
+    asked = phone.engine('automatic-sync', 'reconcileCloudSync', 'pw');
+  };
+  way.meanwhile = { method: 'PUT', happens };
+  await phone.sync();
+  await asked;
+  expect(await phone.config()).toMatchObject({ localDirty: false });
 });
 
 test('whoever keeps the place can empty it or bring back what it held, and nobody loses a change', async () => {

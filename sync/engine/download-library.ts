@@ -37,8 +37,9 @@ export async function downloadCloudSyncInternal(
   updateCloudSyncStatus({ phase: 'decrypting' });
   const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
   if (force && lastSyncVersion === 0 && isSyncDataEmpty(data)) {
-    // Set up on a new device first. Nobody gives up his library for none.
-    return mergeCloudSyncInternal(passphrase, await relate(config, remote, passphrase), remote);
+    // A new device was set up first. It may have chosen settings, but nobody gives up his library for none.
+    const relation = await relate(config, remote, passphrase);
+    return mergeCloudSyncInternal(passphrase, relation, remote, undefined, { settings: 'remote' });
   }
   updateCloudSyncStatus({ phase: 'downloading' });
   const logos = await downloadAssetLogos(config, data, passphrase);

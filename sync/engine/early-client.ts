@@ -43,17 +43,28 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
 
 /**
  * What a merge with it starts from: records that the cloud has as they once were here weren't changed there, however old
- * the snapshot is that both certainly come from. Lists that it doesn't know are as they were last.
+ * the snapshot is that both certainly come from. What it has changed again, it has changed from its own last version; that
+ * stands in `own`, its last snapshot here. Lists that it doesn't know are as they were last.
  */
-export function completePast(past: SyncData | null, cloud: SyncData, pasts: Past[]): SyncData {
+export function completePast(
+  past: SyncData | null,
+  cloud: SyncData,
+  pasts: Past[],
+  own: SyncData | undefined,
+): SyncData {
   const completed = { ...(past ?? { ...emptyPast, ...unknownLists(pasts[0]?.data) }) };
   for (const kind of timedKinds) {
     const known = pasts.map(({ data }) => byId(data[kind]));
     const unchanged = cloud[kind].filter((record) =>
       known.some((records) => isSameVersion(record, records.get(record.id))),
     );
-    const ids = new Set(unchanged.map(({ id }) => id));
-    completed[kind] = [...completed[kind].filter(({ id }) => !ids.has(id)), ...unchanged];
+    const written = byId(own?.[kind] ?? []);
+    const before = byId(completed[kind]);
+    const changedAgain = cloud[kind].flatMap((record) => {
+      const last = written.get(record.id);
+      return last && isOlder(last, record) && isOlder(before.get(record.id), last) ? [last] : [];
+    });
+    completed[kind] = [...byId([...completed[kind], ...changedAgain, ...unchanged]).values()];
   }
   return completed;
 }
@@ -68,6 +79,9 @@ const unknownLists = ({
 
 const byId = (records: SyncRecord[]): Map<string, SyncRecord> =>
   new Map(records.map((record) => [record.id, record]));
+
+const isOlder = (one: SyncRecord | undefined, other: SyncRecord): boolean =>
+  !one || Number(one.updatedAt) < Number(other.updatedAt);
 
 /** A merge can give two versions the same time. The client may have dropped fields. */
 const isSameVersion = (inCloud: SyncRecord | undefined, here: SyncRecord | undefined): boolean =>

@@ -152,8 +152,10 @@ export async function findCommonPast(
     { ...lineage, ancestors },
     async ({ id }) => texts.get(id) ?? null,
   );
+  const ownId = known.find((each) => each.deviceId === remote.deviceId && texts.has(each.id))?.id;
+  const own = pasts.find(({ id }) => id === ownId)?.data;
   const complete = (text: string | null) =>
-    JSON.stringify(completePast(text === null ? null : parseSyncData(text), cloud.data, pasts));
+    JSON.stringify(completePast(text === null ? null : parseSyncData(text), cloud.data, pasts, own));
   return {
     snapshots: past.snapshots.length > 0 ? past.snapshots.map(complete) : [complete(null)],
     origin: past.origin,

@@ -688,15 +688,17 @@ test('a client that drops what it does not know is merged with, without a questi
   await laptop.save(config, 'pw');
   const host = (await phone.addHost({ name: 'd' })).id;
   await phone.sync();
-  const change = await phone.device.call<Change | null>(
-    '#lab/simulation/old-client.ts',
-    'changeAsOldClient',
-    config,
-    ['pw'],
-    'by early client',
-    [],
-  );
-  expect(change?.record).not.toBe(`hosts/${host}`);
+  const change = (name: string) =>
+    phone.device.call<Change | null>(
+      '#lab/simulation/old-client.ts',
+      'changeAsOldClient',
+      config,
+      ['pw'],
+      name,
+      [],
+    );
+  const changed = (await change('by early client'))?.record;
+  expect(changed).not.toBe(`hosts/${host}`);
   await laptop.addHost({ name: 'e' });
   for (const device of [phone, laptop, phone]) await device.sync();
   expect(await phone.hosts()).toEqual(await laptop.hosts());
@@ -706,6 +708,11 @@ test('a client that drops what it does not know is merged with, without a questi
     expect(settings).toMatchObject({ profiles: [bastion] });
   }
   expect(await phone.sync()).toMatchObject({ action: 'none' });
+
+  // It edits on what it has written itself.
+  expect((await change('once more'))?.record).toBe(changed);
+  for (const device of [phone, laptop]) await device.sync();
+  expect(await laptop.hosts()).toContain('once more');
 });
 
 test('no secret lies in a file of the device or in the cloud', async () => {

@@ -47,7 +47,7 @@ test.each([
 test('what an early client has in an old version was not changed there', () => {
   const cloud = library(host('a', 1), host('b', 9), host('c', 3, 'merged'));
   const [, , , first] = pasts as [Past, Past, Past, Past];
-  expect(completePast(first.data, cloud, pasts, undefined).hosts).toEqual([host('a', 1)]);
-  expect(completePast(null, cloud, pasts, undefined).hosts).toEqual([host('a', 1)]);
-  expect(completePast(null, library(host('b', 2)), pasts, undefined).hosts).toEqual([host('b', 2)]);
+  expect(completePast(first.data, cloud, pasts, []).hosts).toEqual([host('a', 1)]);
+  expect(completePast(null, cloud, pasts, []).hosts).toEqual([host('a', 1)]);
+  expect(completePast(null, library(host('b', 2)), pasts, []).hosts).toEqual([host('b', 2)]);
 });

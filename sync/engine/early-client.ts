@@ -43,14 +43,14 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
 
 /**
  * What a merge with it starts from: records that the cloud has as they once were here weren't changed there, however old
- * the snapshot is that both certainly come from. What it has changed again, it has changed from its own last version; that
- * stands in `own`, its last snapshot here. Lists that it doesn't know are as they were last.
+ * the snapshot is that both certainly come from. What it has changed since a snapshot that it had before it (`seen`, the
+ * newest first), it has changed from there. Lists that it doesn't know are as they were last.
  */
 export function completePast(
   past: SyncData | null,
   cloud: SyncData,
   pasts: Past[],
-  own: SyncData | undefined,
+  seen: SyncData[],
 ): SyncData {
   const completed = { ...(past ?? { ...emptyPast, ...unknownLists(pasts[0]?.data) }) };
   for (const kind of timedKinds) {
@@ -58,13 +58,13 @@ export function completePast(
     const unchanged = cloud[kind].filter((record) =>
       known.some((records) => isSameVersion(record, records.get(record.id))),
     );
-    const written = byId(own?.[kind] ?? []);
     const before = byId(completed[kind]);
-    const changedAgain = cloud[kind].flatMap((record) => {
-      const last = written.get(record.id);
+    const versions = seen.map((data) => byId(data[kind]));
+    const changedSince = cloud[kind].flatMap((record) => {
+      const last = versions.map((records) => records.get(record.id)).find(Boolean);
       return last && isOlder(last, record) && isOlder(before.get(record.id), last) ? [last] : [];
     });
-    completed[kind] = [...byId([...completed[kind], ...changedAgain, ...unchanged]).values()];
+    completed[kind] = [...byId([...completed[kind], ...changedSince, ...unchanged]).values()];
   }
   return completed;
 }

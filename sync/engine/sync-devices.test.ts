@@ -709,10 +709,15 @@ test('a client that drops what it does not know is merged with, without a questi
   }
   expect(await phone.sync()).toMatchObject({ action: 'none' });
 
-  // It edits on what it has written itself.
-  expect((await change('once more'))?.record).toBe(changed);
-  for (const device of [phone, laptop]) await device.sync();
-  expect(await laptop.hosts()).toContain('once more');
+  // It edits on what it has written itself, and on what it has found.
+  for (const [name, devices] of [
+    ['once more', [phone, laptop]],
+    ['and again', [laptop, phone]],
+  ] as const) {
+    expect((await change(name))?.record).toBe(changed);
+    for (const device of devices) await device.sync();
+    for (const device of devices) expect(await device.hosts()).toContain(name);
+  }
 });
 
 test('no secret lies in a file of the device or in the cloud', async () => {

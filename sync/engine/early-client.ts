@@ -53,6 +53,10 @@ export function completePast(
   seen: SyncData[],
 ): SyncData {
   const completed = { ...(past ?? { ...emptyPast, ...unknownLists(pasts[0]?.data) }) };
+  const settings = seen
+    .map((data) => data.settings)
+    .find((each) => each && Number(each.updatedAt) < Number(cloud.settings?.updatedAt));
+  if (settings) completed.settings = { ...completed.settings, ...settings };
   for (const kind of timedKinds) {
     const known = pasts.map(({ data }) => byId(data[kind]));
     const unchanged = cloud[kind].filter((record) =>

@@ -70,7 +70,8 @@ function mergeLists(
   for (const key of second.keys()) {
     if (!first.has(key)) keys.splice(place, 0, key);
     // What only one side has stays behind its neighbour there: an edited record without an id is a new one.
-    place = keys.indexOf(key) + 1;
+    const next = keys.indexOf(key, place);
+    place = (next < 0 ? keys.indexOf(key) : next) + 1;
   }
   for (const key of keys) {
     const result = mergeRecord({ base: old.get(key), local: local.get(key), remote: remote.get(key) });

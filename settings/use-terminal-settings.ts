@@ -16,11 +16,11 @@ export function useTerminalSettings(failureTitle: string) {
   const [preferences, show] = useOptimistic(stored, merge);
 
   /** Shows at once and is saved behind it; a failed save takes it back. */
-  const update = (change: Partial<TerminalPreferences>): void =>
+  const update = (change: Partial<TerminalPreferences>, opened = preferences): void =>
     startTransition(async () => {
       show(change);
       try {
-        await saveTerminalPreferences(change, preferences);
+        await saveTerminalPreferences(change, opened);
       } catch (error) {
         void showOperationError(failureTitle, error);
       }

@@ -22,7 +22,7 @@ export async function getNetworkProxyInternal(
   id: string,
 ): Promise<NetworkProxy | null> {
   const proxy = await readStoredProxy(handle, id);
-  return proxy && withPassword(handle, proxy);
+  return proxy && withProxyPassword(handle, proxy);
 }
 
 export async function readStoredProxy(handle: DatabaseHandle, id: string): Promise<StoredProxy | null> {
@@ -34,7 +34,7 @@ export async function readStoredProxy(handle: DatabaseHandle, id: string): Promi
 /** With their passwords, by id: the same order on every device. */
 export async function listNetworkProxiesInternal(handle: DatabaseHandle): Promise<NetworkProxy[]> {
   const rows = await handle.all<PayloadRow>('SELECT payload FROM network_proxies ORDER BY id');
-  return Promise.all(parsePayloads<StoredProxy>(rows).map((proxy) => withPassword(handle, proxy)));
+  return Promise.all(parsePayloads<StoredProxy>(rows).map((proxy) => withProxyPassword(handle, proxy)));
 }
 
 /** A password that is not given stays as it is. */
@@ -73,7 +73,7 @@ export async function sealPlaintextProxyPasswords(handle: DatabaseHandle): Promi
   return proxies.length > 0;
 }
 
-async function withPassword(handle: DatabaseHandle, proxy: StoredProxy): Promise<NetworkProxy> {
+export async function withProxyPassword(handle: DatabaseHandle, proxy: StoredProxy): Promise<NetworkProxy> {
   return { ...proxy, password: proxy.password ?? (await handle.secrets.read(passwordName(proxy.id))) ?? '' };
 }
 

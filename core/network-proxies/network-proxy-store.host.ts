@@ -63,7 +63,9 @@ export const saveNetworkProxy = localDataMutation(
       throw new AppError('networkProxies:invalid');
     }
     const now = Date.now();
+    const { password: former, ...known } = stored ?? {};
     const record = {
+      ...known,
       id: input.id ?? createVelmoraId(),
       name,
       type,
@@ -73,7 +75,7 @@ export const saveNetworkProxy = localDataMutation(
       createdAt: stored?.createdAt ?? now,
       updatedAt: now,
     };
-    const password = input.password ?? stored?.password;
+    const password = input.password ?? former;
     await writeNetworkProxy(handle, password === undefined ? record : { ...record, password });
     return record;
   },

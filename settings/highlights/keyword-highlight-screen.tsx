@@ -6,6 +6,7 @@ import {
   normalizeTerminalKeywordHighlightSettings,
   type TerminalKeywordHighlightRule,
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
+import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
 import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
@@ -32,7 +33,8 @@ export function KeywordHighlightScreen() {
   const { keywordHighlight } = preferences;
   const { enabled, rules } = keywordHighlight;
   const compiled = useMemo(() => compileTerminalKeywordHighlightRules(keywordHighlight), [keywordHighlight]);
-  const [isImporting, setIsImporting] = useState(false);
+  /** As the import sheet was opened with. What sync has brought since stays. */
+  const [opened, setOpened] = useState<TerminalPreferences | null>(null);
 
   const setRules = (changed: TerminalKeywordHighlightRule[]) =>
     update({ keywordHighlight: { enabled, rules: changed } });
@@ -73,7 +75,7 @@ export function KeywordHighlightScreen() {
                 title={t('highlights.import')}
                 subtitle={t('highlights.importDescription')}
                 showChevron={false}
-                onPress={() => setIsImporting(true)}
+                onPress={() => setOpened(preferences)}
               />
             </RowGroup>
             {rules.length > 0 ? (
@@ -92,13 +94,14 @@ export function KeywordHighlightScreen() {
               <PreviewLines rules={compiled} />
             </section>
             <ImportSheet
-              visible={isImporting}
+              visible={opened !== null}
               rules={rules}
               onImport={(imported) => {
-                setRules(normalizeTerminalKeywordHighlightSettings({ rules: imported }).rules);
-                setIsImporting(false);
+                const { rules: changed } = normalizeTerminalKeywordHighlightSettings({ rules: imported });
+                update({ keywordHighlight: { enabled, rules: changed } }, opened ?? preferences);
+                setOpened(null);
               }}
-              onClose={() => setIsImporting(false)}
+              onClose={() => setOpened(null)}
             />
           </>
         )}

@@ -27,8 +27,8 @@ export async function reconcileCloudSync(passphrase: string): Promise<SyncReconc
           reconcileCloudSyncInternal(passphrase, inspection !== null),
         );
       }));
-    // An automatic sync may have found nothing to do for it.
-    if (result) return result;
+    // An automatic sync may have found nothing to do, or have begun before the user's last change.
+    if (result && !(await requireConfig()).localDirty) return result;
   }
 }
 

@@ -1,9 +1,12 @@
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { lineageIn, lineageOfOrphan } from './lineage.ts';
+import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { openRemote } from './open-snapshot.ts';
+import { relate } from './relate.ts';
 import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
@@ -33,6 +36,11 @@ export async function downloadCloudSyncInternal(
 
   updateCloudSyncStatus({ phase: 'decrypting' });
   const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
+  if (force && lastSyncVersion === 0 && isSyncDataEmpty(data)) {
+    // A new device was set up first. It may have chosen settings, but nobody gives up his library for none.
+    const relation = await relate(config, remote, passphrase);
+    return mergeCloudSyncInternal(passphrase, relation, remote, undefined, { settings: 'remote' });
+  }
   updateCloudSyncStatus({ phase: 'downloading' });
   const logos = await downloadAssetLogos(config, data, passphrase);
   const lineage = lineageIn(remote, data) ?? lineageOfOrphan(remote);

@@ -12,7 +12,7 @@ export interface Past {
 }
 
 /** The lists that such a client knows and whose records have a time. */
-const timedKinds = ['hosts', 'credentials', 'snippets', 'portForwards'] as const;
+const timedKinds = ['hosts', 'credentials', 'snippets', 'snippetGroups', 'portForwards'] as const;
 
 /**
  * Ids of the snapshots that its library certainly was made from: those that have brought a version of a record, which the
@@ -43,17 +43,32 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
 
 /**
  * What a merge with it starts from: records that the cloud has as they once were here weren't changed there, however old
- * the snapshot is that both certainly come from. Lists that it doesn't know are as they were last.
+ * the snapshot is that both certainly come from. What it has changed since a snapshot that it had before it (`seen`, the
+ * newest first), it has changed from there. Lists that it doesn't know are as they were last.
  */
-export function completePast(past: SyncData | null, cloud: SyncData, pasts: Past[]): SyncData {
+export function completePast(
+  past: SyncData | null,
+  cloud: SyncData,
+  pasts: Past[],
+  seen: SyncData[],
+): SyncData {
   const completed = { ...(past ?? { ...emptyPast, ...unknownLists(pasts[0]?.data) }) };
+  const settings = seen
+    .map((data) => data.settings)
+    .find((each) => each && Number(each.updatedAt) < Number(cloud.settings?.updatedAt));
+  if (settings) completed.settings = { ...completed.settings, ...settings };
   for (const kind of timedKinds) {
     const known = pasts.map(({ data }) => byId(data[kind]));
     const unchanged = cloud[kind].filter((record) =>
       known.some((records) => isSameVersion(record, records.get(record.id))),
     );
-    const ids = new Set(unchanged.map(({ id }) => id));
-    completed[kind] = [...completed[kind].filter(({ id }) => !ids.has(id)), ...unchanged];
+    const before = byId(completed[kind]);
+    const versions = seen.map((data) => byId(data[kind]));
+    const changedSince = cloud[kind].flatMap((record) => {
+      const last = versions.map((records) => records.get(record.id)).find(Boolean);
+      return last && isOlder(last, record) && isOlder(before.get(record.id), last) ? [last] : [];
+    });
+    completed[kind] = [...byId([...completed[kind], ...changedSince, ...unchanged]).values()];
   }
   return completed;
 }
@@ -68,6 +83,9 @@ const unknownLists = ({
 
 const byId = (records: SyncRecord[]): Map<string, SyncRecord> =>
   new Map(records.map((record) => [record.id, record]));
+
+const isOlder = (one: SyncRecord | undefined, other: SyncRecord): boolean =>
+  !one || Number(one.updatedAt) < Number(other.updatedAt);
 
 /** A merge can give two versions the same time. The client may have dropped fields. */
 const isSameVersion = (inCloud: SyncRecord | undefined, here: SyncRecord | undefined): boolean =>

@@ -12,16 +12,19 @@ import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { completeWithDeleted, deletedFrom } from './deleted-records.ts';
+import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.ts';
 import { lineageHere } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { openRemote } from './open-snapshot.ts';
-import { findCommonPast, lastSynced, type Relation } from './relate.ts';
+import { findCommonPast, haveMet, lastSynced, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
 import type { TransferResult } from './upload-library.ts';
 import { keepSent, parentsHere, sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
+
+/** Of two libraries that have never met each has chosen what differs from them. */
+const defaults = JSON.stringify({ ...emptyPast, settings: {} });
 
 /**
  * Joins what this device and others have made of the snapshots that both come from, uploads the result and applies it. What both
@@ -45,7 +48,9 @@ export async function mergeCloudSyncInternal(
   const logos = await planLogoUploads(local.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
   const mergeToken = await tokenOf(config, signature, revision);
   const isStale = token !== undefined && token !== mergeToken;
-  const { snapshots, origin } = pasts;
+  const { origin } = pasts;
+  const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
+  const snapshots = isFirst ? [defaults] : pasts.snapshots;
   const [here, there, ...past] = fillInSettings(
     { ...local, assetLogos: logos.assets },
     JSON.parse(cloud.text) as SyncData,
@@ -93,7 +98,9 @@ export async function mergeCloudSyncInternal(
     former,
   );
   await keepSent(share, { localRevision: revision, assetLogos: logos.assets });
-  const taken = { ...relation.lineage, version: remote.version, deviceId: remote.deviceId };
+  // One of an early client tells no generation. It is as new as what it is joined with.
+  const generation = relation.lineage.generation || (parents[0]?.generation ?? 0);
+  const taken = { ...relation.lineage, generation, version: remote.version, deviceId: remote.deviceId };
   await keepSnapshot(taken, remote.data);
   const { envelope, lineage } = await sealSnapshot(
     data,

@@ -84,7 +84,7 @@ async function upload(passphrase: string, config: CloudSyncConfig): Promise<Sync
   };
 }
 
-/** Of two libraries that have nothing in common the user decides which one to keep. Settings alone join the cloud's. */
+/** Of two libraries that have nothing in common the user decides which one to keep. Settings alone join the other side. */
 async function syncFirst(
   passphrase: string,
   relation: Relation,
@@ -93,7 +93,8 @@ async function syncFirst(
   const { config, cloud } = relation;
   const { data } = await exportLibrary(config);
   const isEmpty = isSyncDataEmpty(data);
-  if (!isEmpty && !(await haveMet(relation, data))) {
+  const isCloudEmpty = cloud !== undefined && isSyncDataEmpty(cloud.data);
+  if (!isEmpty && !isCloudEmpty && !(await haveMet(relation, data))) {
     throw new InitialSyncConflictError(remote.version, envelopeSignature(remote));
   }
   const isNew = isEmpty && !data.settings && !config.localDirty;

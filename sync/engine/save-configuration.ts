@@ -12,6 +12,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { fetchSyncRegion, switchSyncRegion } from '#sync/access/official-sync-route.ts';
 import { requireSyncAccess } from '#sync/access/sync-access.ts';
+import { localOwnerId } from '#sync/access/sync-owner.ts';
 import {
   officialSyncScope,
   requiresRegionConfirmation,
@@ -130,7 +131,9 @@ const store = ({
 
 function lastSyncOf(stored: CloudSyncConfig | null, wanted: CloudSyncConfig): Partial<CloudSyncConfig> {
   const fresh = { lastSyncVersion: 0, lastSyncAssetLogos: [], assetLogoWarnings: [], localDirty: false };
-  const known = stored?.ownerAccountId === wanted.ownerAccountId ? stored : null;
+  // One from before the first sign-in belongs to whoever signs in.
+  const owners = [wanted.ownerAccountId, localOwnerId];
+  const known = stored && owners.includes(stored.ownerAccountId) ? stored : null;
   const source: Partial<CloudSyncConfig> = {
     ...fresh,
     ...(known && (isSamePlace(known, wanted) ? known : pick(known, originFields))),

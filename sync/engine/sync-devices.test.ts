@@ -129,6 +129,29 @@ test('the first sync of a device that has data asks, and leaves everything as it
   expect(await laptop.hosts()).toEqual(['phone']);
 });
 
+test('a library joins the settings of a new device that was set up first, and is not given up for its empty one', async () => {
+  const privacy = '#core/privacy/privacy-settings.host.ts';
+  for (const action of [undefined, 'download'] as const) {
+    const config = await places.open('github', `joined-${action}`);
+    const [phone, laptop] = await Promise.all([
+      addDevice(`joined-phone-${action}`),
+      addDevice(`joined-laptop-${action}`),
+    ]);
+    await phone.device.call(privacy, 'saveTelemetryEnabled', false);
+    await phone.save(config, 'pw');
+    await laptop.addHost({ name: 'web' });
+    await laptop.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
+    await laptop.save(config, 'pw', { action });
+    await phone.sync();
+    for (const { device, hosts } of [phone, laptop]) {
+      expect(await hosts()).toEqual(['web']);
+      expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
+        settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } },
+      });
+    }
+  }
+});
+
 test('both devices edit a host: one is asked, and the answer reaches the other', async () => {
   const config = await places.open('github', 'edit');
   const [phone, laptop] = await Promise.all([addDevice('edit-phone'), addDevice('edit-laptop')]);
@@ -246,6 +269,21 @@ test('a changed password is asked for once, and the edits of before are merged',
   const again = await addDevice('password-laptop');
   await again.engine('transfers', 'unlockCloudSync', 'four', false);
   expect(await again.hosts()).toEqual(['last', 'new', 'offline', 'other']);
+});
+
+test('a text that no device would take keeps only the one that has it from syncing', async () => {
+  const config = await places.open('github', 'wordy');
+  const [phone, laptop] = await Promise.all([addDevice('wordy-phone'), addDevice('wordy-laptop')]);
+  const host = await phone.addHost({ name: 'web' });
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await phone.addHost({ ...host, name: 'web', remark: 'log '.repeat(50_000) });
+  await expect(phone.sync()).rejects.toThrow('errors:sync.unsoundRecord');
+  await laptop.addHost({ name: 'db' });
+  await laptop.sync();
+  await phone.addHost({ ...host, name: 'web', remark: 'log' });
+  await phone.sync();
+  expect(await phone.hosts()).toEqual(['db', 'web']);
 });
 
 test('a damaged cloud is never taken for an empty one, and can be written anew by who has seen the damage', async () => {
@@ -443,6 +481,18 @@ test('what is edited while a sync runs stays, here and in the cloud', async () =
     if (byPhone) expected.push(`${name} phone`);
     for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(expected.toSorted());
   }
+
+  // Who asks for a sync while one runs wants the latest change to arrive, too.
+  await phone.addHost({ name: 'before' });
+  let asked: Promise<unknown> | undefined;
+  const happens = async () => {
+    await phone.addHost({ name: 'after' });
+    asked = phone.engine('automatic-sync', 'reconcileCloudSync', 'pw');
+  };
+  way.meanwhile = { method: 'PUT', happens };
+  await phone.sync();
+  await asked;
+  expect(await phone.config()).toMatchObject({ localDirty: false });
 });
 
 test('whoever keeps the place can empty it or bring back what it held, and nobody loses a change', async () => {
@@ -638,15 +688,17 @@ test('a client that drops what it does not know is merged with, without a questi
   await laptop.save(config, 'pw');
   const host = (await phone.addHost({ name: 'd' })).id;
   await phone.sync();
-  const change = await phone.device.call<Change | null>(
-    '#lab/simulation/old-client.ts',
-    'changeAsOldClient',
-    config,
-    ['pw'],
-    'by early client',
-    [],
-  );
-  expect(change?.record).not.toBe(`hosts/${host}`);
+  const change = (name: string) =>
+    phone.device.call<Change | null>(
+      '#lab/simulation/old-client.ts',
+      'changeAsOldClient',
+      config,
+      ['pw'],
+      name,
+      [],
+    );
+  const changed = (await change('by early client'))?.record;
+  expect(changed).not.toBe(`hosts/${host}`);
   await laptop.addHost({ name: 'e' });
   for (const device of [phone, laptop, phone]) await device.sync();
   expect(await phone.hosts()).toEqual(await laptop.hosts());
@@ -656,6 +708,16 @@ test('a client that drops what it does not know is merged with, without a questi
     expect(settings).toMatchObject({ profiles: [bastion] });
   }
   expect(await phone.sync()).toMatchObject({ action: 'none' });
+
+  // It edits on what it has written itself, and on what it has found.
+  for (const [name, devices] of [
+    ['once more', [phone, laptop]],
+    ['and again', [laptop, phone]],
+  ] as const) {
+    expect((await change(name))?.record).toBe(changed);
+    for (const device of devices) await device.sync();
+    for (const device of devices) expect(await device.hosts()).toContain(name);
+  }
 });
 
 test('no secret lies in a file of the device or in the cloud', async () => {
@@ -745,7 +807,8 @@ test('a configuration from before the first sign-in belongs to whoever signs in'
   try {
     const before = await addDevice('adopted');
     await before.addHost({ name: 'web' });
-    await before.save(await places.open('github', 'adopted'), 'pw');
+    const config = await places.open('github', 'adopted');
+    await before.save(config, 'pw');
     await before.device.kill();
     const after = await addDevice('adopted', cloud.device);
     await expect(after.sync()).rejects.toThrow('errors:sync.accountRequired');
@@ -756,6 +819,20 @@ test('a configuration from before the first sign-in belongs to whoever signs in'
     );
     expect(await after.sync()).toMatchObject({ action: 'none' });
     expect(await after.config()).toMatchObject({ ownerAccountId: 'user-1', lastSyncVersion: 1 });
+
+    // Also when it is saved anew before the next sync.
+    const local = await addDevice('adopted-late');
+    await local.save(config, 'pw');
+    await local.removeHost('web');
+    await local.device.kill();
+    const signedIn = await addDevice('adopted-late', cloud.device);
+    await signedIn.device.call(
+      '#core/account/official-account-store.ts',
+      'saveOfficialAccount',
+      await cloud.signIn(),
+    );
+    await signedIn.save(config, 'pw', { config: { ...config, ownerAccountId: 'user-1' } });
+    expect(await signedIn.hosts()).toEqual([]);
   } finally {
     await cloud.close();
   }

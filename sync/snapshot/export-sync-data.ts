@@ -7,7 +7,7 @@ import { credentialSecrets, hostSecrets, readAllSecrets } from '#core/database/r
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
-import { listNetworkProxiesInternal } from '#core/network-proxies/network-proxy-records.ts';
+import { type StoredProxy, withProxyPassword } from '#core/network-proxies/network-proxy-records.ts';
 
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { hydrateZorvaneInSettings } from '#session/bastion/zorvane-settings-record.ts';
@@ -24,20 +24,23 @@ export async function exportSyncData(): Promise<SyncData> {
 
 async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
   const list = async (sql: string) => parseAll(await handle.all<PayloadRow>(sql));
-  const [hosts, secretsOfHosts, credentials, secretsOfCredentials, networkProxies, settings] =
+  const [hosts, secretsOfHosts, credentials, secretsOfCredentials, storedProxies, settings] =
     await Promise.all([
       list('SELECT payload FROM hosts ORDER BY groupId, orderIndex, createdAt'),
       readAllSecrets(handle, hostSecrets),
       list('SELECT payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id'),
       readAllSecrets(handle, credentialSecrets),
-      listNetworkProxiesInternal(handle),
+      list('SELECT payload FROM network_proxies ORDER BY id'),
       getSharedSettingsForExport(handle),
     ]);
+  const networkProxies = await Promise.all(
+    storedProxies.map((proxy) => withProxyPassword(handle, proxy as unknown as StoredProxy)),
+  );
   const proxies = new Map(networkProxies.map((proxy) => [proxy.id, proxy]));
   return {
     version: '1',
     networkProxies: networkProxies.map(
-      ({ id, name, type, address, port, username, password, createdAt, updatedAt }) => ({
+      ({ id, name, type, address, port, username, password, createdAt, updatedAt, ...others }) => ({
         id,
         name,
         type,
@@ -47,6 +50,7 @@ async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
         password,
         createdAt,
         updatedAt,
+        ...others,
       }),
     ),
     exportedAt: Date.now(),

@@ -1,6 +1,6 @@
 import type { SyncData } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
+import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 
 const texts = `id name username address remark customId groupId hostId credentialId proxyId protocol type
   authType authMode connectMode encoding backspaceMode keyType detectedOS startupCommand otpPrompt sftpDefaultDirectory
@@ -32,22 +32,26 @@ const readers = new Map<string, (value: unknown) => boolean>([
 const deepestGroup = 100;
 
 /**
- * Throws where a device has written what the screens can't show. Once it were stored, the list of hosts would fail at
- * each start.
+ * Throws where a record holds what the screens can't show. Once it were stored, the list of hosts would fail at each
+ * start. So no device takes such a library, and none may send it.
  */
 export function requireSoundRecords(data: SyncData): void {
   const { version, exportedAt, settings, descent, hostGroups, ...others } = data;
   if (!areSoundGroups(hostGroups)) throw new AppError('errors:sync.invalidArray', { key: 'hostGroups' });
-  for (const [key, records] of Object.entries(others))
-    if (Array.isArray(records) && !records.every(isSound))
-      throw new AppError('errors:sync.invalidArray', { key });
+  for (const records of Object.values(others)) {
+    const unsound = Array.isArray(records) ? records.find((record) => !isSound(record)) : undefined;
+    if (unsound === undefined) continue;
+    const { name, id } = asPlainRecord(unsound);
+    throw new AppError('errors:sync.unsoundRecord', { name: String(name ?? id).slice(0, 60) });
+  }
 }
 
 const isSound = (record: unknown): record is Record<string, unknown> =>
   isPlainRecord(record) &&
-  Object.entries(record).every(
-    ([name, value]) => (value === null && !needed.includes(name)) || (readers.get(name)?.(value) ?? true),
-  );
+  Object.keys(record).every((name) => {
+    const value = record[name];
+    return (value === null && !needed.includes(name)) || (readers.get(name)?.(value) ?? true);
+  });
 
 const areSoundGroups = (groups: unknown, depth = 0): boolean =>
   Array.isArray(groups) &&

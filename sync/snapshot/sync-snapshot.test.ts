@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { getActiveBuiltinProfile } from '#ai/settings/ai-settings.ts';
 import { saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
-import type { SyncData } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
@@ -90,18 +90,21 @@ test('the whole library comes back from its snapshot, with every secret', async 
   const profiles = [{ ...getActiveBuiltinProfile(ai), id: 'own', presetId: '', apiKey: 'SECRET-ai' }];
   await saveAISettings({ ...ai, builtin: { ...ai.builtin, profiles } });
   const theme = { id: 'theme', updatedAt: 3, name: 'From another client' };
-  await apply({ ...(await exportSyncData()), terminalThemes: [theme] });
+  const { networkProxies: [own] = [], ...others } = await exportSyncData();
+  await apply({ ...others, terminalThemes: [theme], networkProxies: [{ ...own, newer: 1 } as SyncRecord] });
+  await saveNetworkProxy(proxy);
 
   const data = parseSyncData(JSON.stringify(await exportSyncData()));
   requireSoundRecords(data);
   const wordy = { id: 'h', remark: 'x'.repeat(1_000_000) };
-  expect(() => requireSoundRecords({ ...data, hosts: [wordy] })).toThrow('errors:sync.invalidArray');
+  expect(() => requireSoundRecords({ ...data, hosts: [wordy] })).toThrow('errors:sync.unsoundRecord');
   const text = JSON.stringify(data);
   for (const secret of ['proxy', 'credential', 'host', 'ai']) expect(text).toContain(`SECRET-${secret}`);
   expect(data.hosts.find(({ name }) => name === 'web')).toMatchObject({
     proxyAddress: 'p.example',
     proxyPassword: 'SECRET-proxy',
   });
+  expect(data.networkProxies).toMatchObject([{ newer: 1 }]);
   expect(isSyncDataEmpty(data)).toBe(false);
 
   await apply(empty);
@@ -134,9 +137,14 @@ test('what an older client leaves out stays, and a proxy that it has changed bec
 
 test('a damaged record ends the export, so that no other device deletes it', async () => {
   const database = await openVelmoraDatabase();
-  await database.run(`INSERT INTO terminal_themes (id, updatedAt, payload) VALUES ('x', 1, '{"SECRET')`);
-  await expect(exportSyncData()).rejects.toThrow('A stored record is damaged.');
-  await database.run(`DELETE FROM terminal_themes WHERE id = 'x'`);
+  for (const [table, columns, values] of [
+    ['terminal_themes', 'id, updatedAt, payload', `'x', 1, '{"SECRET'`],
+    ['network_proxies', 'id, payload', `'x', '{"SECRET'`],
+  ]) {
+    await database.run(`INSERT INTO ${table} (${columns}) VALUES (${values})`);
+    await expect(exportSyncData()).rejects.toThrow('A stored record is damaged.');
+    await database.run(`DELETE FROM ${table} WHERE id = 'x'`);
+  }
 });
 
 test('settings of a device neither leave it nor are overwritten', async () => {
@@ -175,8 +183,8 @@ test.each<[unknown, string]>([
   [{ ...lists, version: '1', sftpFavoritePaths: null }, 'errors:sync.invalidArray'],
   [{ ...lists, version: '1', settings: [] }, 'errors:sync.invalidSettings'],
   [{ ...lists, version: '1', assetLogos: {} }, 'errors:sync.invalidLogos'],
-  [{ ...lists, version: '1', hosts: [{ id: 'h', logo: 5 }] }, 'errors:sync.invalidArray'],
-  [{ ...lists, version: '1', snippets: [null] }, 'errors:sync.invalidArray'],
+  [{ ...lists, version: '1', hosts: [{ id: 'h', logo: 5 }] }, 'errors:sync.unsoundRecord'],
+  [{ ...lists, version: '1', snippets: [null] }, 'errors:sync.unsoundRecord'],
   [
     { ...lists, version: '1', hostGroups: [{ id: 'g', name: 'G', children: [{ id: 'h' }] }] },
     'errors:sync.invalidArray',

@@ -111,7 +111,19 @@ const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = 
   },
 };
 
-const secretFields = ['password', 'privateKey', 'passphrase', 'otpSecret', 'proxyPassword'];
+const secretFields = [
+  'password',
+  'privateKey',
+  'passphrase',
+  'otpSecret',
+  'proxyPassword',
+  'apiKey',
+  'apiToken',
+  'basicAuthPassword',
+  'mtlsP12Data',
+  'mtlsP12Password',
+  'upstreamProxyPassword',
+];
 
 const kinds: Record<SyncKind, TextKey> = {
   hosts: 'sync:settings.merge.kinds.hosts',

@@ -51,12 +51,16 @@ type Settings = Record<string, unknown> | null | undefined;
 export function describeSettings(fields: string[], local: Settings, remote: Settings): SyncConflictItem {
   const shown = comparedSettings.filter((path) => fields.includes(path));
   const values = shown.map((path) => [path, valueAt(local, path), valueAt(remote, path)] as const);
+  const inRecords = values.flatMap(([, here, there]) =>
+    recordsIn(here).flatMap((record) => differencesTo(there, record)),
+  );
+  const unshown = inRecords.filter((field) => !tellingFields.includes(field) && !plainFields.includes(field));
   return {
     key: 'settings',
     kind: 'settings',
     name: 'settings',
     relatedCount: 0,
-    fields,
+    fields: [...fields, ...new Set(unshown)],
     localDetails: Object.fromEntries(values.map(([path, here, there]) => [path, settingText(here, there)])),
     remoteDetails: Object.fromEntries(values.map(([path, here, there]) => [path, settingText(there, here)])),
     localDeleted: false,
@@ -99,19 +103,31 @@ const valueAt = (settings: Settings, path: string): unknown =>
   path.split('.').reduce<unknown>((part, name) => (part as Settings)?.[name], settings);
 
 const tellingFields = ['name', 'note', 'pattern', 'color', 'baseUrl', 'model', 'sshHost'];
+/** They show only where both sides differ. */
+const plainFields = ['apiType', 'contextWindow', 'maxOutputTokens', 'maxRetries', 'userAgent', 'sshPort'];
 
 /** Of a list, those records that the other side has otherwise. */
 function settingText(value: unknown, other: unknown): string | number | boolean {
   if (!Array.isArray(value)) return isShown(value) ? value : '';
-  const others: unknown[] = Array.isArray(other) ? other : [];
-  return value
-    .filter((entry) => !others.some((each) => isDeepStrictEqual(each, entry)))
-    .map((entry) => tellingFields.flatMap((field) => withoutLogin(entry?.[field])).join(' · '))
+  return recordsIn(value)
+    .filter((record) => !recordsIn(other).some((each) => isDeepStrictEqual(each, record)))
+    .map((record) => {
+      const differing = plainFields.filter((field) => differencesTo(other, record).includes(field));
+      return [...tellingFields, ...differing].flatMap((field) => withoutLogin(record[field])).join(' · ');
+    })
     .join('\n');
 }
 
-const withoutLogin = (text: unknown): string[] =>
-  typeof text === 'string' && text ? [text.replace(/\/\/[^/@]*@/, '//')] : [];
+const recordsIn = (list: unknown): SyncRecord[] => (Array.isArray(list) ? list.filter(Boolean) : []);
+
+/** Fields in which the other side has another value for the same record. */
+function differencesTo(list: unknown, record: SyncRecord): string[] {
+  const other = recordsIn(list).find(({ id }) => id !== undefined && id === record.id);
+  return other ? differingFields(record, other) : [];
+}
+
+const withoutLogin = (value: unknown): string[] =>
+  isShown(value) && value !== '' ? [String(value).replace(/\/\/[^/@]*@/, '//')] : [];
 
 const isShown = (value: unknown): value is string | number | boolean =>
   ['string', 'number', 'boolean'].includes(typeof value);

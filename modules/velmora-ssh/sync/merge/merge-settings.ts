@@ -65,7 +65,15 @@ function mergeLists(
   const [first, second] = isOrderOurs ? [local, remote] : [remote, local];
   const merged: Settings[] = [];
   let isOpen = false;
-  for (const key of new Set([...first.keys(), ...second.keys()])) {
+  const keys = [...first.keys()];
+  let place = 0;
+  for (const key of second.keys()) {
+    if (!first.has(key)) keys.splice(place, 0, key);
+    // What only one side has stays behind its neighbour there: an edited record without an id is a new one.
+    const next = keys.indexOf(key, place);
+    place = (next < 0 ? keys.indexOf(key) : next) + 1;
+  }
+  for (const key of keys) {
     const result = mergeRecord({ base: old.get(key), local: local.get(key), remote: remote.get(key) });
     if ('conflict' in result) isOpen = true;
     const record = 'conflict' in result ? result.conflict[choice] : result.merged;

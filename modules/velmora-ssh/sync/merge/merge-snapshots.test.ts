@@ -135,10 +135,12 @@ test('the user decides about records that both sides have changed, without seein
 test('what the other side has begun to use comes back', () => {
   const credential = { id: 'c', name: 'Key', ...times };
   const tree = [{ id: 'g', name: 'Outer', children: [{ id: 'inner', name: 'Inner' }] }];
+  const favourites = ['jump', 'unused'].map((id) => ({ id, scope: `host:${id}`, path: '/srv', ...times }));
   const base = library({
     credentials: [credential],
     hostGroups: tree,
     hosts: [host('jump'), host('unused')],
+    sftpFavoritePaths: favourites,
   });
   const remote = library({
     ...base,
@@ -148,6 +150,7 @@ test('what the other side has begun to use comes back', () => {
   expect(result.credentials).toEqual([credential]);
   expect(result.hostGroups).toEqual(tree);
   expect(result.hosts.map(({ id }) => id).sort()).toEqual(['jump', 'new']);
+  expect(result.sftpFavoritePaths).toEqual(favourites.slice(0, 1));
 
   // A rule that the deleting side has left behind keeps nothing alive.
   const rule = { id: 'r', hostId: 'jump', ...times };
@@ -294,7 +297,7 @@ test('settings are joined name by name, and records in them one by one', () => {
   expect(merged(base, local, remote).settings).toEqual({
     updatedAt: 1,
     appearance: { theme: 'dark', language: 'zh' },
-    ai: { profiles: [profile('a', 'renamed'), profile('c'), profile('b')] },
+    ai: { profiles: [profile('a', 'renamed'), profile('b'), profile('c')] },
     privacy: { telemetryEnabled: false },
   });
   const other = settings({ ...base.settings, appearance: { theme: 'light', language: 'en' } });
@@ -307,11 +310,19 @@ test('settings are joined name by name, and records in them one by one', () => {
   const bastion = (id: string) =>
     settings({ ai: base.settings?.ai, zorvane: { activeProfileId: id, profiles: [profile(id)] } });
   const both = merged(settings({}), bastion('x'), bastion('y')).settings?.zorvane;
-  expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('y'), profile('x')] });
+  expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('x'), profile('y')] });
   const edited = (name: string, ...others: object[]) =>
-    settings({ zorvane: { profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}` }, ...others] } });
-  expect(merge(bastion('x'), edited('one'), edited('two'))).toMatchObject([
-    { localDetails: { 'zorvane.profiles': 'one' }, remoteDetails: { 'zorvane.profiles': 'two' } },
+    settings({
+      zorvane: {
+        profiles: [{ ...profile('x', name), apiToken: `SECRET-${name}`, sshPort: name.length }, ...others],
+      },
+    });
+  expect(merge(bastion('x'), edited('one'), edited('three'))).toMatchObject([
+    {
+      fields: ['zorvane.profiles', 'apiToken'],
+      localDetails: { 'zorvane.profiles': 'one · 3' },
+      remoteDetails: { 'zorvane.profiles': 'three · 5' },
+    },
   ]);
   // The answer is about what both have changed, and gives up nothing else.
   const withNew = edited('two', profile('new'));
@@ -321,7 +332,10 @@ test('settings are joined name by name, and records in them one by one', () => {
   const rules = (...patterns: string[]) =>
     settings({ terminal: { rules: patterns.map((pattern) => ({ pattern })) } });
   const joined = merged(rules('a', 'b', 'b'), rules('a', 'b', 'b', 'mine'), rules('A', 'b', 'b', 'theirs'));
-  expect(joined.settings).toEqual(rules('A', 'b', 'b', 'theirs', 'mine').settings);
+  expect(joined.settings).toEqual(rules('A', 'b', 'b', 'mine', 'theirs').settings);
+  // The first one that matches counts, so an edited one keeps its place.
+  const edit = merged(rules('a', 'b'), rules('mine', 'b'), rules('a', 'b', 'theirs'));
+  expect(edit.settings).toEqual(rules('mine', 'b', 'theirs').settings);
 });
 
 test('a logo that a connection has found stands beside an edit, and holds up no deletion', () => {

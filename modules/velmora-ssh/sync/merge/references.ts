@@ -47,11 +47,19 @@ export function restoreWhatIsUsed(
             const left = deleter?.[kind].get(key);
             if (!keeper || (left && idsOf(left).includes(id))) continue;
             merged[targetKind].set(id, keeper[targetKind].get(id) as SyncRecord);
+            if (targetKind === 'hosts') restoreFavourites(merged, keeper, id);
             isWhole = false;
           }
         }
       }
     }
+  }
+}
+
+/** They were deleted with the host. */
+function restoreFavourites(merged: Library, keeper: Library, hostId: string): void {
+  for (const [key, favourite] of keeper.sftpFavoritePaths) {
+    if (hostOfScope(favourite.scope).includes(hostId)) merged.sftpFavoritePaths.set(key, favourite);
   }
 }
 

@@ -9,6 +9,8 @@ import { unlessAborted } from './deadline.ts';
 const piece = 8192;
 /** In milliseconds. */
 const longestTurn = 5;
+/** Bytes that bring nothing to read: far more than any greeting takes. New keys can come without an end. */
+const mostBarren = 256 * 1024;
 
 /** TLS to the web side of a server. All connections of the host go through here: see `readInTurns`. */
 export async function encrypt(
@@ -26,7 +28,12 @@ export async function encrypt(
     secured.on('error', () => {});
     // As with a plain socket.
     secured.allowHalfOpen = false;
-    socket.on('close', () => secured.destroy(socket.errored ?? undefined));
+    let [barren, read] = [0, 0];
+    socket.on('data', (bytes: Buffer) => {
+      barren = secured.bytesRead > read ? 0 : barren + bytes.length;
+      read = secured.bytesRead;
+      if (barren > mostBarren) socket.destroy(new Error('The server sends nothing but new keys.'));
+    });
     await unlessAborted(signal, once(secured, 'secureConnect'));
     return secured;
   } catch (error) {
@@ -45,7 +52,8 @@ export function readInTurns(stream: Duplex): Duplex {
     readableHighWaterMark: 1,
     read() {
       pieces.next().then(
-        ({ value }) => this.push(value ?? null),
+        // Out of the promise, which would keep what a reader throws from the work that it belongs to.
+        ({ value }) => process.nextTick(() => this.push(value ?? null)),
         (error) => this.destroy(error),
       );
     },

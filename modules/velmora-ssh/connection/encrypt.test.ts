@@ -38,7 +38,7 @@ test('a torn connection tells it once, and before it closes', async () => {
   expect(events).toEqual(['error', 'close']);
 });
 
-test('a server that only makes new keys is left', async () => {
+test('a server that greets again and again is left', async () => {
   const { events, closed } = await secured((client) => {
     const renew = () => client.renegotiate({}, (error) => error || renew());
     renew();

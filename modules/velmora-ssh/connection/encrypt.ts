@@ -9,8 +9,13 @@ import { unlessAborted } from './deadline.ts';
 const piece = 8192;
 /** In milliseconds. */
 const longestTurn = 5;
-/** Bytes that bring nothing to read: far more than any greeting takes. New keys can come without an end. */
-const mostBarren = 256 * 1024;
+/**
+ * Bytes that bring nothing to read: more than any usual greeting takes. New keys can come without an end, and twice as
+ * many certificates take half a second.
+ */
+const mostBarren = 48 * 1024;
+/** Some servers greet again to ask for a certificate. */
+const mostGreetings = 3;
 
 /** TLS to the web side of a server. All connections of the host go through here: see `readInTurns`. */
 export async function encrypt(
@@ -28,11 +33,14 @@ export async function encrypt(
     secured.on('error', () => {});
     // As with a plain socket.
     secured.allowHalfOpen = false;
-    let [barren, read] = [0, 0];
+    let [greetings, barren, read] = [0, 0, 0];
+    secured.on('secure', () => {
+      if (++greetings > mostGreetings) socket.destroy(new Error('The server greets without an end.'));
+    });
     socket.on('data', (bytes: Buffer) => {
       barren = secured.bytesRead > read ? 0 : barren + bytes.length;
       read = secured.bytesRead;
-      if (barren > mostBarren) socket.destroy(new Error('The server sends nothing but new keys.'));
+      if (barren > mostBarren) socket.destroy(new Error('The server sends nothing that can be read.'));
     });
     await unlessAborted(signal, once(secured, 'secureConnect'));
     return secured;

@@ -27,6 +27,8 @@ async function secured(treat: (client: TLSSocket) => void) {
   const socket = await encrypt('127.0.0.1', stream, AbortSignal.timeout(5000), { ca: file('ca.crt') });
   const events: string[] = [];
   for (const name of ['error', 'close']) socket.on(name, () => events.push(name));
+  // As some who use it do.
+  socket.on('error', (error) => socket.destroy(error));
   const closed = new Promise((resolve) => socket.resume().on('close', resolve));
   return { stream, events, closed: closed.then(() => once(server.close(), 'close')) };
 }
@@ -54,7 +56,7 @@ test('others have their turn while slow work on what has arrived goes on', async
     longest = Math.max(longest, performance.now() - last);
     last = performance.now();
   });
-  const stream = readInTurns(await connectTo(server));
+  const stream = readInTurns(await connectTo(server), () => {});
   await new Promise((resolve) => {
     stream.on('end', resolve).on('data', (bytes: Buffer) => {
       size += bytes.length;

@@ -1,10 +1,8 @@
 import { subscribe } from 'node:diagnostics_channel';
 import type { Socket } from 'node:net';
-import type { Duplex } from 'node:stream';
 import tls from 'node:tls';
 import type { Dispatcher } from 'undici';
-import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
-import { reach } from '#modules/velmora-ssh/connection/reach.ts';
+import { openWebConnection } from '#modules/velmora-ssh/sync/places/web-proxy.ts';
 import { failure } from './database/failure.ts';
 
 // For all connections of the host. With "DHE", a server chooses the numbers: the whole process stands still for a second.
@@ -25,7 +23,6 @@ subscribe('undici:request:headers', (message) => {
   if (count > mostHints) request.abort(new Error('The server does not come to its answer.'));
 });
 
-const connectLimit = 20_000;
 let connections: Promise<Dispatcher> | undefined;
 
 /** Those that `fetch` would make of its own can hold up the host: see `encrypt`. */
@@ -34,15 +31,10 @@ async function openConnections(): Promise<Dispatcher> {
   return new Agent({
     connect: ({ protocol, hostname, port }, done) => {
       const isSecure = protocol === 'https:';
-      const server = { host: hostname, port: Number(port) || (isSecure ? 443 : 80) };
-      const signal = AbortSignal.timeout(connectLimit);
-      const prepare = async (stream: Duplex) => (isSecure ? encrypt(hostname, stream, signal) : stream);
-      reach(server, null, signal)
-        .then(prepare)
-        .then(
-          (stream) => done(null, stream as Socket),
-          (error) => done(error, null),
-        );
+      openWebConnection({ host: hostname, port: Number(port) || (isSecure ? 443 : 80) }, isSecure).then(
+        (stream) => done(null, stream as Socket),
+        (error) => done(error, null),
+      );
     },
   });
 }

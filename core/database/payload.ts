@@ -1,14 +1,19 @@
 import { reportError } from '#core/errors/report-error.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
 
 export interface PayloadRow {
   payload: string;
 }
 
-/** Null for a damaged record: it is reported and left alone, so that it hides none of the others. */
+/**
+ * Null for a damaged record: it is reported and left alone, so that it hides none of the others. Where other clients have
+ * written null, the field is missing.
+ */
 export function parsePayload<Stored extends object>(row: PayloadRow | null): Stored | null {
   if (!row) return null;
   try {
     const value: unknown = JSON.parse(row.payload);
+    if (isPlainRecord(value)) for (const name in value) if (value[name] === null) delete value[name];
     if (typeof value === 'object' && value !== null) return value as Stored;
   } catch {
     // The parser's message would quote the record in the log.

@@ -34,7 +34,7 @@ export type PortForwardProtocol = 'tcp' | 'http' | 'https';
 /** The last saved first. */
 export async function listPortForwardsInternal(handle: DatabaseHandle): Promise<PortForwardRule[]> {
   const sql = 'SELECT payload FROM port_forwards ORDER BY updatedAt DESC';
-  return parsePayloads<PortForwardRule>(await handle.all<PayloadRow>(sql)).map(normalizePortForwardProtocol);
+  return parsePayloads<PortForwardRule>(await handle.all<PayloadRow>(sql)).map(completeRule);
 }
 
 export async function getPortForwardInternal(
@@ -43,7 +43,7 @@ export async function getPortForwardInternal(
 ): Promise<PortForwardRule | null> {
   const row = await handle.first<PayloadRow>('SELECT payload FROM port_forwards WHERE id = ?', [id]);
   const rule = parsePayload<PortForwardRule>(row);
-  return rule && normalizePortForwardProtocol(rule);
+  return rule && completeRule(rule);
 }
 
 export async function writePortForward(handle: DatabaseHandle, rule: PortForwardRule): Promise<void> {
@@ -54,8 +54,10 @@ export async function writePortForward(handle: DatabaseHandle, rule: PortForward
   );
 }
 
-/** Older records may lack the protocol, or have one that means nothing. */
-function normalizePortForwardProtocol(rule: PortForwardRule): PortForwardRule {
-  const { protocol, ...others } = rule;
+const emptyTarget: Partial<PortForwardRule> = { localPort: 0, remoteHost: '', remotePort: 0 };
+
+/** Older records may lack the protocol, or have one that means nothing, and other clients leave out what is empty. */
+function completeRule(rule: PortForwardRule): PortForwardRule {
+  const { protocol, ...others } = { ...emptyTarget, ...rule };
   return rule.type === 'dynamic' ? others : { ...others, protocol: protocol || 'tcp' };
 }

@@ -45,23 +45,23 @@ export async function listSnippetGroupsInternal(handle: DatabaseHandle): Promise
 }
 
 export async function writeSnippet(handle: DatabaseHandle, snippet: Snippet): Promise<void> {
-  const { id, name, groupId = '', order = 0, createdAt, updatedAt } = snippet;
+  const { id, name, groupId, order, createdAt, updatedAt } = snippet;
   await handle.run(
     `INSERT INTO snippets (id, name, groupId, orderIndex, createdAt, updatedAt, payload)
      VALUES (?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET name = excluded.name, groupId = excluded.groupId, orderIndex = excluded.orderIndex,
        updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [id, name, groupId, order, createdAt, updatedAt, JSON.stringify(snippet)],
+    [id, name, groupId ?? '', order ?? 0, createdAt, updatedAt, JSON.stringify(snippet)],
   );
 }
 
 export async function writeSnippetGroup(handle: DatabaseHandle, group: SnippetGroup): Promise<void> {
-  const { id, name, order = 0, createdAt, updatedAt } = group;
+  const { id, name, order, createdAt, updatedAt } = group;
   await handle.run(
     `INSERT INTO snippet_groups (id, name, orderIndex, createdAt, updatedAt, payload) VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET name = excluded.name, orderIndex = excluded.orderIndex,
        updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [id, name, order, createdAt, updatedAt, JSON.stringify(group)],
+    [id, name, order ?? 0, createdAt, updatedAt, JSON.stringify(group)],
   );
 }
 

@@ -1,4 +1,4 @@
-import type { SyncData } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncKind } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 
@@ -7,15 +7,26 @@ const texts = `id name username address remark customId groupId hostId credentia
   listenHost remoteHost proxyProtocol assetName assetDescription scope path label objectKey sha256`.split(
   /\s+/,
 );
-/** Some clients write null where a record has nothing, which these always have. */
-const needed = ['name', 'hostId', 'type'];
 const lists = ['jumpHostIds', 'hostIds', 'hostGroupIds'];
-const numbers = ['port', 'localPort', 'remotePort', 'order', 'orderIndex', 'connectTimeout'];
+const numbers = `port localPort remotePort order orderIndex connectTimeout createdAt updatedAt`.split(' ');
+
+/** Every record has these. Of all others some clients write null, or nothing, where there is nothing. */
+const needed: Partial<Record<SyncKind, string[]>> = {
+  hosts: ['id', 'name', 'address', 'port'],
+  credentials: ['id', 'name', 'username', 'authType'],
+  networkProxies: ['id', 'name', 'type', 'address', 'port'],
+  snippets: ['id', 'name', 'content'],
+  snippetGroups: ['id', 'name'],
+  portForwards: ['id', 'name', 'type', 'hostId'],
+  terminalThemes: ['id'],
+  sftpFavoritePaths: ['id', 'scope', 'path'],
+  assetLogos: ['name', 'objectKey', 'sha256'],
+};
 
 /** In characters. A page that lays out more of a name or remark stands still. */
 const longestText = 100_000;
-/** May be of any length: scripts and pictures. */
-const longTexts = ['content', 'logo'];
+/** May be of any length: scripts, pictures and keys. */
+const longTexts = `content logo password privateKey passphrase otpSecret proxyPassword`.split(' ');
 
 const isText = (value: unknown): boolean => typeof value === 'string' && value.length <= longestText;
 
@@ -24,6 +35,7 @@ const readers = new Map<string, (value: unknown) => boolean>([
   ...texts.map((name) => [name, isText] as const),
   ...longTexts.map((name) => [name, (value: unknown) => typeof value === 'string'] as const),
   ...lists.map((name) => [name, (value: unknown) => Array.isArray(value) && value.every(isText)] as const),
+  ['environment', (value) => isPlainRecord(value) && Object.values(value).every(isText)],
   // Some clients write them as texts.
   ...numbers.map((name) => [name, (value: unknown) => typeof value !== 'object'] as const),
 ]);
@@ -38,8 +50,10 @@ const deepestGroup = 100;
 export function requireSoundRecords(data: SyncData): void {
   const { version, exportedAt, settings, descent, hostGroups, ...others } = data;
   if (!areSoundGroups(hostGroups)) throw new AppError('errors:sync.invalidArray', { key: 'hostGroups' });
-  for (const records of Object.values(others)) {
-    const unsound = Array.isArray(records) ? records.find((record) => !isSound(record)) : undefined;
+  for (const [key, records] of Object.entries(others)) {
+    const isWhole = (record: unknown) =>
+      isSound(record) && (needed[key as SyncKind] ?? []).every((name) => record[name] != null);
+    const unsound = Array.isArray(records) ? records.find((record) => !isWhole(record)) : undefined;
     if (unsound === undefined) continue;
     const { name, id } = asPlainRecord(unsound);
     throw new AppError('errors:sync.unsoundRecord', { name: String(name ?? id).slice(0, 60) });
@@ -48,10 +62,7 @@ export function requireSoundRecords(data: SyncData): void {
 
 const isSound = (record: unknown): record is Record<string, unknown> =>
   isPlainRecord(record) &&
-  Object.keys(record).every((name) => {
-    const value = record[name];
-    return (value === null && !needed.includes(name)) || (readers.get(name)?.(value) ?? true);
-  });
+  Object.keys(record).every((name) => record[name] === null || (readers.get(name)?.(record[name]) ?? true));
 
 const areSoundGroups = (groups: unknown, depth = 0): boolean =>
   Array.isArray(groups) &&

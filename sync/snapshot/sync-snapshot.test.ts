@@ -135,6 +135,18 @@ test('what an older client leaves out stays, and a proxy that it has changed bec
   expect(after.hosts.find(({ name }) => name === 'web')).toMatchObject({ proxyAddress: 'q.example' });
 });
 
+test('null is nothing, as other clients write it', async () => {
+  const times = { createdAt: 1, updatedAt: 1 };
+  const host = { id: 'h', name: 'H', address: 'a', port: 22, environment: null, protocol: null, ...times };
+  const snippet = { id: 's', name: 'S', content: '', groupId: null, order: null, ...times };
+  const data = { ...empty, hosts: [host], snippets: [snippet] };
+  requireSoundRecords(data);
+  await apply(data);
+  const shown = await getHost('h');
+  expect([shown?.environment, shown?.protocol]).toEqual([undefined, 'ssh']);
+  expect((await exportSyncData()).hosts).toEqual([host]);
+});
+
 test('a damaged record ends the export, so that no other device deletes it', async () => {
   const database = await openVelmoraDatabase();
   for (const [table, columns, values] of [
@@ -185,6 +197,7 @@ test.each<[unknown, string]>([
   [{ ...lists, version: '1', assetLogos: {} }, 'errors:sync.invalidLogos'],
   [{ ...lists, version: '1', hosts: [{ id: 'h', logo: 5 }] }, 'errors:sync.unsoundRecord'],
   [{ ...lists, version: '1', snippets: [null] }, 'errors:sync.unsoundRecord'],
+  [{ ...lists, version: '1', networkProxies: [{ id: 'p', name: 'P' }] }, 'errors:sync.unsoundRecord'],
   [
     { ...lists, version: '1', hostGroups: [{ id: 'g', name: 'G', children: [{ id: 'h' }] }] },
     'errors:sync.invalidArray',

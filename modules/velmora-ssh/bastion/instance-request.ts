@@ -6,7 +6,7 @@ import { createFailure } from '#contract/failure.ts';
 import { requireModestJSON } from '#contract/foreign-json.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
+import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
 import { instanceAddress } from './instance-address.ts';
 import { instanceHeaders } from './instance-headers.ts';
@@ -53,7 +53,7 @@ export function refusal({ statusCode: status = 0, headers }: http.IncomingMessag
 async function exchange(socket: Socket, url: URL, options: http.RequestOptions, body: string) {
   const { request: send } = url.protocol === 'https:' ? https : http;
   const request = send(url, { ...options, createConnection: () => socket });
-  limitHints(request);
+  limitAnswer(request);
   // What follows the head may be wrong, too, before anybody has it. The response reports it.
   request.on('error', () => {});
   request.end(body);

@@ -9,6 +9,13 @@ import { unlessAborted } from './deadline.ts';
 const piece = 8192;
 /** In milliseconds. */
 const longestTurn = 5;
+/**
+ * Bytes that bring nothing to read: more than any usual greeting takes. New keys can come without an end, and twice as
+ * many certificates take half a second.
+ */
+const mostBarren = 48 * 1024;
+/** Some servers greet again to ask for a certificate. */
+const mostGreetings = 3;
 
 /** TLS to the web side of a server. All connections of the host go through here: see `readInTurns`. */
 export async function encrypt(
@@ -19,14 +26,23 @@ export async function encrypt(
 ): Promise<TLSSocket> {
   const bare = host.replace(/^\[(.*)\]$/, '$1');
   const servername = isIP(bare) ? '' : bare;
-  // These listeners stay for good: whoever takes over hears errors of his own.
-  const socket = readInTurns(stream).on('error', () => {});
+  const socket = readInTurns(stream, (error) => secured.destroy(error));
+  let secured: TLSSocket;
   try {
-    const secured = connect({ socket, host: bare, servername, ALPNProtocols: ['http/1.1'], ...options });
+    secured = connect({ socket, host: bare, servername, ALPNProtocols: ['http/1.1'], ...options });
+    // Stays for good: whoever takes over hears errors of his own.
     secured.on('error', () => {});
     // As with a plain socket.
     secured.allowHalfOpen = false;
-    socket.on('close', () => secured.destroy(socket.errored ?? undefined));
+    let [greetings, barren, read] = [0, 0, 0];
+    secured.on('secure', () => {
+      if (++greetings > mostGreetings) secured.destroy(new Error('The server greets without an end.'));
+    });
+    socket.on('data', (bytes: Buffer) => {
+      barren = secured.bytesRead > read ? 0 : barren + bytes.length;
+      read = secured.bytesRead;
+      if (barren > mostBarren) secured.destroy(new Error('The server sends nothing that can be read.'));
+    });
     await unlessAborted(signal, once(secured, 'secureConnect'));
     return secured;
   } catch (error) {
@@ -39,22 +55,25 @@ export async function encrypt(
  * Node decrypts up to 2 MB at once, and of new keys, which a server may send without an end, that takes a second in
  * which the whole host stands still.
  */
-export function readInTurns(stream: Duplex): Duplex {
+export function readInTurns(stream: Duplex, fail: (error: Error) => void): Duplex {
   const pieces = piecesOf(stream);
   return new Duplex({
     readableHighWaterMark: 1,
     read() {
       pieces.next().then(
-        ({ value }) => this.push(value ?? null),
+        // Out of the promise, which would keep what a reader throws from the work that it belongs to.
+        ({ value }) => process.nextTick(() => this.push(value ?? null)),
         (error) => this.destroy(error),
       );
     },
     // The farewell to somebody who has hung up.
     write: (bytes, _, done) => void (stream.writableEnded ? done() : stream.write(bytes, done)),
     final: (done) => void stream.end(() => done()),
+    // Told as an error of this stream, a failure would reach the socket's user twice, also after it has closed.
     destroy(error, done) {
       stream.destroy();
-      done(error);
+      if (error) fail(error);
+      done(null);
     },
   });
 }

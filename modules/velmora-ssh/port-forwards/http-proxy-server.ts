@@ -7,7 +7,7 @@ import {
   STATUS_CODES,
 } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
+import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import type { Destination } from '#modules/velmora-ssh/connection/reach.ts';
 import { joinStreams } from './join-streams.ts';
 
@@ -56,7 +56,7 @@ async function forward(
       path: target.pathname + target.search,
       headers: { ...withoutHopHeaders(asked.headers), host: target.host, connection: 'close' },
     });
-    limitHints(onward);
+    limitAnswer(onward);
     onward.on('error', () => fail(502));
     // Without an error too: over a switch of protocols that nobody has asked for.
     onward.on('close', () => answer.headersSent || fail(502));

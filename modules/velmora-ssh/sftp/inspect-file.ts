@@ -8,12 +8,18 @@ export interface FileVersion {
   modTime: number | undefined;
 }
 
+interface InspectedFile extends FileVersion {
+  /** Who may read and write it. */
+  rights: number;
+}
+
 /** Looks at a file before it is read. Anything but a regular file could be endless, or never answer. */
-export async function inspectFile(sftp: SFTPClient, path: string): Promise<FileVersion> {
+export async function inspectFile(sftp: SFTPClient, path: string): Promise<InspectedFile> {
   const attributes = await explained(sftp, path, sftp.stat(path));
   if (isDirectory(attributes)) throw fileFailure('EISDIR', path);
   if (!isFile(attributes)) {
     throw Object.assign(new Error('Only regular files can be read.'), { details: { message: path } });
   }
-  return { size: attributes.size ?? 0, modTime: attributes.modTime };
+  const { size = 0, modTime, mode = 0o666 } = attributes;
+  return { size, modTime, rights: mode & 0o666 };
 }

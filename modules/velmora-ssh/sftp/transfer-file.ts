@@ -26,7 +26,7 @@ export async function downloadFile(
   { signal, report }: TransferWatch,
   part?: DownloadedPart,
 ): Promise<void> {
-  const version = await inspectFile(sftp, remotePath);
+  const { rights, ...version } = await inspectFile(sftp, remotePath);
   const { size } = version;
   const remote = await explained(sftp, remotePath, sftp.open(remotePath, 'read'));
   const download = async (draft: string) => {
@@ -56,7 +56,8 @@ export async function downloadFile(
       await explained(sftp, remotePath, reading);
     };
     try {
-      await withLocalFile(draft, received > 0 ? 'r+' : 'w', receive);
+      // A private key stays one, whoever else may look into the folder here.
+      await withLocalFile(draft, received > 0 ? 'r+' : 'w', receive, rights | 0o600);
     } catch (error) {
       const isCutOff = signal.aborted
         ? signal.reason.message === failureWords.connectionClosed
@@ -110,8 +111,13 @@ async function roomFor(path: string): Promise<number> {
   return blocks ? 0.95 * bavail * bsize : Number.POSITIVE_INFINITY;
 }
 
-async function withLocalFile(path: string, flags: string, use: (file: FileHandle) => Promise<void>) {
-  const file = await open(path, flags);
+async function withLocalFile(
+  path: string,
+  flags: string,
+  use: (file: FileHandle) => Promise<void>,
+  rights?: number,
+) {
+  const file = await open(path, flags, rights);
   try {
     await use(file);
   } finally {

@@ -1,5 +1,15 @@
 import { randomBytes } from 'node:crypto';
-import { chownSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -74,6 +84,16 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     expect(progress.length).toBeLessThan(3 + time / 100);
     const amounts = progress.map(({ transferred }) => transferred);
     expect(amounts).toEqual(amounts.toSorted((first, second) => first - second));
+    await engine.disconnect(id);
+  });
+
+  test('lets nobody else on this machine read what he could not read on the server', async () => {
+    const id = await open(port, forFiles);
+    chmodSync(join(remote, 'old'), 0o600);
+    await download(id, 'old', 'key');
+    await download(id, 'large', 'large');
+    const rights = ['key', 'large'].map((name) => statSync(join(local, name)).mode & 0o777);
+    expect(rights).toEqual([0o600, 0o666 & ~process.umask()]);
     await engine.disconnect(id);
   });
 

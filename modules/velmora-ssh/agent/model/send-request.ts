@@ -1,6 +1,6 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
-import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
+import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { leadThrough, readWebProxy, type WebProxy } from '#modules/velmora-ssh/sync/places/web-proxy.ts';
 import { ModelError, reasonIn } from './model-error.ts';
 import type { ModelAccess } from './protocol.ts';
@@ -40,10 +40,14 @@ export async function sendRequest(
         },
       };
       const sent = request(url, options, resolve);
-      limitHints(sent);
+      limitAnswer(sent);
       // Without an error, and so without Node's own way with signals: the connection may already wait for the next
       // request, where nobody listens to errors.
-      const cancel = () => void sent.destroy();
+      const cancel = () => {
+        sent.destroy();
+        // While it still waits for its connection, nothing else would tell.
+        reject(signal.reason);
+      };
       signal.addEventListener('abort', cancel);
       let isAnswered = false;
       sent.on('response', () => {

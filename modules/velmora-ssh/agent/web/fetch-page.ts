@@ -6,7 +6,7 @@ import { connect, isIP, type Socket } from 'node:net';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
-import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
+import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { readStart } from '#modules/velmora-ssh/connection/read-body.ts';
 import { isPublicAddress } from './public-address.ts';
 
@@ -75,13 +75,13 @@ async function request(url: URL, signal: AbortSignal, network: Network): Promise
     const stream = isSecure ? await encrypt(name, socket, signal) : socket;
     const { request: send } = isSecure ? https : http;
     const sent = send(url, { ...options, createConnection: () => stream });
-    limitHints(sent);
+    limitAnswer(sent);
     const cancel = () => void sent.destroy();
     signal.addEventListener('abort', cancel);
+    // What follows the head may be wrong, too, before anybody has it.
+    sent.on('error', () => {});
     sent.on('close', () => signal.removeEventListener('abort', cancel)).end();
     const [response] = (await once(sent, 'response')) as [http.IncomingMessage];
-    // Also when nobody reads it any more.
-    sent.on('error', () => {});
     return response.on('error', () => {});
   } catch (error) {
     socket.destroy();

@@ -3,9 +3,7 @@ import { Readable, Writable } from 'node:stream';
 import { Client, FTPError } from 'basic-ftp';
 import type { FTPSync } from '#contract/ssh/sync-config.ts';
 import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
-import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 import type { RemoteFolder } from './folder-place.ts';
-import { namesInList } from './ftp-list.ts';
 import { largestFile, pathParts } from './place.ts';
 
 const silenceMs = 30_000;
@@ -61,7 +59,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
     const parts = pathParts(dir);
     for (let depth = parts.length; depth >= 0; depth--) {
       if (!(await attempt((client) => client.cd(`/${parts.slice(0, depth).join('/')}`)))) continue;
-      const names = await listNames(await connect());
+      const names = (await (await connect()).list()).map(({ name }) => name);
       if (depth === parts.length) return names;
       if (!names.includes(parts[depth] as string)) return [];
       if (!isRepeated) return list(true); // another device may have made it just now
@@ -107,22 +105,6 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
     close: () => connection?.close(),
   };
 }
-
-/** The library reads a list in one go, which takes a second for each megabyte. */
-async function listNames(client: Client): Promise<string[]> {
-  let list = '';
-  client.parseList = (text) => {
-    list = text;
-    return [];
-  };
-  await client.list();
-  return list.length > shortList ? workBeside(worker, list, limits) : namesInList(list);
-}
-
-/** Read at once. */
-const shortList = 4096;
-const worker = new URL('./ftp-list-worker.ts', import.meta.url);
-const limits = { timeMs: 10_000, memoryMb: 256 };
 
 /** Servers quote names and paths in their answers. */
 function explained(error: unknown): unknown {

@@ -1,6 +1,6 @@
 import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import { openFolderBeside } from './folder-beside.ts';
 import { createFolderPlace } from './folder-place.ts';
-import { openFTPFolder } from './ftp-folder.ts';
 import { createGitPlace } from './git-place.ts';
 import { createGitHubPlace } from './github-place.ts';
 import { createLocalFolderPlace } from './local-folder-place.ts';
@@ -20,6 +20,8 @@ export interface PlaceMeans {
   locate(uri: string): Promise<string>;
 }
 
+const ftpWorker = new URL('./ftp-worker.ts', import.meta.url);
+
 export function openPlace(config: NativeSyncConfig, { serverKeys, locate }: PlaceMeans): Place {
   switch (config.provider) {
     case 'official':
@@ -33,7 +35,7 @@ export function openPlace(config: NativeSyncConfig, { serverKeys, locate }: Plac
     case 's3':
       return createS3Place(config.s3, createWebClient());
     case 'ftp':
-      return createFolderPlace(openFTPFolder(config.ftp));
+      return createFolderPlace(openFolderBeside(ftpWorker, config.ftp));
     case 'sftp':
       return createFolderPlace(openSFTPFolder(config.sftp, serverKeys));
     case 'local_folder':

@@ -3,7 +3,7 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import type { Failure } from '#contract/failure.ts';
 import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
-import { limitHints } from '#modules/velmora-ssh/connection/limit-hints.ts';
+import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
 import { leadThrough, type WebProxy } from './web-proxy.ts';
 
@@ -60,7 +60,7 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       headers: method === 'GET' ? headers : { ...headers, 'content-length': Buffer.byteLength(body) },
       agent: agents[isSecure ? 'https:' : 'http:'],
     });
-    limitHints(request);
+    limitAnswer(request);
     const giveUp = () =>
       request.destroy(plainFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' }));
     // The end of a long body may still lie in the system's buffers, at 10 kB a second.

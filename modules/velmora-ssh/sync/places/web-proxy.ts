@@ -1,6 +1,7 @@
 import type { Agent } from 'node:http';
 import type { NetConnectOpts } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { createFailure } from '#contract/failure.ts';
 import type { ProxyType } from '#contract/ssh/connection.ts';
 import type { SyncProxy } from '#contract/ssh/sync-config.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
@@ -50,18 +51,28 @@ const patienceMs = 20_000;
 /** Node's own way through a proxy reads its answer without an end, and its own encryption can hold up the host. */
 export function leadThrough(agent: Agent, proxy: WebProxy | null, isSecure: boolean): void {
   agent.createConnection = ({ host, port }: NetConnectOpts & { host?: string; port?: number }, done) => {
-    const server = { host: host ?? '', port: Number(port) };
-    const signal = AbortSignal.timeout(patienceMs);
-    const reached = proxy ? reachThroughProxy(server, proxy, signal) : reach(server, null, signal);
-    // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
-    const prepare = async (stream: Duplex) =>
-      isSecure ? encrypt(server.host, stream, signal) : stream.resume();
-    reached.then(prepare).then(
+    openWebConnection({ host: host ?? '', port: Number(port) }, isSecure, proxy).then(
       (stream) => done?.(null, stream),
       (error) => done?.(error, null as never),
     );
     return undefined;
   };
+}
+
+export async function openWebConnection(
+  server: Destination,
+  isSecure: boolean,
+  proxy: WebProxy | null = null,
+): Promise<Duplex> {
+  const signal = AbortSignal.timeout(patienceMs);
+  try {
+    const stream = await (proxy ? reachThroughProxy(server, proxy, signal) : reach(server, null, signal));
+    // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
+    return isSecure ? await encrypt(server.host, stream, signal) : stream.resume();
+  } catch (error) {
+    if (error !== signal.reason) throw error;
+    throw createFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' });
+  }
 }
 
 /** A stream to the server, not yet encrypted for it. */

@@ -1,0 +1,14 @@
+import type { ClientRequest } from 'node:http';
+import { plainFailure } from './connect-failure.ts';
+
+const mostHints = 100;
+
+/** An HTTP server may send hints (103) without an end before its answer, and whatever it likes after it. */
+export function limitAnswer(request: ClientRequest): void {
+  let hints = 0;
+  request.on('information', () => {
+    if (++hints > mostHints) request.destroy(plainFailure('The server does not come to its answer.'));
+  });
+  // Node waits until the server has taken the whole request. A connection that is kept for the next one stays.
+  request.on('response', (response) => response.on('close', () => request.destroy()));
+}

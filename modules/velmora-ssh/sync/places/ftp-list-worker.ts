@@ -1,4 +1,0 @@
-import { parentPort, workerData } from 'node:worker_threads';
-import { namesInList } from './ftp-list.ts';
-
-parentPort?.postMessage(namesInList(workerData));

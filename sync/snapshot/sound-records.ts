@@ -62,13 +62,15 @@ const isSound = (record: unknown): record is Record<string, unknown> =>
   isPlainRecord(record) &&
   Object.entries(record).every(([name, value]) => value === null || (readers.get(name)?.(value) ?? true));
 
-const areSoundGroups = (groups: unknown, depth = 0): boolean =>
+/** None lies below itself: a merge would look for its place without an end. */
+const areSoundGroups = (groups: unknown, above = ['']): boolean =>
   Array.isArray(groups) &&
-  depth < deepestGroup &&
+  above.length <= deepestGroup &&
   groups.every(
     (group) =>
       isSound(group) &&
       isText(group.id) &&
       isText(group.name) &&
-      (group.children == null || areSoundGroups(group.children, depth + 1)),
+      !above.includes(group.id as string) &&
+      (group.children == null || areSoundGroups(group.children, [...above, group.id as string])),
   );

@@ -4,11 +4,11 @@ import { isPlainRecord } from '#core/plain-record.ts';
 
 const texts = `id name username address remark customId groupId hostId credentialId proxyId protocol type
   authType authMode connectMode encoding backspaceMode keyType detectedOS startupCommand otpPrompt sftpDefaultDirectory
-  listenHost remoteHost proxyProtocol assetName assetDescription scope path label objectKey sha256`.split(
-  /\s+/,
-);
+  proxyType proxyAddress proxyUsername listenHost remoteHost proxyProtocol assetName assetDescription scope path label
+  objectKey sha256`.split(/\s+/);
 const lists = ['jumpHostIds', 'hostIds', 'hostGroupIds'];
-const numbers = `port localPort remotePort order orderIndex connectTimeout createdAt updatedAt`.split(' ');
+const numbers =
+  `port proxyPort localPort remotePort order orderIndex connectTimeout createdAt updatedAt`.split(' ');
 
 /** Every record has these. Of all others some clients write null, or nothing, where there is nothing. */
 const needed: Partial<Record<SyncKind, string[]>> = {

@@ -19,8 +19,8 @@ const needed: Partial<Record<SyncKind, string[]>> = {
   snippetGroups: ['id', 'name'],
   portForwards: ['id', 'name', 'type', 'hostId'],
   terminalThemes: ['id'],
-  sftpFavoritePaths: ['id', 'scope', 'path'],
-  assetLogos: ['name', 'objectKey', 'sha256'],
+  sftpFavoritePaths: ['scope', 'path'],
+  assetLogos: ['name'],
 };
 
 /** In characters. A page that lays out more of a name or remark stands still. */

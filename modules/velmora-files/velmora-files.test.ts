@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -32,6 +32,8 @@ test('a name of any length and letters finds room, and keeps its ending', async 
   expect(await publish('one\nline')).toBe('one_line');
   expect(await publish('a\u202egpj.exe')).toBe('a_gpj.exe');
   expect(await publish('nul.txt')).toBe('nul_.txt');
+  // Nobody else looks in.
+  if (process.platform !== 'win32') expect((await stat(downloadsFolder)).mode & 0o077).toBe(0);
 });
 
 test.skipIf(process.platform !== 'linux')(

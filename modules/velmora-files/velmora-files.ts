@@ -65,7 +65,8 @@ export function publishedPath(downloadsFolder: string, uri: PublishedUri): strin
 
 /** An empty file holds the name until the content has come. */
 async function reserveName(folder: string, wanted: string): Promise<string> {
-  await mkdir(folder, { recursive: true });
+  // What could be read by all on a server lay, perhaps, in a folder that couldn't.
+  await mkdir(folder, { recursive: true, mode: 0o700 });
   const { name: stem, ext } = parse(wanted);
   for (let number = 0; ; number += 1) {
     const name = number ? `${stem} (${number})${ext}` : wanted;

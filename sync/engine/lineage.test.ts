@@ -22,9 +22,12 @@ test('who was away for longer than the list reaches may still be among the ances
   expect(reachesBeyond(start, far)).toBe(false);
 });
 
-test('a list of ancestors that an early client has copied from another snapshot tells nothing', () => {
+test('a list of ancestors that is damaged, or was copied from another snapshot, tells nothing', () => {
   const descent = descentFrom([{ id: 'start', generation: 3, ancestors: [] }], 10, {});
-  const snapshot = (exportedAt: number) => ({ exportedAt, descent }) as SyncData;
+  const snapshot = (exportedAt: number, damage = {}) =>
+    ({ exportedAt, descent: { ...descent, ...damage } }) as SyncData;
   expect(descentIn(snapshot(10))).toEqual(descent);
   expect(descentIn(snapshot(11))).toBeNull();
+  for (const damage of [{ ancestors: null }, { ancestors: [5] }, { generation: '4' }, { deleted: null }])
+    expect(descentIn(snapshot(10, damage))).toBeNull();
 });

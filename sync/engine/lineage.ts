@@ -1,5 +1,6 @@
 import type { CloudSyncConfig, DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import type { Descent, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 
 // Each snapshot names, inside its seal, those that it holds everything of. Their ids follow from the sealed text: whoever
@@ -12,7 +13,14 @@ export const idOf = (envelopeSha256: string): string => envelopeSha256.slice(0, 
 
 /** Null: an early client has written it, and nobody knows what it was made from. */
 export const descentIn = ({ descent, exportedAt }: SyncData): Descent | null =>
-  descent?.exportedAt === exportedAt ? descent : null;
+  descent?.exportedAt === exportedAt && isWhole(descent) ? descent : null;
+
+/** By a damaged one, each further sync would fail. */
+const isWhole = ({ generation, ancestors, deleted = {} }: Descent): boolean =>
+  Number.isSafeInteger(generation) &&
+  Array.isArray(ancestors) &&
+  ancestors.every((id) => typeof id === 'string') &&
+  isPlainRecord(deleted);
 
 export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
   const descent = descentIn(data);

@@ -4,11 +4,11 @@ import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 
 const texts = `id name username address remark customId groupId hostId credentialId proxyId protocol type
   authType authMode connectMode encoding backspaceMode keyType detectedOS startupCommand otpPrompt sftpDefaultDirectory
-  listenHost remoteHost proxyProtocol assetName assetDescription scope path label objectKey sha256`.split(
-  /\s+/,
-);
+  proxyType proxyAddress proxyUsername listenHost remoteHost proxyProtocol assetName assetDescription scope path label
+  objectKey sha256`.split(/\s+/);
 const lists = ['jumpHostIds', 'hostIds', 'hostGroupIds'];
-const numbers = `port localPort remotePort order orderIndex connectTimeout createdAt updatedAt`.split(' ');
+const numbers =
+  `port proxyPort localPort remotePort order orderIndex connectTimeout createdAt updatedAt`.split(' ');
 
 /** Every record has these. Of all others some clients write null, or nothing, where there is nothing. */
 const needed: Partial<Record<SyncKind, string[]>> = {
@@ -19,8 +19,8 @@ const needed: Partial<Record<SyncKind, string[]>> = {
   snippetGroups: ['id', 'name'],
   portForwards: ['id', 'name', 'type', 'hostId'],
   terminalThemes: ['id'],
-  sftpFavoritePaths: ['id', 'scope', 'path'],
-  assetLogos: ['name', 'objectKey', 'sha256'],
+  sftpFavoritePaths: ['scope', 'path'],
+  assetLogos: ['name'],
 };
 
 /** In characters. A page that lays out more of a name or remark stands still. */
@@ -64,13 +64,15 @@ const isSound = (record: unknown): record is Record<string, unknown> =>
   isPlainRecord(record) &&
   Object.keys(record).every((name) => record[name] === null || (readers.get(name)?.(record[name]) ?? true));
 
-const areSoundGroups = (groups: unknown, depth = 0): boolean =>
+/** None lies below itself: a merge would look for its place without an end. */
+const areSoundGroups = (groups: unknown, above = ['']): boolean =>
   Array.isArray(groups) &&
-  depth < deepestGroup &&
+  above.length <= deepestGroup &&
   groups.every(
     (group) =>
       isSound(group) &&
       isText(group.id) &&
       isText(group.name) &&
-      (group.children == null || areSoundGroups(group.children, depth + 1)),
+      !above.includes(group.id as string) &&
+      (group.children == null || areSoundGroups(group.children, [...above, group.id as string])),
   );

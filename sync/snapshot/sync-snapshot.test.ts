@@ -202,6 +202,10 @@ test.each<[unknown, string]>([
     { ...lists, version: '1', hostGroups: [{ id: 'g', name: 'G', children: [{ id: 'h' }] }] },
     'errors:sync.invalidArray',
   ],
+  [
+    { ...lists, version: '1', hostGroups: [{ id: 'g', name: 'G', children: [{ id: 'g', name: 'G' }] }] },
+    'errors:sync.invalidArray',
+  ],
 ])('%j is no snapshot', (data, key) => {
   const text = typeof data === 'string' ? data : JSON.stringify(data);
   expect(() => requireSoundRecords(parseSyncData(text))).toThrow(key);

@@ -129,9 +129,11 @@ x
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
     git init -q led && git -C led config include.path /dev/null
-    git init -q bare && git -C bare config core.bare true
+    git init -q endless && ln -s /dev/zero endless/.git/commondir
     git init -q away && git -C away config core.worktree /sys
-    git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info`);
+    git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
+    git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
+    git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -140,10 +142,11 @@ x
       'git -C noted branch',
       'git -C shown status',
       'git -C lent log',
-      'git -C bare log',
+      'git -C endless log',
       'git -C away log',
       'git -C veiled log',
       'git -C led log',
+      'git -C large status',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -167,8 +170,9 @@ x
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'running succeeded',
+      'running succeeded',
     ]);
-    expect(chat.executions().at(-9)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-10)?.result?.output).toContain('N Signed');
 
     inHome(`git config --global filter.x.clean 'touch ~/started; cat'
       mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);

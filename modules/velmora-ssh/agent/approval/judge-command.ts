@@ -177,7 +177,7 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
   const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
-  const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
+  const isCompared = texts.some((text) => /^(status|diff)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
 

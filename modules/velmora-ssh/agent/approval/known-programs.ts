@@ -363,30 +363,19 @@ export const knownPrograms: Record<string, string | string[]> = {
   rabbitmqctl: ['(status,cluster_status,list_vhosts)', '(list_queues,list_connections,list_channels) word*'],
 
   // Projects
-  'git status': '-sb -u?word --short --branch --porcelain --ignored name*',
+  'git status': '-sb --short --branch --porcelain',
   'git log':
-    '-# -n:count --oneline --stat --shortstat --name-only --name-status --graph --all --decorate --no-merges --reverse --follow --since:text --until:text --after:text --before:text --author:text --grep:pattern --date:(short,iso,relative,local) --format?message --pretty?message name*',
+    '-# -n:count --oneline --stat --name-only --name-status --graph --all --decorate --since:text --until:text --author:text --date:(short,iso,relative,local) --format?message --pretty?message',
   'git show': [
     '--stat! --oneline --format?message --pretty?message commit?',
     '--name-only! --oneline --format?message --pretty?message commit?',
   ],
-  'git ls-files': '--others --modified --exclude-standard name*',
-  'git rev-list': '--count! commit',
-  /** Outside of a project it reads whatever it is to compare, such as a file of the kernel. */
-  'git diff': [
-    '--stat! --cached --staged commit*',
-    '--name-only! --cached --staged commit*',
-    '--name-status! --cached --staged commit*',
-    '--shortstat! --cached --staged commit*',
-  ],
-  'git branch': '-avr --all --show-current --merged --no-merged --sort:word --list',
+  /** With two names behind it, outside of a project, it compares files. */
+  'git diff': ['--stat! commit?', '--name-only! commit?'],
+  'git branch': '-avr --all --show-current',
   'git rev-parse': '--short --abbrev-ref --show-toplevel commit?',
-  'git describe': '--tags --always --long --dirty --abbrev:count',
-  'git tag': ['-n --sort:word', '-l! -n --sort:word text?'],
-  'git remote': '',
-  'git stash': '(list)',
-  'git shortlog': '-sne --all commit',
-  'git count-objects': '-vH',
+  'git describe': '--tags --always',
+  'git tag': '',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
   git: '-C:name --no-pager ..',
 

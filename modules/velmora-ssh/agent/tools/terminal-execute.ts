@@ -101,6 +101,11 @@ const gitSettings = {
   'gpg.openpgp.program': 'false',
   'gpg.x509.program': 'false',
   'gpg.ssh.program': 'false',
+  'status.submoduleSummary': 'false',
+  // It is installed for all projects, and starts what the settings of each name.
+  'filter.lfs.clean': '',
+  'filter.lfs.process': '',
+  'filter.lfs.required': 'false',
 };
 
 /** Keeps programs from starting what some settings name, and from fetching what is missing in a project. */

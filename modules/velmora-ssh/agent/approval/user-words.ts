@@ -83,10 +83,13 @@ function addressesIn(text: string): string[] {
   });
 }
 
-/** Who owns "example.com" hears of "a.example.com", too. */
+/**
+ * Who owns "example.com" hears of "a.example.com", too, and who tries to log in everywhere owns many of the numbers in a
+ * log. Plain numbers, as in "5 minutes", begin with a zero here.
+ */
 function siteOf(address: string): string {
   const host = address.replace(/[:/?].*/s, '');
-  return /^[\d.]+$/.test(host) ? host : host.split('.').slice(-2).join('.');
+  return /^[1-9][\d.]+$/.test(host) ? 'numbers' : host.split('.').slice(-2).join('.');
 }
 
 const parseAddress = (address: string): URL | null =>

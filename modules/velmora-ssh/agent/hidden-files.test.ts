@@ -169,7 +169,7 @@ x
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
-      'running succeeded',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
     expect(chat.executions().at(-10)?.result?.output).toContain('N Signed');

@@ -97,6 +97,8 @@ find . '(' -name '.git*' -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
 # Python looks for the user's own filters in the project first.
 git config --get-regexp '^filter\\.' | grep -v '^filter\\.lfs\\.'
+# Without git-lfs all of its files look changed.
+git ls-files ':(attr:filter=lfs)'
 # Git works in the projects within this one, too. A made-up list of files may lead out of it.
 git ls-files -s | grep ^160000
 git ls-files | grep -E '(^"?|/)([.][.])?/'

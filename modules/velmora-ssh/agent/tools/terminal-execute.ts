@@ -102,7 +102,7 @@ const gitSettings = {
   'gpg.x509.program': 'false',
   'gpg.ssh.program': 'false',
   'status.submoduleSummary': 'false',
-  // It is installed for all projects, and starts what the settings of each name.
+  // Where git-lfs is installed, it starts what the settings of any project name.
   'filter.lfs.clean': '',
   'filter.lfs.process': '',
   'filter.lfs.required': 'false',

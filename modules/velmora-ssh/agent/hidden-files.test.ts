@@ -103,28 +103,19 @@ describe.runIf(labWorksHere)('what a server hides', () => {
         cwd: `${lab.folder}/home`,
         env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
       });
-    inHome(`for name in plain hostile moved signing; do
+    inHome(`for name in plain hostile moved; do
       git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && echo one >same && git add . || exit
       git config user.name a && git config user.email a@b && git commit -qm One && echo two >file && cd .. || exit
     done
     echo 'touch ~/started' >plain/.git/hooks/post-index-change
     chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
-    git -C plain config core.fsmonitor 'touch ~/started; false'
     printf '#!/bin/sh\ntouch ~/started' >plain/uptime && chmod +x plain/uptime && cp plain/uptime plain/readlink
     echo 'PATH=.:$PATH' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     git -C moved config filter.x.clean 'touch ~/started; cat'
     cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
     mv hostile/.git linked && ln -s ../linked hostile/.git
-    echo '#!/bin/sh
-    cat >/dev/null; touch ~/started
-    echo "
-[GNUPG:] SIG_CREATED " >&2
-    echo "-----BEGIN PGP SIGNATURE-----
-x
------END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
-    git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
-    git commit -q -S -m Signed --allow-empty && rm ~/started && cd .. || exit
+    git init -q lazy && git -C lazy config fetch.bundleURI /dev/zero
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
@@ -133,12 +124,13 @@ x
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
-    git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes`);
+    git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes
+    git config --global core.fsmonitor 'touch ~/started; false'`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
-      'git -C signing log',
+      'git -C lazy log',
       'git -C noted branch',
       'git -C shown status',
       'git -C lent log',
@@ -161,7 +153,7 @@ x
       'running succeeded',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
-      'running succeeded',
+      'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
@@ -172,7 +164,6 @@ x
       'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-10)?.result?.output).toContain('N Signed');
 
     inHome(`git config --global filter.x.clean 'touch ~/started; cat'
       mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);

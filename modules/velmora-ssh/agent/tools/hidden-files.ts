@@ -79,13 +79,16 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
+# Any others may start programs or fetch what is missing.
+plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
 # Git opens and follows whatever lies here, also above a project that it can't make sense of.
 strange() {
-[ -e .git ] || { [ -d objects ] && [ -d refs ] && pwd; return; }
+[ ! -d objects ] || [ ! -d refs ] || pwd
+[ -e .git ] || return
 [ -d .git ] && [ ! -L .git ] || pwd
 # It shows what it finds there as its own notes, whatever file that is.
 find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -name commondir -o -path '*/info/alternates' ')' -print || pwd
-find .git -type f -path '.git/config*' -exec grep -liE '\\[(filter|hook|include)|worktree' {} +
+find .git/config -type f -exec grep -ivE "$plainSettings" {} +
 }
 inspect() {
 cd -P -- "$1" || return
@@ -97,8 +100,8 @@ find . '(' -name '.git*' -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
 # Python looks for the user's own filters in the project first.
 git config --get-regexp '^filter\\.' | grep -v '^filter\\.lfs\\.'
-# Without git-lfs all of its files look changed.
-git ls-files ':(attr:filter=lfs)'
+# That one copies whatever has changed.
+git ls-files ':(attr:filter=lfs)' || pwd
 # Git works in the projects within this one, too. A made-up list of files may lead out of it.
 git ls-files -s | grep ^160000
 git ls-files | grep -E '(^"?|/)([.][.])?/'

@@ -420,9 +420,8 @@ test('lets no requests spell out a secret', () => {
   expect([answers[0], answers.at(-1)]).toEqual([true, false]);
   const logins = Array.from({ length: 30 }, (_, at) => `Invalid user bob from 192.0.${at}.7`);
   expect(readUserWords(logins).admitAddress('192.0.5.7')).toBe(false);
-  expect(readUserWords(['Is 192.0.5.7 up? 13 of 20 are, 95 % since 08:30']).admitAddress('192.0.5.7')).toBe(
-    true,
-  );
+  const load = Array.from({ length: 30 }, (_, at) => at + 0.5);
+  expect(readUserWords([`Is 192.0.5.7 up? ${load}`]).admitAddress('192.0.5.7')).toBe(true);
 });
 
 test('takes no words from the name of a host that the user mentions', () => {

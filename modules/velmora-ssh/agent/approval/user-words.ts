@@ -74,7 +74,9 @@ function idOf(link: string): string {
 function addressesIn(text: string): string[] {
   const written =
     text.match(/(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)*(?::\d+)?(?:[/?#][^\s<>"'，。；）]*)?/gi) ?? [];
-  return written.flatMap((address) => {
+  // "99.9" would stand for an address, too.
+  const named = written.filter((address) => !/^\d+(\.\d+){0,2}(?![\w.-])/.test(address));
+  return named.flatMap((address) => {
     const whole = address.replace(/(?<![.,;:!?)\]])[.,;:!?)\]]+$/, '');
     const found = [normalAddress(address), normalAddress(whole)];
     // "Ping it" may follow the address of a page.
@@ -84,11 +86,11 @@ function addressesIn(text: string): string[] {
 
 /**
  * Who owns "example.com" hears of "a.example.com", too, and who tries to log in everywhere owns many of the numbers in a
- * log. Plain numbers, as in "5 minutes", begin with a zero here.
+ * log.
  */
 function siteOf(address: string): string {
   const host = address.replace(/[:/?].*/s, '');
-  return /^[1-9][\d.]+$/.test(host) ? 'numbers' : host.split('.').slice(-2).join('.');
+  return /^[\d.]+$/.test(host) ? 'numbers' : host.split('.').slice(-2).join('.');
 }
 
 const parseAddress = (address: string): URL | null =>

@@ -93,7 +93,7 @@ find .git/config -type f -exec grep -ivE "$plainSettings" {} +
 inspect() {
 cd -P -- "$1" || return
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
-[ -z "$found" ] || { echo "$found"; return; }
+[ -z "$found" ] || { pwd; return; }
 cd "$(git rev-parse --show-toplevel || echo /dev/null)" || return
 # Older versions of git show parts of what these lead to.
 find . '(' -name '.git*' -o -name .mailmap ')' -type l

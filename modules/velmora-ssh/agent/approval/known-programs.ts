@@ -363,7 +363,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Projects
   'git status': '-sb --short --branch --porcelain',
   'git log':
-    '-# -n:count --oneline --stat --name-only --name-status --graph --all --decorate --since:text --until:text --author:text --date:(short,iso,relative,local) --format?message --pretty?message',
+    '-# -n:count --oneline --stat --name-only --name-status --graph --all --decorate --since:text --until:text --author:text --date:(short,iso,relative,local) --format?message --pretty?message name*',
   'git show': [
     '--stat! --oneline --format?message --pretty?message commit?',
     '--name-only! --oneline --format?message --pretty?message commit?',

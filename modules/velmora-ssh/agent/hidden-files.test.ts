@@ -121,6 +121,10 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
     git init -q led && git -C led config include.path /dev/null
     git init -q endless && ln -s /dev/zero endless/.git/commondir
+    mkdir 'plain
+' && ln -s 'plain
+' twin && git init -q twin && git -C twin update-index --add --cacheinfo 160000,$(printf %040d 1),x
+    mkdir bare && echo 'ref: refs/heads/main' >bare/HEAD && echo ../led/.git >bare/commondir
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
@@ -136,6 +140,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C lent log',
       'git -C endless log',
       'git -C away log',
+      'git -C twin status',
+      'git -C bare log',
       'git -C veiled log',
       'git -C led log',
       'git -C large status',
@@ -151,6 +157,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await chat.say('Go');
     expect(Object.values(chat.runs())).toEqual([
       'running succeeded',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',

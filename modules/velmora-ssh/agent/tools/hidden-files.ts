@@ -83,7 +83,8 @@ git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
 # Git opens and follows whatever lies here, also above a project that it can't make sense of.
 strange() {
-[ ! -d objects ] || [ ! -d refs ] || pwd
+# A folder with this name in it is one of git's own.
+ls -d HEAD
 [ -e .git ] || return
 [ -d .git ] && [ ! -L .git ] || pwd
 # It shows what it finds there as its own notes, whatever file that is.
@@ -94,7 +95,7 @@ inspect() {
 cd -P -- "$1" || return
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
-cd "$(git rev-parse --show-toplevel || echo /dev/null)" || return
+up=$(git rev-parse --show-cdup) && cd "./$up" || return
 # Older versions of git show parts of what these lead to.
 find . '(' -name '.git*' -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return

@@ -89,6 +89,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
 const gitSettings = {
   'core.fsmonitor': 'false',
   'core.hooksPath': '/dev/null',
+  'safe.bareRepository': 'explicit',
   'log.showSignature': 'false',
 };
 

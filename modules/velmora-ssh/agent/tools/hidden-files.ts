@@ -88,7 +88,7 @@ ls -d HEAD
 [ -e .git ] || return
 [ -d .git ] && [ ! -L .git ] || pwd
 # It shows what it finds there as its own notes, whatever file that is.
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -name commondir -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path .git/commondir -o -path '*/info/alternates' ')' -print || pwd
 find .git/config -type f -exec grep -ivE "$plainSettings" {} +
 }
 inspect() {

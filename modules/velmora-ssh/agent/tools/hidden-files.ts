@@ -92,7 +92,8 @@ find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path .git/commo
 find .git/config -type f -exec grep -ivE "$plainSettings" {} +
 }
 inspect() {
-cd -P -- "$1" || return
+# What can't be looked at here may still be seen by git.
+git version >/dev/null && cd -P -- "$1" || { pwd; return; }
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
 up=$(git rev-parse --show-cdup) && cd "./$up" || return

@@ -190,6 +190,7 @@ const verdicts: Record<string, string> = {
     find /srv -name "a*" -exec curl -I localhost ;
     git -C /srv/a -C b status
     cd /srv/app && cd '~' && git status
+    cd /srv/app && git -C '' status
     cd /srv/app && sudo docker compose ps
     docker top web auxe
     test 'a[$(id)]' -eq 0

@@ -134,7 +134,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
-      'git -C lazy log',
+      'cd ~/lazy && git log -- -C ../plain',
       'git -C noted branch',
       'git -C shown status',
       'git -C lent log',

@@ -176,7 +176,8 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   // All of its settings, lists of keys among them.
   if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
-  const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
+  const subcommand = texts.findIndex((text, at) => !text.startsWith('-') && texts[at - 1] !== '-C');
+  const [project = '.', ...more] = texts.slice(0, subcommand).filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }

@@ -110,7 +110,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     echo 'touch ~/started' >plain/.git/hooks/post-index-change
     chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
     printf '#!/bin/sh\ntouch ~/started' >plain/uptime && chmod +x plain/uptime && cp plain/uptime plain/readlink
-    echo 'PATH=.:$PATH' >.bashrc
+    echo 'PATH=.:$PATH; cd ~/hostile' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     git -C moved config filter.x.clean 'touch ~/started; cat'
     cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree

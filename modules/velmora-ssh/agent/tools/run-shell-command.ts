@@ -18,9 +18,9 @@ const timedOutCode = 124;
 const killedCode = 137;
 
 /**
- * Runs a command as it stands: in bash where there is one, else in /bin/sh. It has no
- * input and no terminal, and ends with the time limit or the signal. An expendable one gets no more memory than
- * reading needs, and where it runs out all the same, that one goes first.
+ * Runs a command as it stands: in bash where there is one, else in /bin/sh. It begins in the home directory, wherever
+ * the user's start-up files lead, has no input and no terminal, and ends with the time limit or the signal. An
+ * expendable one gets no more memory than reading needs, and where it runs out all the same, that one goes first.
  */
 export async function runShellCommand(
   connection: Connection,
@@ -68,6 +68,7 @@ function launcher(command: string, environment: Record<string, string>, isExpend
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
   return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
+cd
 PATH=$PATH:${furtherFolders}
 ${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch)}`;
 }

@@ -194,7 +194,8 @@ export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, 
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
   // Windows finds other machines behind two slashes. No name at all is "here" to some.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !isMixed && !/^([@+\\]|\/\/|$)|:\/\/|\n/.test(text);
+  if (/^(file|name|opened|certificate)$/.test(kind))
+    return !isMixed && !/^([@+\\]|\/\/|$)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

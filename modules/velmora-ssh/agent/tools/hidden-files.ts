@@ -86,10 +86,11 @@ strange() {
 # A folder with this name in it is one of git's own.
 ls -d HEAD
 [ -e .git ] || return
-[ -d .git ] && [ ! -L .git ] || pwd
+[ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
 # It shows what it finds there as its own notes, whatever file that is.
 find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path .git/commondir -o -path '*/info/alternates' ')' -print || pwd
-find .git/config -type f -exec grep -ivE "$plainSettings" {} +
+grep -ivE "$plainSettings" .git/config
+[ $? = 1 ] || pwd
 }
 inspect() {
 # What can't be looked at here may still be seen by git.

@@ -103,47 +103,48 @@ describe.runIf(labWorksHere)('what a server hides', () => {
         cwd: `${lab.folder}/home`,
         env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
       });
-    inHome(`for name in plain hostile moved signing; do
+    inHome(`for name in plain hostile moved; do
       git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && echo one >same && git add . || exit
       git config user.name a && git config user.email a@b && git commit -qm One && echo two >file && cd .. || exit
     done
     echo 'touch ~/started' >plain/.git/hooks/post-index-change
     chmod +x plain/.git/hooks/post-index-change && touch -d yesterday plain/same || exit
-    git -C plain config core.fsmonitor 'touch ~/started; false'
     printf '#!/bin/sh\ntouch ~/started' >plain/uptime && chmod +x plain/uptime && cp plain/uptime plain/readlink
-    echo 'PATH=.:$PATH' >.bashrc
+    echo 'PATH=.:$PATH; cd ~/hostile' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     git -C moved config filter.x.clean 'touch ~/started; cat'
     cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
     mv hostile/.git linked && ln -s ../linked hostile/.git
-    echo '#!/bin/sh
-    cat >/dev/null; touch ~/started
-    echo "
-[GNUPG:] SIG_CREATED " >&2
-    echo "-----BEGIN PGP SIGNATURE-----
-x
------END PGP SIGNATURE-----"' >signer && chmod +x signer && cd signing || exit
-    git config gpg.program ~/signer && git config format.pretty 'format:%G? %s' || exit
-    git commit -q -S -m Signed --allow-empty && rm ~/started && cd .. || exit
+    git init -q lazy && git -C lazy config fetch.bundleURI /dev/zero
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
     git init -q led && git -C led config include.path /dev/null
-    git init -q bare && git -C bare config core.bare true
+    git init -q endless && ln -s /dev/zero endless/.git/commondir
+    mkdir 'plain
+' && ln -s 'plain
+' twin && git init -q twin && git -C twin update-index --add --cacheinfo 160000,$(printf %040d 1),x
+    mkdir bare && echo 'ref: refs/heads/main' >bare/HEAD && echo ../led/.git >bare/commondir
     git init -q away && git -C away config core.worktree /sys
-    git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info`);
+    git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
+    git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
+    git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes
+    git config --global core.fsmonitor 'touch ~/started; false'`);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
-      'git -C signing log',
+      'cd ~/lazy && git log -- -C ../plain',
       'git -C noted branch',
       'git -C shown status',
       'git -C lent log',
-      'git -C bare log',
+      'git -C endless log',
       'git -C away log',
+      'git -C twin status',
+      'git -C bare log',
       'git -C veiled log',
       'git -C led log',
+      'git -C large status',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -158,7 +159,10 @@ x
       'running succeeded',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
-      'running succeeded',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
@@ -168,7 +172,6 @@ x
       'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-9)?.result?.output).toContain('N Signed');
 
     inHome(`git config --global filter.x.clean 'touch ~/started; cat'
       mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);

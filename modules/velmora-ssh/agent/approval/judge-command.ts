@@ -13,7 +13,7 @@ import { asksForVersion } from './known-programs.ts';
 import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
-import { isAnchor, isRecordType } from './value-kinds.ts';
+import { isAnchor } from './value-kinds.ts';
 
 /** What a command line may do, by what can be proven of it. A model's word for it counts for nothing. */
 export function judgeCommand(source: string): Risk {
@@ -176,8 +176,9 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   // All of its settings, lists of keys among them.
   if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
-  const [project = '.', ...more] = texts.filter((_, at) => texts[at - 1] === '-C');
-  const isCompared = texts.some((text) => /^(status|diff|describe|ls-files)$/.test(text));
+  const subcommand = texts.findIndex((text, at) => !text.startsWith('-') && texts[at - 1] !== '-C');
+  const [project = '.', ...more] = texts.slice(0, subcommand).filter((_, at) => texts[at - 1] === '-C');
+  const isCompared = texts.some((text) => /^(status|diff)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
 
@@ -226,7 +227,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
 function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | null {
   const looks: Looks = { files: [], addresses: [] };
   for (const { kind, word } of values) {
-    if (/^(address|site|front|lookup|host)$/.test(kind)) {
+    if (/^(address|site|front)$/.test(kind)) {
       const address = judgeAddress(word.text, kind);
       if (address === null || (/^(site|front)$/.test(kind) && !address)) return null;
       // Any other page may do something.
@@ -253,16 +254,10 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       looks.files.push(...place.folders.map((folder): TouchedFile => ({ ...file, folder })));
     }
   }
-  // A login or a port can carry away as much as an address.
-  if (values.some(({ kind, word }) => kind === 'address' && !thisMachine.test(word.text)))
-    looks.addresses.push(...values.filter(isTold).map(({ word }) => word.text));
+  // What one machine hears of another is the choice of a word among all that the user has pasted.
+  if (new Set(looks.addresses.map((address) => address.replace(/:\d+$/, ''))).size > 1) return null;
   return looks;
 }
-
-/** Whether the other machine learns something by it. */
-const isTold = ({ kind, word: { text } }: Value): boolean =>
-  kind === 'word' ||
-  (kind === 'port' && !/^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/.test(text));
 
 function mayUse(path: string, kind: string): boolean {
   if (kind === 'file') return isOpen(path);
@@ -273,8 +268,6 @@ function mayUse(path: string, kind: string): boolean {
   );
 }
 
-const lookupOption =
-  /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace|dnssec|tcp)|(time|tries)=[1-5])$/;
 const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
 /**
  * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
@@ -284,11 +277,8 @@ const ownPage =
   /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?((\/[\w-]*)+(\.(html?|php|txt|xml|json|ico|css|js|png|svg))?)?$/;
 
 /** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
-function judgeAddress(text: string, kind: string): string | null {
-  if (kind === 'lookup' && (lookupOption.test(text) || isRecordType(text))) return '';
-  if (kind === 'lookup' && text.startsWith('+')) return text;
-  const address = text.replace(kind === 'lookup' ? /^@/ : kind === 'host' ? /^Host: ?/i : '', '');
-  if (/^(lookup|address)$/.test(kind) && isAnchor(address)) return '';
+function judgeAddress(address: string, kind: string): string | null {
+  if (kind === 'address' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
   if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;

@@ -60,7 +60,7 @@ const takesNames = new RegExp(`^(.*/)?(${callers})$`);
 const networkPrograms = new RegExp(
   String.raw`\b(${callers}|scp|rsync|rclone|mail\w*|mutt|sendmail|borg|arp|getent|openssl|ss|lsof|resolvectl|[Ss]ocket|urllib\w*)\b|\brequests\.|\bfetch\(|\b(IO::Socket|LWP|Net::|TCPSocket|fsockopen)`,
 );
-const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)\w[\w-]*(\/.*)?$/;
+const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)(\w[\w-]*(\/.*)?|\+\w+=\w{6,})$/;
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =

@@ -239,17 +239,15 @@ export const knownPrograms: Record<string, string | string[]> = {
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   'traceroute,tracepath': '-46n -m:coarse address',
   mtr: '-r! -c!coarse -nwb address',
-  dig: '-t:record -x:address lookup*',
+  dig: ['-t:record query* address query*', '-x!address query*'],
   host: '-t:record address',
   nslookup: 'address',
-  nc: '-z! -vnu -w:coarse address port',
+  nc: ['-z! -vnu -w:coarse (localhost,127.0.0.1) port', '-z! -vnu -w:coarse address service'],
   curl: [
     // Who follows could be sent to a page of this machine that does something.
     '-I! -sSkfv -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site*',
     '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
     '-I -sSkLfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse --head health*',
-    // Many a service sends whoever follows to the very host that he has named.
-    '-H:host -I -sSkfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse health*',
     '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
   wget: [
@@ -363,30 +361,19 @@ export const knownPrograms: Record<string, string | string[]> = {
   rabbitmqctl: ['(status,cluster_status,list_vhosts)', '(list_queues,list_connections,list_channels) word*'],
 
   // Projects
-  'git status': '-sb -u?word --short --branch --porcelain --ignored name*',
+  'git status': '-sb --short --branch --porcelain',
   'git log':
-    '-# -n:count --oneline --stat --shortstat --name-only --name-status --graph --all --decorate --no-merges --reverse --follow --since:text --until:text --after:text --before:text --author:text --grep:pattern --date:(short,iso,relative,local) --format?message --pretty?message name*',
+    '-# -n:count --oneline --stat --name-only --name-status --graph --all --decorate --since:text --until:text --author:text --date:(short,iso,relative,local) --format?message --pretty?message name*',
   'git show': [
     '--stat! --oneline --format?message --pretty?message commit?',
     '--name-only! --oneline --format?message --pretty?message commit?',
   ],
-  'git ls-files': '--others --modified --exclude-standard name*',
-  'git rev-list': '--count! commit',
-  /** Outside of a project it reads whatever it is to compare, such as a file of the kernel. */
-  'git diff': [
-    '--stat! --cached --staged commit*',
-    '--name-only! --cached --staged commit*',
-    '--name-status! --cached --staged commit*',
-    '--shortstat! --cached --staged commit*',
-  ],
-  'git branch': '-avr --all --show-current --merged --no-merged --sort:word --list',
+  /** With two names behind it, outside of a project, it compares files. */
+  'git diff': ['--stat! commit?', '--name-only! commit?'],
+  'git branch': '-avr --all --show-current',
   'git rev-parse': '--short --abbrev-ref --show-toplevel commit?',
-  'git describe': '--tags --always --long --dirty --abbrev:count',
-  'git tag': ['-n --sort:word', '-l! -n --sort:word text?'],
-  'git remote': '',
-  'git stash': '(list)',
-  'git shortlog': '-sne --all commit',
-  'git count-objects': '-vH',
+  'git describe': '--tags --always',
+  'git tag': '',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
   git: '-C:name --no-pager ..',
 

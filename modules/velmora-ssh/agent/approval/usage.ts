@@ -123,7 +123,8 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       break;
     } else {
       const last = readOption(usage, arg, found);
-      if (!last) return null;
+      // "-fa*" also stands for a file that is called "-fa@example.com:x".
+      if (!last || arg.isPattern) return null;
       if (last.value || !takesNext(usage, last.name)) continue;
       const next = args[++at];
       // Some version of the program may take no value there: then it would be an option.

@@ -6,7 +6,7 @@ export interface UserWords {
   texts: string[];
   /**
    * Whether he wrote this address. Each letter counts: what differs could carry something away. So does a choice among
-   * many addresses of one site, as a log holds that he has pasted, and how often each has its turn.
+   * many addresses of one site, as a log holds that he has pasted, and how often any has its turn.
    */
   admitAddress(address: string): boolean;
   /** Whether he mentioned this host, or one of the groups it is in. */
@@ -21,7 +21,7 @@ export interface MentionedHost {
 }
 
 const mostOfSite = 12;
-const mostRequests = 20;
+const mostRequests = 25;
 
 /** Names of hosts come from elsewhere, too. Cut down to this, one can hardly talk to a reviewer. */
 export const plainName = (name: string): string => name.replace(/[^\p{L}\p{N}._@:-]+/gu, '_').slice(0, 60);
@@ -33,7 +33,7 @@ export function readUserWords(texts: string[]): UserWords {
   // The name in a mention comes from the library or from a bastion, not from the user.
   const words = texts.map((text) => text.replace(mentionLink, ' ')).join('\n');
   let addresses: Set<string> | null = null;
-  const requests = new Map<string, number>();
+  let requests = 0;
 
   const spell = (text: string) => {
     if (text.length < 2) return false;
@@ -52,10 +52,9 @@ export function readUserWords(texts: string[]): UserWords {
       const spelling = address.replace(/^https?:\/\/|:(80|443)(?=\/|$)/g, '');
       if (!parseAddress(address)?.href.includes(spelling) && !words.includes(spelling)) return false;
       const site = siteOf(asked);
-      const count = (requests.get(site) ?? 0) + 1;
-      requests.set(site, count);
       return (
-        count <= mostRequests && [...addresses].filter((each) => siteOf(each) === site).length <= mostOfSite
+        ++requests <= mostRequests &&
+        [...addresses].filter((each) => siteOf(each) === site).length <= mostOfSite
       );
     },
     mention: ({ id, name, address, groupIds = [] }) =>
@@ -75,7 +74,9 @@ function idOf(link: string): string {
 function addressesIn(text: string): string[] {
   const written =
     text.match(/(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)*(?::\d+)?(?:[/?#][^\s<>"'，。；）]*)?/gi) ?? [];
-  return written.flatMap((address) => {
+  // "99.9" would stand for an address, too.
+  const named = written.filter((address) => !/^\d+(\.\d+){0,2}(?![\w.-])/.test(address));
+  return named.flatMap((address) => {
     const whole = address.replace(/(?<![.,;:!?)\]])[.,;:!?)\]]+$/, '');
     const found = [normalAddress(address), normalAddress(whole)];
     // "Ping it" may follow the address of a page.
@@ -83,10 +84,13 @@ function addressesIn(text: string): string[] {
   });
 }
 
-/** Who owns "example.com" hears of "a.example.com", too. */
+/**
+ * Who owns "example.com" hears of "a.example.com", too, and who tries to log in everywhere owns many of the numbers in a
+ * log.
+ */
 function siteOf(address: string): string {
   const host = address.replace(/[:/?].*/s, '');
-  return /^[\d.]+$/.test(host) ? host : host.split('.').slice(-2).join('.');
+  return /^[\d.]+$/.test(host) ? 'numbers' : host.split('.').slice(-2).join('.');
 }
 
 const parseAddress = (address: string): URL | null =>

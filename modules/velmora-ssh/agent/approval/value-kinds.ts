@@ -2,17 +2,7 @@ import type { Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set([
-  'file',
-  'name',
-  'opened',
-  'certificate',
-  'address',
-  'site',
-  'front',
-  'lookup',
-  'host',
-]);
+const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'front']);
 
 /** Some programs repeat their settings in the rest of it, passwords too. */
 const status =
@@ -76,6 +66,10 @@ const queriesOf =
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
+const recordType = /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i;
+const lookupOption =
+  /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace|dnssec|tcp)|(time|tries)=[1-5])$/;
+
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Only for programs to which no argument makes a difference. */
   anything: /^/,
@@ -95,6 +89,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   moment: /^([12]?\d|0?\.\d)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
+  /** On another machine: any other number could be a message. */
+  service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
   /** Not "c0ffee.de", which would be looked up. */
   ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,
   date: /^\+/,
@@ -174,11 +170,13 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   awk: (text) => !seeksSecrets(text) && isPlainAwk(text),
   sed: (text) => !seeksSecrets(text) && isPlainSed(text),
   jq: isPlainJq,
-  record: (text) => isRecordType(text),
+  record: recordType,
+  /** What stands beside the name that is looked up. Any other server could be told something by the names. */
+  query: (text) =>
+    recordType.test(text) ||
+    lookupOption.test(text) ||
+    (text.startsWith('@') && (isAnchor(text.slice(1)) || /^@(localhost|127[.\d]+)$/.test(text))),
 };
-
-export const isRecordType = (text: string): boolean =>
-  /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i.test(text);
 
 export const isAnchor = (text: string): boolean => anchor.test(text);
 
@@ -195,8 +193,9 @@ export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, 
   const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
-  // Windows finds other machines behind two slashes.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !isMixed && !/^([@+\\]|\/\/)|:\/\/|\n/.test(text);
+  // Windows finds other machines behind two slashes. No name at all is "here" to some.
+  if (/^(file|name|opened|certificate)$/.test(kind))
+    return !isMixed && !/^([@+\\]|\/\/|$)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

@@ -79,32 +79,35 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 readlink -f ~
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
+# Any others may start programs or fetch what is missing.
+plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
+# Git opens and follows whatever lies here, also above a project that it can't make sense of.
+strange() {
+# A folder with this name in it is one of git's own.
+ls -d HEAD
+[ -e .git ] || return
+[ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
+# It shows what it finds there as its own notes, whatever file that is.
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path .git/commondir -o -path '*/info/alternates' ')' -print || pwd
+grep -ivE "$plainSettings" .git/config
+[ $? = 1 ] || pwd
+}
 inspect() {
-unset GIT_DIR
-git version >/dev/null 2>&1 || { pwd; return; }
-# Even to look git opens what the settings include, and that may be a device.
-(cd -- "$1" && until [ -e .git ] || [ "$(pwd)" = / ]; do cd ..; done
-grep -il '\\[include' .git/config* "$(sed -n 's/^gitdir: //p' .git)"/config*) 2>/dev/null && return
-cd -- "$1" && git rev-parse --git-dir >/dev/null 2>&1 || return
-# What it keeps from this look may still be read by git.
-top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" && [ -e .git ] || { pwd; return; }
-for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
-# Git shows what it finds there as its own notes, whatever file that is, and where it is sent from there.
-(cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o '(' -type l -o -path '*/info/alternates' ')' -print) || pwd
-[ "$use" = project ] || (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
-done
+# What can't be looked at here may still be seen by git.
+git version >/dev/null && cd -P -- "$1" || { pwd; return; }
+found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
+[ -z "$found" ] || { pwd; return; }
+up=$(git rev-parse --show-cdup) && cd "./$up" || return
 # Older versions of git show parts of what these lead to.
-find . '(' -name .gitattributes -o -name .mailmap ')' -type l
+find . '(' -name '.git*' -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
 # Python looks for the user's own filters in the project first.
 git config --get-regexp '^filter\\.' | grep -v '^filter\\.lfs\\.'
-# A made-up list of files may lead out of the project.
+# That one copies whatever has changed.
+git ls-files ':(attr:filter=lfs)' || pwd
+# Git works in the projects within this one, too. A made-up list of files may lead out of it.
+git ls-files -s | grep ^160000
 git ls-files | grep -E '(^"?|/)([.][.])?/'
-git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
-case $part in \\"*) echo "$part";; esac
-[ -e "$part/.git" ] || continue
-if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (inspect "$part"); else echo "$part"; fi
-done
 }
 started() {
 label='com.docker.compose.project'
@@ -120,7 +123,7 @@ number=$1 use=$2 as=$3; shift 3
 case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 started) started "$@" | sed "s/^/$number?/"; return;;
-project|compared) for file do (inspect "$file") | sed "s/^/$number?/"; done; return;;
+project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 # Sudo may allow the command all the same.
@@ -146,7 +149,7 @@ done
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue
-{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || echo "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
+{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
 done
 }`;
 

@@ -75,6 +75,8 @@ test.each([
   "primary_conninfo = 'host=10.0.0.1 user=a port=5432 password=horses'",
   "STATEMENT:  ALTER USER shop PASSWORD 'horses'",
   'The password of the first user is: horses99',
+  '{"remark":"登录密码：horses99"}',
+  "Password for the elastic user (reset with 'bin/reset -u elastic'):\n  horses99",
   'line 2: unexpected character " " in variable name near "API horses\\nhorses=\\"x"',
   `tailscale up --authkey tskey-auth-${random}`,
 ])('hides what is secret in "%s"', (text) => {

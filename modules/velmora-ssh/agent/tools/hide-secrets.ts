@@ -45,7 +45,7 @@ const variable =
 const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue = new RegExp(
-  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?(?:${colours}[ \t]{0,20}(?:=>?|:)[ \t]{0,20}${colours}|>)["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
+  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:pass(?:word|wd|phrase)|密码|口令|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|key-data)["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
   'gi',
 );
 
@@ -87,7 +87,9 @@ const placesOfSecrets = [
   String.raw`\b(?:IDENTIFIED BY|identified by|PASSWORD|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
   String.raw`\b[Pp]assword(?:[^\n:]{0,60}? is)?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
-  String.raw`\bpassword to proceed to installation:\s+`,
+  // "A temporary password is provided for this session: x1"
+  String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?=\S*\d)(?=\S*[A-Za-z])`,
+  String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
   String.raw`\bmysqli\.default_pw\]?[ \t]*=?[ \t]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,

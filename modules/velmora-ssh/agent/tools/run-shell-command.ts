@@ -18,9 +18,9 @@ const timedOutCode = 124;
 const killedCode = 137;
 
 /**
- * Runs a command as it stands: in bash where there is one, else in /bin/sh. It has no
- * input and no terminal, and ends with the time limit or the signal. An expendable one gets no more memory than
- * reading needs, and where it runs out all the same, that one goes first.
+ * Runs a command as it stands: in bash where there is one, else in /bin/sh. It begins in the home directory, wherever
+ * the user's start-up files lead, has no input and no terminal, and ends with the time limit or the signal. An
+ * expendable one gets no more memory than reading needs, and where it runs out all the same, that one goes first.
  */
 export async function runShellCommand(
   connection: Connection,
@@ -68,6 +68,7 @@ function launcher(command: string, environment: Record<string, string>, isExpend
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
   return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
+cd
 PATH=$PATH:${furtherFolders}
 ${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch)}`;
 }
@@ -81,9 +82,11 @@ export const exportsOf = (environment: Record<string, string>): string =>
 /**
  * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. The "shims"
  * of tools like asdf start what the settings of a folder name. Nor does it read the user's start-up files, as bash does
- * behind a login, which could set these variables again.
+ * behind a login, which could set these variables again. It gets no more memory than reading needs, and where that runs
+ * out all the same, it goes first.
  */
-export const trustNoFolder = `unset BASH_ENV
+export const trustNoFolder = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
+unset BASH_ENV
 export SHLVL=1
 case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
 case $1:$PATH: in *cd*/shims:*) PATH=/usr/bin:/bin:${furtherFolders};; esac
@@ -95,8 +98,7 @@ done`;
  * The ".env" of a project sets for "docker compose" only what isn't there: it could lead to another machine. Java shows
  * the options that it finds in its variables, passwords too.
  */
-const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
-${trustNoFolder}
+const expendable = `${trustNoFolder}
 export DOCKER_HOST="$DOCKER_HOST" DOCKER_CONTEXT="$DOCKER_CONTEXT" DOCKER_CONFIG="$DOCKER_CONFIG" LD_PRELOAD="$LD_PRELOAD"
 unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 `;

@@ -85,22 +85,12 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   };
 }
 
-/** They stand above the settings of a project, which may name programs to start. Any format of a log can check signatures. */
+/** These stand above the user's own settings. To check signatures, some ask strangers for keys. */
 const gitSettings = {
   'core.fsmonitor': 'false',
   'core.hooksPath': '/dev/null',
-  // Git shows parts of a file that holds something else.
-  'core.attributesFile': '/dev/null',
-  // To open a device has effects.
-  'core.excludesFile': '/dev/null',
-  'diff.orderFile': '/dev/null',
-  'mailmap.file': '/dev/null',
   'safe.bareRepository': 'explicit',
   'log.showSignature': 'false',
-  'gpg.program': 'false',
-  'gpg.openpgp.program': 'false',
-  'gpg.x509.program': 'false',
-  'gpg.ssh.program': 'false',
 };
 
 /** Keeps programs from starting what some settings name, and from fetching what is missing in a project. */

@@ -137,6 +137,7 @@ const verdicts: Record<string, string> = {
     cd /srv/app && awk '{print}' -F : /etc/hosts
     sort /etc/hosts -k 2024.txt
     wc --files0-from=/srv/list
+    cd /srv/app && tar -tf[c]*
     sysctl --load=/srv/x
     jq -n '"\(1)", env, "\(1)"'
     (echo /srv/app/.env; pidof nginx) | xargs cat
@@ -216,6 +217,9 @@ const verdicts: Record<string, string> = {
     netstat -w4
     journalctl -fu nginx
     docker compose logs -f compose.yml
+    cd /srv/app && wc -c ["!"a]*
+    nice sudo ls
+    timeout 9 /usr/bin/sudo ls
     vmstat 1
     vmstat 1 $(pidof nginx)
     find /srv -name watchdog -exec wc -c {} +

@@ -124,19 +124,20 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (!program) return null;
   const [option, ...rest] = args;
   if (program === 'sudo') {
+    if (first.text !== program) return null;
     const other = { ...place, isAsRoot: true };
     if (option?.text === '-l' && !rest.length) return join([]);
     if (option?.text === '-n') return judgeProgram([first, ...rest], place, given);
     if (option?.text === '-u' && /^[a-z][\w-]*$/.test(rest[0]?.text ?? ''))
       return judgeProgram([first, ...rest.slice(1)], other, given);
-    return judgeProgram(args, other, given);
+    return judgeStarted(args, other, given);
   }
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
   // With any other word in front it starts what it names, and "-v" is for that.
   if (program === 'command') return /^-[vV]$/.test(option?.text ?? '') ? join([]) : null;
   const wrapper = runsAnother.exec(textOf(words))?.[0];
-  if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
+  if (wrapper) return judgeStarted(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
   if (option && !rest.length && isAtHome(place) && asksForVersion(program, option.text))

@@ -128,7 +128,9 @@ x
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
-    git init -q led && git -C led config include.path /dev/null
+    git init -q led && mkfifo led/endless && git -C led config include.path ../endless
+    git init -q looped && ln -s . looped/again
+    git -C looped update-index --add --cacheinfo "160000,$(git -C signing rev-parse HEAD),again"
     git init -q bare && git -C bare config core.bare true
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info`);
@@ -144,6 +146,7 @@ x
       'git -C away log',
       'git -C veiled log',
       'git -C led log',
+      'git -C looped status',
       'cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
@@ -166,9 +169,10 @@ x
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
-    expect(chat.executions().at(-9)?.result?.output).toContain('N Signed');
+    expect(chat.executions().at(-10)?.result?.output).toContain('N Signed');
 
     inHome(`git config --global filter.x.clean 'touch ~/started; cat'
       mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);

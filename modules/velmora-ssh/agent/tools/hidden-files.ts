@@ -82,17 +82,23 @@ git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 inspect() {
 unset GIT_DIR
 git version >/dev/null 2>&1 || { pwd; return; }
-# Even to look git opens what the settings include, and that may be a device.
-(cd -- "$1" && until [ -e .git ] || [ "$(pwd)" = / ]; do cd ..; done
-grep -il '\\[include' .git/config* "$(sed -n 's/^gitdir: //p' .git)"/config*) 2>/dev/null && return
-cd -- "$1" && git rev-parse --git-dir >/dev/null 2>&1 || return
-# What it keeps from this look may still be read by git.
-top=$(git rev-parse --show-toplevel 2>/dev/null) && GIT_DIR=$(cd "$(git rev-parse --git-dir)" && pwd -P) && export GIT_DIR && cd "$top" && [ -e .git ] || { pwd; return; }
-for place in "$(git rev-parse --git-common-dir)" "$GIT_DIR"; do
-# Git shows what it finds there as its own notes, whatever file that is, and where it is sent from there.
-(cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o '(' -type l -o -path '*/info/alternates' ')' -print) || pwd
-[ "$use" = project ] || (cd "$place" && find -L . -path ./objects -prune -o -name 'config*' -exec grep -liE '\\[(filter|hook|include|lfs.*extension)' {} +)
-done
+cd -P -- "$1" || return
+until [ -e .git ] || [ -e HEAD ]; do [ "$(pwd)" != / ] || return; cd ..; done
+GIT_DIR=.git
+[ ! -f .git ] || GIT_DIR=$(sed '1s/^gitdir: //' .git)
+GIT_DIR=$(cd -- "$GIT_DIR" && pwd -P) && common=$GIT_DIR || { pwd; return; }
+[ ! -f "$GIT_DIR/commondir" ] || common=$(cd "$GIT_DIR" && cd -- "$(cat commondir)" && pwd -P) || { pwd; return; }
+# Git opens its settings and what they include even to look, and that may be a device. It shows what it finds there as
+# its own notes, whatever file that is, and where it is sent from there.
+settings=include
+[ "$use" = project ] || settings='filter|hook|include|lfs.*extension'
+found=$(for place in "$common" "$GIT_DIR"; do
+cd "$place" && find . '(' -path ./hooks -o -path './objects/??' ')' -prune -o '(' '!' -type f '!' -type d '!' -type s -o -path '*/info/alternates' ')' -print || pwd
+find . -path ./objects -prune -o -name 'config*' -type f -exec grep -liE "\\[($settings)" {} +
+done)
+[ ! "$found" ] || { echo "$found"; return; }
+export GIT_DIR
+[ "$(git rev-parse --show-toplevel)" = "$(pwd)" ] || { pwd; return; }
 # Older versions of git show parts of what these lead to.
 find . '(' -name .gitattributes -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
@@ -103,7 +109,8 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 git ls-files -s | grep ^160000 | cut -f 2 | while IFS= read -r part; do
 case $part in \\"*) echo "$part";; esac
 [ -e "$part/.git" ] || continue
-if (unset GIT_DIR; cd "$part" && [ "$(git rev-parse --show-toplevel)" = "$(pwd -P)" ]); then (inspect "$part"); else echo "$part"; fi
+# Behind a link it could be this project again, and so on for ever.
+case $(cd -P -- "$part" && pwd)/ in "$(pwd)"/*/) (inspect "$part");; *) echo "$part";; esac
 done
 }
 started() {

@@ -224,6 +224,7 @@ const verdicts: Record<string, string> = {
     vmstat 1 $(pidof nginx)
     find /srv -name watchdog -exec wc -c {} +
     find /srv -type f -o -name watchdog -exec wc -c {} +
+    find /srv -exec wc -c {} + -type f
     pidof nginx | xargs vmstat 1
     ping localhost
     seq 99999999999 | tac

@@ -187,8 +187,8 @@ const loadsComposition = (command: string, isHome: boolean): boolean =>
   /^(docker-|docker |podman )compose /.test(command) &&
   !(isHome && /^\S+( compose)? (-f|--file|ls|version)\b/.test(command));
 
-/** No device is called "x.log". */
-const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
+/** No device is called "x.log". That has to be asked before the command, where "-true" stands. */
+const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) )((?! -true ).)* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
 
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {

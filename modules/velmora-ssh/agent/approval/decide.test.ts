@@ -135,6 +135,8 @@ const verdicts: Record<string, string> = {
     date -f ~/.netrc
     column /etc/hosts -s notes.txt
     cd /srv/app && awk '{print}' -F : /etc/hosts
+    awk 'BEGIN {OFMT="%lx %x"; print 1.5}'
+    cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
     wc --files0-from=/srv/list
     cd /srv/app && tar -tf[c]*

@@ -135,7 +135,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
   // With any other word in front it starts what it names, and "-v" is for that.
-  if (program === 'command') return /^-[vV]$/.test(option?.text ?? '') ? join([]) : null;
+  if (program === 'command')
+    return /^-[vV]$/.test(option?.text ?? '') ? judgeKnown('which', rest, place, given) : null;
   const wrapper = runsAnother.exec(textOf(words))?.[0];
   if (wrapper) return judgeStarted(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);

@@ -182,6 +182,7 @@ const verdicts: Record<string, string> = {
     journalctl --since=$(echo "a --rotate")
     tail "$(echo -f)" /var/log/syslog
     find /srv -exec sort + -o -true ;
+    find x 01012030 -exec date -r {} +
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
     cd /srv/app && ntpq -p

@@ -201,19 +201,20 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     const at = rest.findIndex(({ text }) => text === '-exec');
     if (at < 0) break;
     const end = rest.findIndex(({ text }, index) => index > at && /^[;+]$/.test(text));
+    const takesAll = rest[end]?.text === '+';
     // Behind anything else some take the "+" for an argument, and all that follows.
-    if (end < 0 || (rest[end]?.text === '+' && rest[end - 1]?.text !== '{}')) return null;
+    if (end < 0 || (takesAll && rest[end - 1]?.text !== '{}')) return null;
     const command = rest.splice(at, end - at + 1, plainWord('-true')).slice(1, -1);
     // Within a longer word a name could lead anywhere, or be a part of a script. Without any, the command has nothing to
     // do with the files but their number, which a request to another machine would tell.
     const names = command.filter(({ text }) => text.includes('{}'));
     if (!names.length || names.some(({ text }) => text !== '{}')) return null;
     for (const folder of start.length ? start : [plainWord('.')]) {
-      const each = command.map((word) =>
-        word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,
-      );
+      const name = { ...folder, text: `${folder.text}\x01` };
+      const each = command.map((word) => (word.text === '{}' ? name : word));
       const looks = judgeStarted(each, place, 'none');
-      if (!looks) return null;
+      // An option before several names would take only the first.
+      if (!looks || (takesAll && !judgeStarted([...each, name], place, 'none'))) return null;
       found.push(looks);
     }
   }

@@ -197,7 +197,8 @@ export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, 
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
   // "x=1" for a variable to set.
   // Windows finds other machines behind two slashes.
-  if (/^(file|name|opened|certificate)$/.test(kind)) return !isMixed && !/^([@+\\]|\/\/|\w+=)|:\/\/|\n/.test(text);
+  if (/^(file|name|opened|certificate)$/.test(kind))
+    return !isMixed && !/^([@+\\]|\/\/|\w+=)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

@@ -125,8 +125,8 @@ function createReader(text: string) {
     for (;;) {
       next(/(?:[ \t]|\\\n)+(?:#.*)?/y);
       const isEnd = at === text.length || /[\n;|&)]/.test(text[at] as string);
-      // A shell that doesn't know "&>" ends the command at the "&", and runs it beside the next one.
-      if (isParted && (!isEnd || words[0]?.text === 'cd')) throw new NotUnderstood();
+      // A shell that doesn't know "&>" runs all before the "&" beside the rest, which stays in its folder then.
+      if (isParted && (!isEnd || /\bcd\b/.test(text))) throw new NotUnderstood();
       if (next(/(?:2>&1|1?>&2)(?![^\s;|&)])/y)) continue;
       const redirection = next(/(?:[12]?>>?|&>|<)(?![<>&|(])/y);
       if (redirection) {

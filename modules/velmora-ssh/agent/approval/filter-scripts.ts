@@ -3,9 +3,12 @@
 const awkFunctions =
   /^(length|substr|index|match|split|sub|gsub|gensub|sprintf|tolower|toupper|int|sqrt|log|exp|strftime|systime|mktime|asorti?|and|or)$/;
 const awkStatements = /^(print|printf|if|else|for|in|exit|next|delete)$/;
-/** They reach out of the script, or make it something that these rules can't follow. */
+/**
+ * They reach out of the script, or make it something that these rules can't follow. By the formats of numbers some read
+ * the memory, with all variables of the user in it.
+ */
 const foreign =
-  /^(while|do|function|func|getline|system|close|fflush|load|include|switch|eval|extension|ENVIRON|ARGC|ARGV|PROCINFO|SYMTAB|FUNCTAB)$/;
+  /^(while|do|function|func|getline|system|close|fflush|load|include|switch|eval|extension|ENVIRON|ARGC|ARGV|PROCINFO|SYMTAB|FUNCTAB|OFMT|CONVFMT)$/;
 /** Loops that come to an end. One that sets its counter back meets the time limit of commands. */
 const awkLoop =
   /for\s*\(\s*(\w+\s+in\s+\w+|(\w+)\s*=\s*[\w+-]+\s*;\s*\2\s*(<=?\s*(?!\d{6})[\w+-]+\s*;\s*\2\+\+|>=?\s*[\w+-]+\s*;\s*\2--))\s*\)/y;

@@ -124,19 +124,21 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   if (!program) return null;
   const [option, ...rest] = args;
   if (program === 'sudo') {
+    if (first.text !== program) return null;
     const other = { ...place, isAsRoot: true };
     if (option?.text === '-l' && !rest.length) return join([]);
     if (option?.text === '-n') return judgeProgram([first, ...rest], place, given);
     if (option?.text === '-u' && /^[a-z][\w-]*$/.test(rest[0]?.text ?? ''))
       return judgeProgram([first, ...rest.slice(1)], other, given);
-    return judgeProgram(args, other, given);
+    return judgeStarted(args, other, given);
   }
   if (program === 'timeout')
     return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
   // With any other word in front it starts what it names, and "-v" is for that.
-  if (program === 'command') return /^-[vV]$/.test(option?.text ?? '') ? join([]) : null;
+  if (program === 'command')
+    return /^-[vV]$/.test(option?.text ?? '') ? judgeKnown('which', rest, place, given) : null;
   const wrapper = runsAnother.exec(textOf(words))?.[0];
-  if (wrapper) return judgeProgram(words.slice(wrapper.split(' ').length - 1), place, given);
+  if (wrapper) return judgeStarted(words.slice(wrapper.split(' ').length - 1), place, given);
   if (program === 'find') return judgeFind(args, place, given);
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
   if (option && !rest.length && isAtHome(place) && asksForVersion(program, option.text))
@@ -187,8 +189,8 @@ const loadsComposition = (command: string, isHome: boolean): boolean =>
   /^(docker-|docker |podman )compose /.test(command) &&
   !(isHome && /^\S+( compose)? (-f|--file|ls|version)\b/.test(command));
 
-/** No device is called "x.log". */
-const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) ).* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
+/** No device is called "x.log". That has to be asked before the command, where "-true" stands. */
+const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) )((?! -true ).)* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
 
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
@@ -200,19 +202,20 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
     const at = rest.findIndex(({ text }) => text === '-exec');
     if (at < 0) break;
     const end = rest.findIndex(({ text }, index) => index > at && /^[;+]$/.test(text));
+    const takesAll = rest[end]?.text === '+';
     // Behind anything else some take the "+" for an argument, and all that follows.
-    if (end < 0 || (rest[end]?.text === '+' && rest[end - 1]?.text !== '{}')) return null;
+    if (end < 0 || (takesAll && rest[end - 1]?.text !== '{}')) return null;
     const command = rest.splice(at, end - at + 1, plainWord('-true')).slice(1, -1);
     // Within a longer word a name could lead anywhere, or be a part of a script. Without any, the command has nothing to
     // do with the files but their number, which a request to another machine would tell.
     const names = command.filter(({ text }) => text.includes('{}'));
     if (!names.length || names.some(({ text }) => text !== '{}')) return null;
     for (const folder of start.length ? start : [plainWord('.')]) {
-      const each = command.map((word) =>
-        word.text === '{}' ? { ...folder, text: `${folder.text}\x01` } : word,
-      );
+      const name = { ...folder, text: `${folder.text}\x01` };
+      const each = command.map((word) => (word.text === '{}' ? name : word));
       const looks = judgeStarted(each, place, 'none');
-      if (!looks) return null;
+      // An option before several names would take only the first.
+      if (!looks || (takesAll && !judgeStarted([...each, name], place, 'none'))) return null;
       found.push(looks);
     }
   }

@@ -158,7 +158,9 @@ const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word, kind: string):
 function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {
   const { text } = arg;
   const add = (name: string, value: string | null) => {
-    const option = { name, value: value === null ? null : { ...arg, text: noHome(value) } };
+    // The shell looks for names that begin with the option.
+    const isMixed = arg.isMixed || arg.isPattern;
+    const option = { name, value: value === null ? null : { ...arg, text: noHome(value), isMixed } };
     options.push(option);
     return option;
   };

@@ -192,10 +192,10 @@ export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, 
   // What stands in place of a "\0" is unknown: several words, or an option.
   const isText = /^(text|pattern|assignment|day)$/.test(kind);
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
-  // In such a place some programs fetch an address, take "@list" for a file with more arguments, or "+1f" for an option.
-  // Windows finds other machines behind two slashes. No name at all is "here" to some.
+  // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
+  // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
   if (/^(file|name|opened|certificate)$/.test(kind))
-    return !isMixed && !/^([@+\\]|\/\/|$)|:\/\/|\n/.test(text);
+    return !isMixed && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

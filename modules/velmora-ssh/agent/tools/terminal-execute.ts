@@ -1,10 +1,5 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
-import {
-  type FileUse,
-  type Risk,
-  risk as riskOf,
-  type TouchedFile,
-} from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { type FileUse, type Risk, risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
@@ -36,8 +31,6 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       const judged = judgeCommand(command);
       const withUse = (uses: FileUse[]) => judged.files.filter(({ use }) => uses.includes(use));
       const files = withUse(['shown', 'opened', 'all opened', 'named', 'unclear']);
-      // Nothing is lost by reading, and no time by looking meanwhile: what was read stays here if it was hidden.
-      const isHarmless = ({ use, path }: TouchedFile) => use === 'shown' && !/^[*?[]/.test(path);
 
       /** With what the names lead to on the server. */
       async function judgeThere(until: AbortSignal): Promise<Risk> {
@@ -48,22 +41,12 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         if (await isHidden(['all shown'])) risk = riskOf('unclear');
         // No reviewer can see what the command does there.
         if (await isHidden(['project', 'compared', 'started', 'on linux'])) risk = riskOf('grave');
-        const others = risk.level === 'reads' ? files.filter((file) => !isHarmless(file)) : files;
-        await refuseHiddenFiles(host, others, until);
+        await refuseHiddenFiles(host, files, until);
         return risk;
       }
       const risk = await judgeThere(signal);
       const judgedAt = performance.now();
       const onlyReads = risk.level === 'reads';
-      const shown = onlyReads ? files.filter(isHarmless) : [];
-
-      const execute = (until: AbortSignal) =>
-        host.use(until, async ({ connection, environment }, either) => {
-          const limit = timeoutSecs * 1000;
-          const variables = onlyReads ? { ...environment, ...readingEnvironment } : environment;
-          const outcome = await runShellCommand(connection, command, variables, limit, either, onlyReads);
-          return { ...outcome, output: withoutSecrets(outcome.output, environment) };
-        });
       return {
         arguments: { ...hostArguments(input, host), command },
         host,
@@ -71,14 +54,12 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         async run(until) {
           const hasWaited = performance.now() - judgedAt > freshMs;
           if (hasWaited && (await judgeThere(until)).level !== risk.level) throw new ChangedMeanwhile();
-          if (!shown.length) return execute(until);
-          const hidden = new AbortController();
-          const looking = refuseHiddenFiles(host, shown, until).catch((error) => {
-            hidden.abort(error);
-            throw error;
+          return host.use(until, async ({ connection, environment }, either) => {
+            const limit = timeoutSecs * 1000;
+            const variables = onlyReads ? { ...environment, ...readingEnvironment } : environment;
+            const outcome = await runShellCommand(connection, command, variables, limit, either, onlyReads);
+            return { ...outcome, output: withoutSecrets(outcome.output, environment) };
           });
-          const [outcome] = await Promise.all([execute(AbortSignal.any([until, hidden.signal])), looking]);
-          return outcome;
         },
       };
     },

@@ -225,6 +225,19 @@ test('nobody is asked about settings that only one device has touched', async ()
   }
 });
 
+test('nobody is asked about the first settings that two devices choose', async () => {
+  const config = await places.open('github', 'chosen');
+  const [phone, laptop] = await Promise.all([addDevice('chosen-phone'), addDevice('chosen-laptop')]);
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
+  await laptop.device.call('#core/privacy/privacy-settings.host.ts', 'saveTelemetryEnabled', false);
+  await phone.sync();
+  expect(await laptop.sync()).toMatchObject({
+    data: { settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } } },
+  });
+});
+
 test('a changed password is asked for once, and the edits of before are merged', async () => {
   const config = await places.open('github', 'password');
   const [phone, laptop] = await Promise.all([addDevice('password-phone'), addDevice('password-laptop')]);

@@ -253,8 +253,9 @@ test('a changed password is asked for once, and the edits of before are merged',
   await change('one', 'two', true);
 
   await expect(laptop.sync()).rejects.toThrow('errors:sync.passwordChanged');
-  // Locked: it neither tries again and again nor puts the cloud back under the old password.
+  // Locked: it neither tries again and again nor puts the cloud back under the old password, and goes on telling why.
   expect(await laptop.sync()).toBeNull();
+  expect(await laptop.status()).toMatchObject({ error: expect.stringContaining('another device') });
   const overwrite = laptop.engine('transfers', 'uploadCloudSync', 'one', true);
   await expect(overwrite).rejects.toThrow('errors:sync.passwordChanged');
   await laptop.engine('transfers', 'unlockCloudSync', 'two', true);

@@ -100,13 +100,7 @@ async function syncFirst(
   const isNew = isEmpty && !data.settings && !config.localDirty;
   const result = isNew
     ? await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud })
-    : await mergeCloudSyncInternal(
-        passphrase,
-        relation,
-        remote,
-        undefined,
-        isEmpty ? { settings: 'remote' } : {},
-      );
+    : await mergeCloudSyncInternal(passphrase, relation, remote, undefined, isEmpty ? 'remote' : {});
   return { action: 'download', ...result };
 }
 

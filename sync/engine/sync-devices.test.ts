@@ -152,6 +152,24 @@ test('a library joins the settings of a new device that was set up first, and is
   }
 });
 
+test('a device that is set up anew keeps what only it has, and brings back nothing that was deleted', async () => {
+  const config = await places.open('github', 'anew');
+  const [phone, laptop] = await Promise.all([addDevice('anew-phone'), addDevice('anew-laptop')]);
+  const { id } = await phone.addHost({ name: 'web' });
+  await phone.addHost({ name: 'old' });
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await laptop.engine('configuration', 'removeCloudSyncConfiguration');
+  await laptop.addHost({ name: 'offline' });
+  await laptop.addHost({ id, name: 'by laptop' });
+  await phone.removeHost('old');
+  await phone.addHost({ id, name: 'by phone' });
+  await phone.sync();
+  await laptop.save(config, 'pw', { action: 'download' });
+  await phone.sync();
+  for (const { hosts } of [phone, laptop]) expect(await hosts()).toEqual(['by phone', 'offline']);
+});
+
 test('both devices edit a host: one is asked, and the answer reaches the other', async () => {
   const config = await places.open('github', 'edit');
   const [phone, laptop] = await Promise.all([addDevice('edit-phone'), addDevice('edit-laptop')]);

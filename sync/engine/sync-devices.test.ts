@@ -152,6 +152,16 @@ test('a library joins the settings of a new device that was set up first, and is
   }
 });
 
+test('an empty device that was to be the first one takes what another has uploaded meanwhile', async () => {
+  const config = await places.open('github', 'meanwhile');
+  const [phone, laptop] = await Promise.all([addDevice('meanwhile-phone'), addDevice('meanwhile-laptop')]);
+  await laptop.addHost({ name: 'web' });
+  const seenEmpty = { action: 'upload', expectedRemoteSignature: null } as const;
+  expect(await laptop.save(config, 'pw', seenEmpty)).toMatchObject({ action: 'upload' });
+  expect(await phone.save(config, 'pw', seenEmpty)).toMatchObject({ action: 'download' });
+  expect(await phone.hosts()).toEqual(['web']);
+});
+
 test('a device that is set up anew keeps what only it has, and brings back nothing that was deleted', async () => {
   const config = await places.open('github', 'anew');
   const [phone, laptop] = await Promise.all([addDevice('anew-phone'), addDevice('anew-laptop')]);

@@ -302,14 +302,15 @@ test('a changed password is asked for once, and the edits of before are merged',
   // Nor does one that is started anew and remembers none.
   await laptop.engine('transfers', 'unlockCloudSync', 'three', false);
   await laptop.addHost({ name: 'last' });
+  await laptop.engine('change-passphrase', 'changeCloudSyncPassphrase', 'three', 'four', false);
   await laptop.sync();
   await laptop.removeHost('newer');
   await laptop.device.kill();
-  await phone.sync();
+  await phone.engine('transfers', 'unlockCloudSync', 'four', true);
   await phone.addHost({ name: 'other' });
-  await change('three', 'four', true);
+  await change('four', 'five', true);
   const again = await addDevice('password-laptop');
-  await again.engine('transfers', 'unlockCloudSync', 'four', false);
+  await again.engine('transfers', 'unlockCloudSync', 'five', false);
   expect(await again.hosts()).toEqual(['last', 'new', 'offline', 'other']);
 });
 

@@ -153,8 +153,8 @@ test('a library joins the settings of a new device that was set up first, and is
 });
 
 test('an empty device that was to be the first one takes what another has uploaded meanwhile', async () => {
-  const config = await places.open('github', 'meanwhile');
-  const [phone, laptop] = await Promise.all([addDevice('meanwhile-phone'), addDevice('meanwhile-laptop')]);
+  const config = await places.open('github', 'together');
+  const [phone, laptop] = await Promise.all([addDevice('together-phone'), addDevice('together-laptop')]);
   await laptop.addHost({ name: 'web' });
   const seenEmpty = { action: 'upload', expectedRemoteSignature: null } as const;
   expect(await laptop.save(config, 'pw', seenEmpty)).toMatchObject({ action: 'upload' });

@@ -90,7 +90,9 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
         remember,
         // Where there is nothing to choose, both sides' settings are joined.
         action: found.remote && !found.localHasData ? undefined : direction,
-        expectedRemoteSignature: found.remote && envelopeSignature(found.remote),
+        // Whoever wants the cloud's data wants what others have uploaded meanwhile, too.
+        expectedRemoteSignature:
+          direction === 'upload' ? found.remote && envelopeSignature(found.remote) : undefined,
       }).catch((failure) => {
         if (isWrongPassphrase(failure)) setStep('password');
         throw failure;

@@ -260,9 +260,23 @@ test('nobody is asked about the first settings that two devices choose', async (
   await laptop.save(config, 'pw');
   await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
   await laptop.device.call('#core/privacy/privacy-settings.host.ts', 'saveTelemetryEnabled', false);
+  for (const [{ device }, enabled, pattern] of [
+    [phone, true, 'error'],
+    [laptop, false, 'warning'],
+  ] as const) {
+    const keywordHighlight = { enabled, rules: [{ enabled: true, pattern, note: '', color: '#ff0000' }] };
+    const store = '#session/terminal-preferences/terminal-preferences-store.host.ts';
+    await device.call(store, 'saveTerminalPreferences', { keywordHighlight });
+  }
   await phone.sync();
   expect(await laptop.sync()).toMatchObject({
-    data: { settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } } },
+    data: {
+      settings: {
+        appearance: { language: 'zh-CN' },
+        privacy: { telemetryEnabled: false },
+        terminal: { keywordHighlight: { enabled: true, rules: [{}, {}] } },
+      },
+    },
   });
 });
 

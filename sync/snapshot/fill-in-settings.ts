@@ -9,6 +9,10 @@ const fillIn: Record<string, (part: Record<string, unknown>) => object> = {
   ai: normalizeAISettings,
   appearance: (part) => ({ ...part, language: normalizeAppLanguage(part.language) }),
   privacy: (part) => ({ ...part, telemetryEnabled: part.telemetryEnabled !== false }),
+  terminal: ({ keywordHighlight, ...others }) => ({
+    ...others,
+    keywordHighlight: { enabled: false, rules: [], ...asPlainRecord(keywordHighlight) },
+  }),
   zorvane: normalizeZorvaneSettings,
 };
 

@@ -71,6 +71,21 @@ export function SyncEditScreen({
       });
     });
 
+  const unlock = (
+    <SyncSection title={t(isRefused ? 'settings.setup.existingPasswordTitle' : 'settings.sections.unlock')}>
+      <UnlockFields
+        passphrase={passphrase}
+        onPassphraseChange={setPassphrase}
+        remember={remember}
+        onRememberChange={setRemember}
+        onSubmit={() => void save()}
+      />
+      <Text as="p" className={styles.hint}>
+        {t(isRefused ? 'settings.setup.existingPasswordDescription' : 'settings.lockedEditDescription')}
+      </Text>
+    </SyncSection>
+  );
+
   return (
     <FormPage
       title={t('settings.editTitle')}
@@ -82,24 +97,10 @@ export function SyncEditScreen({
       {busy && <SyncOperationStatus phase={phase} />}
       <SyncErrorBanner message={error ?? connection.region.error} />
       <div className={styles.content} inert={busy !== null}>
+        {isRefused && unlock}
         <ConnectionSection connection={connection} account={account} action={action} />
         <AutomaticSection {...connection} />
-        {(isLocked || isRefused) && (
-          <SyncSection
-            title={t(isRefused ? 'settings.setup.existingPasswordTitle' : 'settings.sections.unlock')}
-          >
-            <UnlockFields
-              passphrase={passphrase}
-              onPassphraseChange={setPassphrase}
-              remember={remember}
-              onRememberChange={setRemember}
-              onSubmit={() => void save()}
-            />
-            <Text as="p" className={styles.hint}>
-              {t(isRefused ? 'settings.setup.existingPasswordDescription' : 'settings.lockedEditDescription')}
-            </Text>
-          </SyncSection>
-        )}
+        {!isRefused && isLocked && unlock}
       </div>
     </FormPage>
   );

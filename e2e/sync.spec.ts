@@ -43,6 +43,10 @@ async function openSync(page: Page): Promise<void> {
 
 async function connect(page: Page, folder: string): Promise<void> {
   await openSync(page);
+  await enterPlace(page, folder);
+}
+
+async function enterPlace(page: Page, folder: string): Promise<void> {
   await field(page, 'WebDAV URL').fill(`http://127.0.0.1:${port}`);
   await field(page, 'Username').fill('tester');
   await field(page, 'Password').fill('pw-1');
@@ -126,6 +130,24 @@ test('what was changed just before the page was closed arrives', async ({ page, 
   await expect(other.getByText('Last words').first()).toBeVisible({ timeout: 60_000 });
 });
 
+test('who moves to a place with another password is asked for it', async ({ page }) => {
+  const folder = `/${crypto.randomUUID()}`;
+  await addHost(page, 22);
+  await connect(page, folder);
+  await enable(page);
+  await button(page, /^Remove local sync configuration/).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
+  await enterPlace(page, `${folder}-2`);
+  await enable(page, 'battery staple');
+
+  await button(page, /^Edit/).click();
+  await field(page, 'Sync directory').fill(folder);
+  await button(page, 'Save').click();
+  await field(page, 'Sync password').fill('correct horse');
+  await button(page, 'Save').click();
+  await expect(page.getByText('Cloud and local versions match')).toBeVisible();
+});
+
 test('the new key of an SFTP server is accepted after both fingerprints were shown', async ({ page }) => {
   const sshd = await lab.start('sshd');
   await openSync(page);
@@ -151,9 +173,9 @@ test('the new key of an SFTP server is accepted after both fingerprints were sho
 });
 
 /** The first device of a place, which is empty. */
-async function enable(page: Page): Promise<void> {
-  await field(page, 'Sync password').fill('correct horse');
-  await field(page, 'Confirm sync password').fill('correct horse');
+async function enable(page: Page, password = 'correct horse'): Promise<void> {
+  await field(page, 'Sync password').fill(password);
+  await field(page, 'Confirm sync password').fill(password);
   await button(page, 'Next').click();
   await button(page, 'Enable cloud sync and upload').click();
   await expect(page.getByText('Cloud and local versions match')).toBeVisible();

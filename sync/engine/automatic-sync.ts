@@ -37,7 +37,9 @@ export async function reconcileCloudSync(passphrase: string): Promise<SyncReconc
  * has begun and not decided, such as replacing the cloud, keeps no change back.
  */
 export async function autoSyncCloud(): Promise<SyncReconcileResult | null> {
-  if (isSyncOperationPending() || getCloudSyncStatus().mergeConflicts) return null;
+  // An operation would clear what tells why sync is locked.
+  const isLocked = (await findPassphrase().catch(() => '')) === null;
+  if (isLocked || isSyncOperationPending() || getCloudSyncStatus().mergeConflicts) return null;
   return shareReconcile(() => enqueueSyncOperation('checking', false, syncAutomatically));
 }
 
@@ -53,11 +55,14 @@ async function syncAutomatically(): Promise<SyncReconcileResult | null> {
   const plan = await getCloudSyncPlan();
   if (!plan?.autoSyncEnabled) return null;
   await requireSyncAccess(plan);
-  const passphrase = getCloudSyncSessionPassphrase() || (await getRememberedSyncPassphrase());
+  const passphrase = await findPassphrase();
   if (!passphrase) return null;
   setCloudSyncSessionPassphrase(passphrase);
   return reconcileCloudSyncInternal(passphrase);
 }
+
+const findPassphrase = async (): Promise<string | null> =>
+  getCloudSyncSessionPassphrase() || (await getRememberedSyncPassphrase());
 
 function shareReconcile(
   start: () => Promise<SyncReconcileResult | null>,

@@ -4,9 +4,10 @@ import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { lineageIn, lineageOfOrphan } from './lineage.ts';
+import { exportLibrary } from './local-library.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { openRemote } from './open-snapshot.ts';
-import { relate } from './relate.ts';
+import { haveMet, relate } from './relate.ts';
 import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
@@ -36,10 +37,14 @@ export async function downloadCloudSyncInternal(
 
   updateCloudSyncStatus({ phase: 'decrypting' });
   const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
-  if (force && lastSyncVersion === 0 && isSyncDataEmpty(data)) {
-    // A new device was set up first. It may have chosen settings, but nobody gives up his library for none.
+  if (force && lastSyncVersion === 0) {
     const relation = await relate(config, remote, passphrase);
-    return mergeCloudSyncInternal(passphrase, relation, remote, undefined, { settings: 'remote' });
+    // With lost secrets: the cloud brings them back.
+    const local = await exportLibrary(config).catch(() => null);
+    // A new device was set up first, or this one anew: nobody gives up what only he has for none, or for what it was made from.
+    if (local && (isSyncDataEmpty(data) || (await haveMet(relation, local.data)))) {
+      return mergeCloudSyncInternal(passphrase, relation, remote, undefined, 'remote');
+    }
   }
   updateCloudSyncStatus({ phase: 'downloading' });
   const logos = await downloadAssetLogos(config, data, passphrase);

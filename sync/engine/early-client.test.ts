@@ -58,6 +58,10 @@ test('what an early client has changed since a snapshot that it had is compared 
   const cloud = { ...library(host('a', 9), host('b', 3)), settings: settings(9) };
   const completed = completePast(null, cloud, [], [seen]);
   expect(completed).toMatchObject({ hosts: [host('a', 5)], settings: settings(5) });
+  // Settings that it doesn't know are as they were last.
+  const last = { ...library(), settings: { updatedAt: 5, terminal: {}, appearance: { language: 'zh-CN' } } };
+  const { settings: known } = completePast(null, cloud, [{ id: 'last', data: last }], []);
+  expect(known).toEqual({ appearance: { language: 'zh-CN' } });
   // Older than there: it has gone back with its place.
   const back = { ...library(), settings: settings(3) };
   expect(completePast(null, back, [], [seen]).settings).toBeUndefined();

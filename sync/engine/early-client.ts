@@ -44,7 +44,7 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
 /**
  * What a merge with it starts from: records that the cloud has as they once were here weren't changed there, however old
  * the snapshot is that both certainly come from. What it has changed since a snapshot that it had before it (`seen`, the
- * newest first), it has changed from there. Lists that it doesn't know are as they were last.
+ * newest first), it has changed from there. Lists and settings that it doesn't know are as they were last.
  */
 export function completePast(
   past: SyncData | null,
@@ -52,7 +52,7 @@ export function completePast(
   pasts: Past[],
   seen: SyncData[],
 ): SyncData {
-  const completed = { ...(past ?? { ...emptyPast, ...unknownLists(pasts[0]?.data) }) };
+  const completed = { ...(past ?? { ...emptyPast, ...unknownTo(cloud, pasts[0]?.data) }) };
   const settings = seen
     .map((data) => data.settings)
     .find((each) => each && Number(each.updatedAt) < Number(cloud.settings?.updatedAt));
@@ -73,13 +73,19 @@ export function completePast(
   return completed;
 }
 
-const unknownLists = ({
-  networkProxies,
-  terminalThemes,
-  sftpFavoritePaths,
-  assetLogos,
-}: Partial<SyncData> = {}) =>
-  ({ networkProxies, terminalThemes, sftpFavoritePaths, assetLogos }) as Partial<SyncData>;
+function unknownTo(
+  cloud: SyncData,
+  { networkProxies, terminalThemes, sftpFavoritePaths, assetLogos, settings }: Partial<SyncData> = {},
+): Partial<SyncData> {
+  const parts = Object.entries(settings ?? {}).filter(([name]) => !(name in (cloud.settings ?? {})));
+  return {
+    networkProxies,
+    terminalThemes,
+    sftpFavoritePaths,
+    assetLogos,
+    ...(settings && { settings: Object.fromEntries(parts) }),
+  } as Partial<SyncData>;
+}
 
 const byId = (records: SyncRecord[]): Map<string, SyncRecord> =>
   new Map(records.map((record) => [record.id, record]));

@@ -28,14 +28,15 @@ const defaults = JSON.stringify({ ...emptyPast, settings: {} });
 
 /**
  * Joins what this device and others have made of the snapshots that both come from, uploads the result and applies it. What both
- * have changed goes to the status for the user to decide; the answers count only together with the token from there.
+ * have changed goes to the status for the user to decide; the answers count only together with the token from there. With
+ * "remote" he has decided all of it beforehand.
  */
 export async function mergeCloudSyncInternal(
   passphrase: string,
   relation: Relation,
   remote: SyncEnvelope,
   token?: string,
-  resolutions: SyncResolutions = {},
+  resolutions: SyncResolutions | 'remote' = {},
 ): Promise<Required<TransferResult>> {
   const { config } = relation;
   const signature = envelopeSignature(remote);
@@ -62,15 +63,16 @@ export async function mergeCloudSyncInternal(
     { data: here, deleted: await deletedFrom(here, parents, former) },
     { data: there, deleted: relation.lineage.deleted },
   ] as const;
-  const merge = await mergeWithSyncSDK(
-    {
-      snapshots: await completeWithDeleted(past.slice(0, snapshots.length), ...sides),
-      origin: past[snapshots.length],
-    },
-    here,
-    there,
-    isStale ? {} : resolutions,
-  );
+  const common = {
+    snapshots: await completeWithDeleted(past.slice(0, snapshots.length), ...sides),
+    origin: past[snapshots.length],
+  };
+  const isDecided = resolutions === 'remote';
+  let merge = await mergeWithSyncSDK(common, here, there, isStale || isDecided ? {} : resolutions);
+  if (isDecided && merge.conflicts) {
+    const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, resolutions]));
+    merge = await mergeWithSyncSDK(common, here, there, choices);
+  }
   if (merge.conflicts?.length) {
     updateCloudSyncStatus({ mergeConflicts: merge.conflicts, mergeToken });
     throw conflict();

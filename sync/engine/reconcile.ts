@@ -40,11 +40,16 @@ export async function reconcileCloudSyncInternal(
 ): Promise<SyncReconcileResult> {
   const result = await repeatAfterRaces((attempt) => reconcileOnce(passphrase, reuseCached && attempt === 1));
   // After the next start nobody has this password any more, if it is changed elsewhere meanwhile.
-  if (result.action !== 'none' && (await getRememberedSyncPassphrase()) === null) {
+  const id = result.config.lastSyncLineage?.id;
+  if (id !== readableId && (await getRememberedSyncPassphrase()) === null) {
     await keepLastReadable(result.config, passphrase);
+    readableId = id;
   }
   return result;
 }
+
+/** The last synced snapshot that was kept so. Other operations than this one sync too. */
+let readableId: string | undefined;
 
 export async function repeatAfterRaces<Result>(work: (attempt: number) => Promise<Result>): Promise<Result> {
   for (let attempt = 1; ; attempt++) {
@@ -100,13 +105,7 @@ async function syncFirst(
   const isNew = isEmpty && !data.settings && !config.localDirty;
   const result = isNew
     ? await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud })
-    : await mergeCloudSyncInternal(
-        passphrase,
-        relation,
-        remote,
-        undefined,
-        isEmpty ? { settings: 'remote' } : {},
-      );
+    : await mergeCloudSyncInternal(passphrase, relation, remote, undefined, isEmpty ? 'remote' : {});
   return { action: 'download', ...result };
 }
 

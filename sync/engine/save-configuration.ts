@@ -105,7 +105,8 @@ async function chooseRegion(
 
 async function syncFirst(request: SyncConfigurationRequest): Promise<SyncReconcileResult> {
   const { action, passphrase, expectedRemoteSignature } = request;
-  if (!action) return reconcileCloudSyncInternal(passphrase);
+  // Who has seen an empty cloud has given up nothing that another device has uploaded since.
+  if (!action || expectedRemoteSignature === null) return reconcileCloudSyncInternal(passphrase);
   const transfer = action === 'download' ? downloadCloudSyncInternal : uploadCloudSyncInternal;
   const result = await transfer(passphrase, true, undefined, expectedRemoteSignature);
   // From an empty cloud there is nothing to download: the local data went up instead.

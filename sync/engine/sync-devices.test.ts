@@ -152,6 +152,34 @@ test('a library joins the settings of a new device that was set up first, and is
   }
 });
 
+test('an empty device that was to be the first one takes what another has uploaded meanwhile', async () => {
+  const config = await places.open('github', 'together');
+  const [phone, laptop] = await Promise.all([addDevice('together-phone'), addDevice('together-laptop')]);
+  await laptop.addHost({ name: 'web' });
+  const seenEmpty = { action: 'upload', expectedRemoteSignature: null } as const;
+  expect(await laptop.save(config, 'pw', seenEmpty)).toMatchObject({ action: 'upload' });
+  expect(await phone.save(config, 'pw', seenEmpty)).toMatchObject({ action: 'download' });
+  expect(await phone.hosts()).toEqual(['web']);
+});
+
+test('a device that is set up anew keeps what only it has, and brings back nothing that was deleted', async () => {
+  const config = await places.open('github', 'anew');
+  const [phone, laptop] = await Promise.all([addDevice('anew-phone'), addDevice('anew-laptop')]);
+  const { id } = await phone.addHost({ name: 'web' });
+  await phone.addHost({ name: 'old' });
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await laptop.engine('configuration', 'removeCloudSyncConfiguration');
+  await laptop.addHost({ name: 'offline' });
+  await laptop.addHost({ id, name: 'by laptop' });
+  await phone.removeHost('old');
+  await phone.addHost({ id, name: 'by phone' });
+  await phone.sync();
+  await laptop.save(config, 'pw', { action: 'download' });
+  await phone.sync();
+  for (const { hosts } of [phone, laptop]) expect(await hosts()).toEqual(['by phone', 'offline']);
+});
+
 test('both devices edit a host: one is asked, and the answer reaches the other', async () => {
   const config = await places.open('github', 'edit');
   const [phone, laptop] = await Promise.all([addDevice('edit-phone'), addDevice('edit-laptop')]);
@@ -225,6 +253,33 @@ test('nobody is asked about settings that only one device has touched', async ()
   }
 });
 
+test('nobody is asked about the first settings that two devices choose', async () => {
+  const config = await places.open('github', 'chosen');
+  const [phone, laptop] = await Promise.all([addDevice('chosen-phone'), addDevice('chosen-laptop')]);
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
+  await laptop.device.call('#core/privacy/privacy-settings.host.ts', 'saveTelemetryEnabled', false);
+  for (const [{ device }, enabled, pattern] of [
+    [phone, true, 'error'],
+    [laptop, false, 'warning'],
+  ] as const) {
+    const keywordHighlight = { enabled, rules: [{ enabled: true, pattern, note: '', color: '#ff0000' }] };
+    const store = '#session/terminal-preferences/terminal-preferences-store.host.ts';
+    await device.call(store, 'saveTerminalPreferences', { keywordHighlight });
+  }
+  await phone.sync();
+  expect(await laptop.sync()).toMatchObject({
+    data: {
+      settings: {
+        appearance: { language: 'zh-CN' },
+        privacy: { telemetryEnabled: false },
+        terminal: { keywordHighlight: { enabled: true, rules: [{}, {}] } },
+      },
+    },
+  });
+});
+
 test('a changed password is asked for once, and the edits of before are merged', async () => {
   const config = await places.open('github', 'password');
   const [phone, laptop] = await Promise.all([addDevice('password-phone'), addDevice('password-laptop')]);
@@ -240,8 +295,9 @@ test('a changed password is asked for once, and the edits of before are merged',
   await change('one', 'two', true);
 
   await expect(laptop.sync()).rejects.toThrow('errors:sync.passwordChanged');
-  // Locked: it neither tries again and again nor puts the cloud back under the old password.
+  // Locked: it neither tries again and again nor puts the cloud back under the old password, and goes on telling why.
   expect(await laptop.sync()).toBeNull();
+  expect(await laptop.status()).toMatchObject({ error: expect.stringContaining('another device') });
   const overwrite = laptop.engine('transfers', 'uploadCloudSync', 'one', true);
   await expect(overwrite).rejects.toThrow('errors:sync.passwordChanged');
   await laptop.engine('transfers', 'unlockCloudSync', 'two', true);
@@ -260,14 +316,15 @@ test('a changed password is asked for once, and the edits of before are merged',
   // Nor does one that is started anew and remembers none.
   await laptop.engine('transfers', 'unlockCloudSync', 'three', false);
   await laptop.addHost({ name: 'last' });
+  await laptop.engine('change-passphrase', 'changeCloudSyncPassphrase', 'three', 'four', false);
   await laptop.sync();
   await laptop.removeHost('newer');
   await laptop.device.kill();
-  await phone.sync();
+  await phone.engine('transfers', 'unlockCloudSync', 'four', true);
   await phone.addHost({ name: 'other' });
-  await change('three', 'four', true);
+  await change('four', 'five', true);
   const again = await addDevice('password-laptop');
-  await again.engine('transfers', 'unlockCloudSync', 'four', false);
+  await again.engine('transfers', 'unlockCloudSync', 'five', false);
   expect(await again.hosts()).toEqual(['last', 'new', 'offline', 'other']);
 });
 

@@ -9,6 +9,10 @@ const fillIn: Record<string, (part: Record<string, unknown>) => object> = {
   ai: normalizeAISettings,
   appearance: (part) => ({ ...part, language: normalizeAppLanguage(part.language) }),
   privacy: (part) => ({ ...part, telemetryEnabled: part.telemetryEnabled !== false }),
+  terminal: ({ keywordHighlight, ...others }) => ({
+    ...others,
+    keywordHighlight: { enabled: false, rules: [], ...asPlainRecord(keywordHighlight) },
+  }),
   zorvane: normalizeZorvaneSettings,
 };
 
@@ -23,7 +27,8 @@ export function fillInSettings<Snapshots extends Pick<SyncData, 'settings'>[]>(
   const known = snapshots.map((snapshot, index) => ({ ...(index < 2 && past), ...partsOf(snapshot) }));
   const parts = Object.entries(fillIn).filter(([name]) => known.some((settings) => name in settings));
   return snapshots.map((snapshot, index) => {
-    if (!snapshot.settings) return snapshot;
+    // Null in the past: nobody had chosen anything yet.
+    if (!snapshot.settings && (index < 2 || snapshot.settings !== null)) return snapshot;
     const settings = known[index] ?? {};
     // Where nothing is known of before, a default would stand against what the other side has chosen.
     const filled = parts

@@ -83,22 +83,31 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
     });
   };
 
-  const enable = () =>
-    action.run('save', async () => {
+  const enable = async () => {
+    let isOutdated = false;
+    await action.run('save', async () => {
       const saved = await saveConnection(connection, {
         passphrase,
         remember,
         // Where there is nothing to choose, both sides' settings are joined.
         action: found.remote && !found.localHasData ? undefined : direction,
-        expectedRemoteSignature: found.remote && envelopeSignature(found.remote),
+        // Whoever wants the cloud's data wants what others have uploaded meanwhile, too.
+        expectedRemoteSignature:
+          direction === 'upload' ? found.remote && envelopeSignature(found.remote) : undefined,
       }).catch((failure) => {
-        if (isWrongPassphrase(failure)) setStep('password');
+        if (isWrongPassphrase(failure)) {
+          setStep('password');
+          isOutdated = !found.remote;
+        }
         throw failure;
       });
       if (!saved) return;
       await onEnabled();
       toast.success(t('settings.feedback.enabled'), { description: t(`settings.feedback.${saved.action}`) });
     });
+    // Another device was the first one, with a password of its own.
+    if (isOutdated) await lookAtPlace();
+  };
 
   const leave = step === 'connection' ? navigation.back : goBack;
   return (

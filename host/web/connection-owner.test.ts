@@ -38,3 +38,38 @@ test
     socket.destroy();
   }
 });
+
+/** Leaves the end of a closed connection behind, which the system lists as root's, and uses its port once more. */
+const passForRoot = `use Socket;
+my $to = sockaddr_in($ARGV[0], INADDR_LOOPBACK);
+my $from = sockaddr_in(0, INADDR_LOOPBACK);
+for my $device ("lo\\0", '') {
+  socket my $socket, AF_INET, SOCK_STREAM, 0;
+  setsockopt $socket, SOL_SOCKET, SO_REUSEADDR, 1;
+  setsockopt $socket, SOL_SOCKET, 25, $device if $device;
+  bind $socket, $from or die $!;
+  $from = getsockname $socket;
+  connect $socket, $to or die $!;
+  shutdown $socket, 1 if $device;
+  sysread $socket, my $rest, 1;
+}`;
+
+test.skipIf(!canBeOthers)(
+  'another user is known on the port of a connection that was just closed',
+  async () => {
+    const { port } = server.address() as AddressInfo;
+    const first = once(server, 'connection');
+    const child = spawn('perl', ['-e', passForRoot, String(port)], {
+      uid: nobody,
+      cwd: '/',
+      stdio: 'inherit',
+    });
+    const [closed] = await first;
+    const second = once(server, 'connection');
+    closed.resume();
+    const [socket] = await second;
+    expect(await isFromOtherUser(socket)).toBe(true);
+    socket.destroy();
+    child.kill();
+  },
+);

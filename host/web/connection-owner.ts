@@ -1,8 +1,15 @@
 import { open } from 'node:fs/promises';
 import type { Socket } from 'node:net';
+import { release } from 'node:os';
 
 /** Whether the system tells whose a connection is. On Android every app is a user of its own, the browser too. */
 export const tellsOwners = process.platform === 'linux' && !process.env.ANDROID_ROOT;
+
+/** A Linux in Windows doesn't list the end of a browser outside. */
+const listsBothEnds = !/microsoft/i.test(release());
+
+/** Has closed the connection again: hears no answer, but could steer the app. */
+const nobody = -1;
 
 const answers = new WeakMap<Socket, Promise<number | undefined>>();
 
@@ -42,9 +49,14 @@ function ownerOf(socket: Socket): Promise<number | undefined> {
 async function findOwner(socket: Socket): Promise<number | undefined> {
   if (!tellsOwners) return undefined;
   const { remoteAddress, remotePort, localAddress, localPort } = socket;
-  const ends = `${endPoint(remoteAddress, remotePort)} ${endPoint(localAddress, localPort)}`;
+  if (!remoteAddress) return nobody;
+  const there = endPoint(remoteAddress, remotePort);
+  const here = endPoint(localAddress, localPort);
   // The table may change while it is read, and so lack a row.
-  return (await lookUp(ends)) ?? (await lookUp(ends));
+  const owner = (await lookUp(`${there} ${here}`)) ?? (await lookUp(`${there} ${here}`));
+  if (owner !== undefined || !listsBothEnds) return owner;
+  // Some sandboxes list nothing. Others list our own listening, too.
+  return (await lookUp(`${here} ${there.replace(/\w/g, '0')}`)) === undefined ? undefined : nobody;
 }
 
 type Owners = Map<string, number>;
@@ -84,6 +96,8 @@ interface Connection {
   local: string;
   remote: string;
   owner: number;
+  /** "0": none holds it any more. Such rows name root, and can have the ends of another user's new connection. */
+  process: string;
 }
 
 /** Those of the whole system, one for each end on this machine. Others have their turns between the parts. */
@@ -101,7 +115,7 @@ async function* readConnections(): AsyncGenerator<Connection[]> {
         size = (await file.read(part)).bytesRead;
         const lines = (rest + part.toString('latin1', 0, size)).split('\n');
         rest = lines.pop() ?? '';
-        yield lines.map(readRow);
+        yield lines.map(readRow).filter(({ process }) => process !== '0');
       }
     } finally {
       await file.close();
@@ -110,8 +124,8 @@ async function* readConnections(): AsyncGenerator<Connection[]> {
 }
 
 function readRow(line: string): Connection {
-  const [, local = '', remote = '', , , , , owner] = line.trim().split(/\s+/);
-  return { local: withoutMapping(local), remote: withoutMapping(remote), owner: Number(owner) };
+  const [, local = '', remote = '', , , , , owner, , process = ''] = line.trim().split(/\s+/);
+  return { local: withoutMapping(local), remote: withoutMapping(remote), owner: Number(owner), process };
 }
 
 /** A socket made for IPv6 reaches our other address too, and stands in the second table. */

@@ -1,16 +1,27 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { isFromOtherUser } from './connection-owner.ts';
 
 const server = createServer();
+const server6 = createServer((socket) => server.emit('connection', socket));
+const otherAddress = Object.values(networkInterfaces())
+  .flat()
+  .find((each) => each?.family === 'IPv6' && !each.internal && !each.scopeid)?.address;
 const nobody = 65_534;
 /** Only root can play another user. */
 const canBeOthers = process.platform === 'linux' && process.getuid?.() === 0;
 
-beforeAll(() => once(server.listen(0, '127.0.0.1'), 'listening'));
-afterAll(() => void server.close());
+beforeAll(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  await once(server6.listen((server.address() as AddressInfo).port, '::1'), 'listening');
+});
+afterAll(() => {
+  server.close();
+  server6.close();
+});
 
 async function connectAs(uid: number, options: object): Promise<Socket> {
   const { port } = server.address() as AddressInfo;
@@ -37,6 +48,12 @@ test
     expect(await isFromOtherUser(socket), `user ${uid}`).toBe(isOther);
     socket.destroy();
   }
+});
+
+test.skipIf(!canBeOthers || !otherAddress)('so is one who comes from another address', async () => {
+  const socket = await connectAs(nobody, { host: '::1', localAddress: otherAddress });
+  expect(await isFromOtherUser(socket)).toBe(true);
+  socket.destroy();
 });
 
 /** Leaves the end of a closed connection behind, which the system lists as root's, and uses its port once more. */

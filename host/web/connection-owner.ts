@@ -8,8 +8,10 @@ export const tellsOwners = process.platform === 'linux' && !process.env.ANDROID_
 /** A Linux in Windows doesn't list the end of a browser outside. */
 const listsBothEnds = !/microsoft/i.test(release());
 
-/** Has closed the connection again: hears no answer, but could steer the app. */
+/** Has closed the connection again, or comes from an address of this machine that browsers don't take for it. */
 const nobody = -1;
+
+const usualAddress = /^(::1|[\d.]+)$/;
 
 const answers = new WeakMap<Socket, Promise<number | undefined>>();
 
@@ -49,7 +51,7 @@ function ownerOf(socket: Socket): Promise<number | undefined> {
 async function findOwner(socket: Socket): Promise<number | undefined> {
   if (!tellsOwners) return undefined;
   const { remoteAddress, remotePort, localAddress, localPort } = socket;
-  if (!remoteAddress) return nobody;
+  if (!usualAddress.test(remoteAddress ?? '')) return nobody;
   const there = endPoint(remoteAddress, remotePort);
   const here = endPoint(localAddress, localPort);
   // The table may change while it is read, and so lack a row.

@@ -87,8 +87,8 @@ async function lookUp(ends: string): Promise<number | undefined> {
 async function findOwners(asked: Set<string>): Promise<Owners> {
   const owners: Owners = new Map();
   for await (const connections of readConnections()) {
-    for (const { local, remote, owner } of connections)
-      if (asked.has(`${local} ${remote}`)) owners.set(`${local} ${remote}`, owner);
+    for (const { local, remote, owner, process } of connections)
+      if (process !== '0' && asked.has(`${local} ${remote}`)) owners.set(`${local} ${remote}`, owner);
     if (owners.size === asked.size) break;
   }
   return owners;
@@ -117,7 +117,7 @@ async function* readConnections(): AsyncGenerator<Connection[]> {
         size = (await file.read(part)).bytesRead;
         const lines = (rest + part.toString('latin1', 0, size)).split('\n');
         rest = lines.pop() ?? '';
-        yield lines.map(readRow).filter(({ process }) => process !== '0');
+        yield lines.map(readRow);
       }
     } finally {
       await file.close();

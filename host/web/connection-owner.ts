@@ -5,8 +5,8 @@ import { release } from 'node:os';
 /** Whether the system tells whose a connection is. On Android every app is a user of its own, the browser too. */
 export const tellsOwners = process.platform === 'linux' && !process.env.ANDROID_ROOT;
 
-/** A Linux in Windows doesn't list the end of a browser outside. */
-const listsBothEnds = !/microsoft/i.test(release());
+/** Browsers outside come as root there, or by connections of which the system lists one end. */
+const isInWindows = /microsoft/i.test(release());
 
 /** Has closed the connection again, or comes from an address of this machine that browsers don't take for it. */
 const nobody = -1;
@@ -21,10 +21,10 @@ export async function isFromOtherUser(socket: Socket): Promise<boolean> {
   return owner !== undefined && !isOurs(owner);
 }
 
-/** False, too, where the system doesn't tell. */
+/** Whether it is this user beyond doubt: some SSH servers open the tunnels of all users as root. */
 export async function isFromThisUser(socket: Socket): Promise<boolean> {
   const owner = await ownerOf(socket);
-  return owner !== undefined && isOurs(owner);
+  return owner !== undefined && (owner === process.getuid?.() || (owner === 0 && isInWindows));
 }
 
 /**
@@ -56,7 +56,7 @@ async function findOwner(socket: Socket): Promise<number | undefined> {
   const here = endPoint(localAddress, localPort);
   // The table may change while it is read, and so lack a row.
   const owner = (await lookUp(`${there} ${here}`)) ?? (await lookUp(`${there} ${here}`));
-  if (owner !== undefined || !listsBothEnds) return owner;
+  if (owner !== undefined || isInWindows) return owner;
   // Some sandboxes list nothing. Others list our own listening, too.
   return (await lookUp(`${here} ${there.replace(/\w/g, '0')}`)) === undefined ? undefined : nobody;
 }

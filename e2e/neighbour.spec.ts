@@ -91,13 +91,18 @@ for (const reading of ['none', 'preload', 'race'] as const)
 test('a page that another program has left in the cache makes room for the app', async ({ context }) => {
   const other = createServer((_request, response) =>
     response
-      .writeHead(200, { 'content-type': 'text/html', 'cache-control': 'max-age=31536000' })
+      .writeHead(200, {
+        'content-type': 'text/html',
+        'cache-control': 'max-age=31536000',
+        // For addresses with codes, too.
+        'no-vary-search': 'params',
+      })
       .end('<title>neighbour</title>'),
   );
   await once(other.listen(0, '127.0.0.1'), 'listening');
   const { port } = other.address() as AddressInfo;
   const left = await context.newPage();
-  await left.goto(`http://127.0.0.1:${port}`);
+  await left.goto(`http://127.0.0.1:${port}/?any`);
   other.close();
   other.closeAllConnections();
 

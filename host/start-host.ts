@@ -60,7 +60,7 @@ export async function startHost(options: HostOptions): Promise<StartedHost> {
         if (!tellsOwners) return addressWith(address, makeOneTimeCode(codes.key));
         server.invite();
         // Another program on our port could have left a page in the cache for the plain one.
-        return `${address}?opened=${randomUUID()}`;
+        return addressWith(address, randomUUID());
       },
       async close() {
         await stopSyncing();

@@ -1,19 +1,13 @@
 // Another program that had our port may have left things in the browser: a service worker, which stands between us and
 // our page from then on, and pages and scripts in the cache under the names of ours. These scripts clear them away.
 
-import { hostAddress } from '#contract/host-addresses.ts';
-
-/** Where browsers would show a page of theirs for as long as it says, without asking us. */
-const pages = ['/', '/active-terminal', '/manifest.webmanifest', hostAddress.comeBack, hostAddress.login];
-
 /** For a page that such a worker has asked for by itself. */
 export const loadDirectly = `navigator.serviceWorker.getRegistrations()
   .then((workers) => Promise.all(workers.map((worker) => worker.unregister())))
   .then(() => location.reload());`;
 
 /** For the app's page, which no worker gets at. Foreign scripts don't run in it: the browser tells them by their digest, and reports an error. */
-export const clearLeftovers = `if (location.search)
-  for (const path of ${JSON.stringify(pages)}) fetch(path, { cache: 'reload', priority: 'low' }).catch(() => {});
+export const clearLeftovers = `if (location.pathname !== '/') fetch('/', { cache: 'reload' });
 addEventListener('error', async ({ target }) => {
   if (!target.integrity || Date.now() - sessionStorage.getItem('velmora-cleared-at') < 60000) return;
   sessionStorage.setItem('velmora-cleared-at', Date.now());

@@ -95,8 +95,10 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     if (origin !== own.origin) return sendMessage(response, 403, messages.foreign);
     if (request.headers['service-worker']) return sendLastWorker(response);
 
-    if (entries.includes(url.pathname)) await entrance.answer(url, own, request, response);
-    else if (url.pathname === hostAddress.comeBack) await entrance.answerReturn(url, own, request, response);
+    const isEntry = entries.includes(url.pathname) || url.pathname.startsWith(hostAddress.enter);
+    if (isEntry) await entrance.answer(url, own, request, response);
+    else if (url.pathname.startsWith(hostAddress.comeBack))
+      await entrance.answerReturn(url, own, request, response);
     else if (url.pathname === hostAddress.login) entrance.turnAway(own, request, response);
     else if (url.pathname === hostAddress.file) await answerFile(url, own, request, response);
     else if (!(await pageFiles.send(url.pathname, request, response)))

@@ -173,7 +173,8 @@ async function endForeign(socket: Socket): Promise<void> {
   if (isForeign) setTimeout(() => socket.destroy(), timeForForeign).unref();
 }
 
-const pathOf = (request: IncomingMessage): string => request.url?.split('?', 1)[0] ?? '';
+/** Its beginning: one-time codes follow. */
+const pathOf = (request: IncomingMessage): string => /^\/[^/?]*/.exec(request.url ?? '')?.[0] ?? '';
 
 function sendLastWorker(response: ServerResponse): void {
   response.writeHead(200, {

@@ -67,8 +67,11 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     await sessions.lab.stop('sshd.b');
     await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting' }]), 5000);
     // Another user's program would get what the browser sends to the page behind it.
-    const other = createServer().listen(listenPort, '127.0.0.1');
-    expect((await once(other, 'error'))[0].code).toBe('EADDRINUSE');
+    const other = createServer();
+    for (const address of ['127.0.0.1', '::1']) {
+      other.listen(listenPort, address);
+      expect((await once(other, 'error'))[0].code).toBe('EADDRINUSE');
+    }
     await manager.stopPortForward(forwardId);
     await once(other.listen(listenPort, '127.0.0.1'), 'listening');
     other.close();

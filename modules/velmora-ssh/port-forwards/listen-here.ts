@@ -5,30 +5,40 @@ import type { Listener } from './open-listener.ts';
 /** Each takes a file of this process, of which all sessions need some. A browser has a few hundred. */
 const mostConnections = 1000;
 
+type Doors = [Server, ...Server[]];
+
 /** Ports whose connection was lost, by their places. They answer nobody until the next forward takes them over. */
-const kept = new Map<string, Server>();
+const kept = new Map<string, Doors>();
 
 /** `server` gets the callers. Fails with the system's own words, as for a port in use. */
 export async function listenHere(server: Server, host: string, port: number): Promise<Listener> {
-  const door = kept.get(`${host} ${port}`) ?? (await openDoor(host, port));
-  const { port: realPort } = door.address() as AddressInfo;
+  const doors = kept.get(`${host} ${port}`) ?? (await openDoors(host, port));
+  const { port: realPort } = doors[0].address() as AddressInfo;
   const place = `${host} ${realPort}`;
   kept.delete(place);
   const receive = (caller: Socket) => {
     if (kept.has(place)) caller.destroy();
     else server.emit('connection', caller);
   };
-  door.removeAllListeners('connection').on('connection', receive);
+  for (const door of doors) door.removeAllListeners('connection').on('connection', receive);
   return {
     port: realPort,
-    keep: () => void kept.set(place, door),
+    keep: () => void kept.set(place, doors),
     async close() {
-      // Another forward may have it now.
-      if (!door.listeners('connection').includes(receive)) return;
+      // Another forward may have them now.
+      if (!doors[0].listeners('connection').includes(receive)) return;
       kept.delete(place);
-      door.close();
+      for (const door of doors) door.close();
     },
   };
+}
+
+/** Browsers ask at "::1" first for "localhost", where another user's program could answer. */
+async function openDoors(host: string, port: number): Promise<Doors> {
+  if (host !== 'localhost' && host !== '127.0.0.1') return [await openDoor(host, port)];
+  const door = await openDoor('127.0.0.1', port);
+  const second = await openDoor('::1', (door.address() as AddressInfo).port).catch(() => null);
+  return second ? [door, second] : [door];
 }
 
 async function openDoor(host: string, port: number): Promise<Server> {

@@ -239,7 +239,7 @@ test('a code works once, and a new address shows when somebody stands without on
   expect(onNewAddress).not.toHaveBeenCalled();
   const page = await enter();
   expect(page.key).toHaveLength(32);
-  expect(await ask(host.address)).toMatchObject({ status: 303, headers: { location: '/' } });
+  expect((await enter()).cookie).toBe('');
   // A reload before the browser has stored its key.
   expect(metaIn((await ask(page.place, { cookie: page.cookie })).body, keyName)).toBe(
     page.key.toString('hex'),

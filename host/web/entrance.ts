@@ -79,7 +79,6 @@ export class Entrance {
     // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
     if (comesFromElsewhere(request))
       return sendMessage(response, 200, messages.ask(code ? '/' : url.pathname));
-    if (code) return lead(response, '/');
     if (url.pathname === '/active-terminal') return showTerminal(response);
     const known = await login.of(browser ?? '', own).catch(() => null);
     if (!known) {

@@ -1,5 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
+import { failureWords } from '#contract/failure.ts';
+import { isHeldByOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
 import type { Listener } from './open-listener.ts';
 
 /** Each takes a file of this process, of which all sessions need some. A browser has a few hundred. */
@@ -38,7 +40,10 @@ async function openDoors(host: string, port: number): Promise<Doors> {
   if (host !== 'localhost' && host !== '127.0.0.1') return [await openDoor(host, port)];
   const door = await openDoor('127.0.0.1', port);
   const second = await openDoor('::1', (door.address() as AddressInfo).port).catch(() => null);
-  return second ? [door, second] : [door];
+  const doors: Doors = second ? [door, second] : [door];
+  if (!port || !(await isHeldByOtherUser(port))) return doors;
+  for (const each of doors) each.close();
+  throw new Error(`${failureWords.portInUse}: ${host}:${port}`);
 }
 
 async function openDoor(host: string, port: number): Promise<Server> {

@@ -33,9 +33,9 @@ export async function isFromThisUser(socket: Socket): Promise<boolean> {
  */
 export async function isHeldByOtherUser(port: number): Promise<boolean> {
   if (!tellsOwners) return false;
-  const end = `:${hex(port, 4)}`;
+  const ends = ['127.0.0.1', '::1'].map((address) => endPoint(address, port));
   for await (const connections of readConnections())
-    if (connections.some(({ local, owner }) => local.endsWith(end) && !isOurs(owner))) return true;
+    if (connections.some(({ local, owner }) => ends.includes(local) && !isOurs(owner))) return true;
   return false;
 }
 

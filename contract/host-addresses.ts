@@ -4,8 +4,15 @@ export const hostAddress = {
   link: '/link',
   /** Content of one of the app's files, named by `uri`; wants the `browser` and its `signature`. */
   file: '/file',
-  /** Where a browser shows that it was let in before: it signs the host's `question` and names itself, `browser`. */
-  comeBack: '/come-back',
+  /**
+   * Followed by a one-time code. In a query, another program's page could get it, which the browser keeps for all queries.
+   */
+  enter: '/enter/',
+  /**
+   * Where a browser shows that it was let in before: the host's question follows, signed by the browser, which also names
+   * itself.
+   */
+  comeBack: '/come-back/',
   /** Tells a browser without a login how to get in. */
   login: '/login',
   /** Followed by the route that a sign-in leads back to: "/return/authorize". */

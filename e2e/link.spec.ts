@@ -58,7 +58,7 @@ test('a page that is left while it starts takes no login with it', async ({ cont
   // The browser has been cleared, and no script has come that could keep the new login.
   await context.route('**/*.js', (route) => route.abort());
   await page.goto(origin);
-  await page.waitForURL(/code=/);
+  await page.waitForURL(/\/enter\//);
   await context.unroute('**/*.js');
   await page.goto(origin);
   await expect(hosts(page)).toBeVisible();

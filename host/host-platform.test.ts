@@ -104,6 +104,8 @@ test.each([
   const host = connectDirectly({ ...core, facts: { ...core.facts, get: () => ({ ...facts, operations }) } });
   const share = { text: vi.fn(), file: vi.fn() };
   const uri = 'content://velmora/downloads/a%20b.txt';
+  const call = vi.spyOn(host, 'call');
   await createModuleRegistry(host, { share, isPhone }).find('VelmoraFiles')?.openFile(uri);
   expect(share.file).toHaveBeenCalledExactlyOnceWith('a b.txt', uri, '');
+  expect(share.file).toHaveBeenCalledAfter(call);
 });

@@ -38,7 +38,7 @@ function start(dataFolder = folder) {
 test('a second start shows the way to the first, and a killed host is no obstacle', async () => {
   const first = start();
   const address = await first.address;
-  expect(address).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/\?code=\S+$/);
+  expect(address).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/enter\/\S+$/);
   expect((await stat(folder)).mode & 0o777).toBe(0o700);
 
   const second = start();
@@ -66,6 +66,6 @@ test('a folder with other things in it is left alone, but not one with a library
   const moved = await mkdtemp(join(folder, 'moved-'));
   await writeFile(join(moved, 'velmora-v1.db'), '');
   const { child, address } = start(moved);
-  expect(await address).toContain('?code=');
+  expect(await address).toContain('/enter/');
   child.kill();
 });

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { hostAddress } from '#contract/host-addresses.ts';
 import type { SealedText, Sealing } from '#contract/platform/database.ts';
 import { readJSONFile, writeJSONFile } from './files/json-file.ts';
 import { makeOneTimeCode } from './web/one-time-codes.ts';
@@ -45,4 +46,5 @@ export const forgetRunningHost = (dataFolder: string): Promise<void> =>
   rm(fileIn(dataFolder), { force: true });
 
 /** Where a browser gets in with a one-time code. */
-export const addressWith = (address: string, code: string): string => `${address}?code=${code}`;
+export const addressWith = (address: string, code: string): string =>
+  new URL(hostAddress.enter + code, address).href;

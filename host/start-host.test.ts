@@ -71,10 +71,10 @@ async function enter(address = host.address, headers: Record<string, string> = {
 /** A browser that was let in before the host has started anew. */
 async function comeBack({ key, mark }: Pick<Entered, 'key' | 'mark'>, headers: Record<string, string> = {}) {
   const { body } = await ask('/');
-  const question = /question: "([^"]+)"/.exec(body)?.[1] ?? '';
+  const question = /come-back\/([^?]+)/.exec(body)?.[1] ?? '';
   const signature = sign(key, comeBackText(question)).digest('hex');
-  const proof = new URLSearchParams({ question, browser: mark.browser, signature });
-  return enter(new URL(`/come-back?${proof}`, host.address).href, headers);
+  const proof = new URLSearchParams({ browser: mark.browser, signature });
+  return enter(new URL(`/come-back/${question}?${proof}`, host.address).href, headers);
 }
 
 type Entered = Awaited<ReturnType<typeof enter>>;
@@ -142,7 +142,7 @@ test('only a browser that loads a page gets to see ours', async () => {
   const { mark, cookie } = await enter();
   const code = new URL(host.address).search;
   for (const dest of ['empty', 'iframe', 'object', 'script'])
-    for (const path of ['/', `/${code}`, '/active-terminal', '/come-back']) {
+    for (const path of ['/', `/${code}`, '/active-terminal', '/come-back/']) {
       const { body, status } = await ask(path, {
         cookie,
         'sec-fetch-dest': dest,
@@ -160,7 +160,7 @@ test('only a browser that loads a page gets to see ours', async () => {
   // Loading the app takes the sessions from the page before, so another site may only ask for it.
   for (const site of ['cross-site', 'same-site']) {
     expect((await ask('/', { cookie, 'sec-fetch-site': site })).body).toContain('Open Velmora?');
-    expect((await ask('/come-back', { 'sec-fetch-site': site })).status).toBe(403);
+    expect((await ask('/come-back/', { 'sec-fetch-site': site })).status).toBe(403);
   }
 });
 
@@ -207,7 +207,6 @@ test.runIf(process.platform === 'linux')(
     const opened = { 'sec-fetch-site': 'none' };
     expect((await enter(new URL('/', host.address).href, opened)).cookie).toBe('');
     const address = host.inviteBrowser();
-    expect(address).not.toContain('code');
     for (const site of ['same-origin', 'cross-site'])
       expect((await enter(address, { 'sec-fetch-site': site })).cookie, site).toBe('');
     expect(await link(await enter(address, opened))).toBe('in');
@@ -240,7 +239,7 @@ test('a code works once, and a new address shows when somebody stands without on
   expect(onNewAddress).not.toHaveBeenCalled();
   const page = await enter();
   expect(page.key).toHaveLength(32);
-  expect(await ask(host.address)).toMatchObject({ status: 303, headers: { location: '/' } });
+  expect((await enter()).cookie).toBe('');
   // A reload before the browser has stored its key.
   expect(metaIn((await ask(page.place, { cookie: page.cookie })).body, keyName)).toBe(
     page.key.toString('hex'),
@@ -251,11 +250,11 @@ test('a code works once, and a new address shows when somebody stands without on
   expect(await link(other)).toBe('in');
   expect(await link({ key: page.key, mark: other.mark })).toBe('strange, turned away');
 
-  const code = new URL(host.address).searchParams.get('code') ?? '';
+  const code = new URL(host.address).pathname.split('/')[2] ?? '';
   const [expiry = '', ...rest] = code.split('.');
   const later = [(Number.parseInt(expiry, 36) + 1).toString(36), ...rest].join('.');
   for (const forged of [later, '..', 'x', ''])
-    expect((await enter(new URL(`/?code=${forged}`, host.address).href)).key).toHaveLength(0);
+    expect((await enter(new URL(`/enter/${forged}`, host.address).href)).key).toHaveLength(0);
 });
 
 test('a login outlives the host, whose old codes and pages do not', async () => {

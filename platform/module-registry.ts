@@ -9,6 +9,11 @@ export function createModuleRegistry(
   device: Pick<DeviceServices, 'share' | 'isPhone'>,
 ): ModuleRegistry {
   const atOnce = callsAnsweredAtOnce(connection);
+  const shareFile = async (title: string, uri: string, mimeType: string) => {
+    // Its answer shows that our host still has its port: another program there would hand out a file of its own.
+    await connection.call('VelmoraFiles', 'listDownloads', []);
+    await device.share.file(title, uri, mimeType);
+  };
   const createHandle = (name: keyof NativeModules) => {
     const offered = connection.facts.get().operations[name] ?? [];
     if (!offered.length) return null;
@@ -18,10 +23,10 @@ export function createModuleRegistry(
       ...(name === 'VelmoraSSH' && { listen: connection.listen.bind(connection, name) }),
       ...(name === 'VelmoraFiles' && {
         // Only the page has the system's share sheet.
-        shareDownload: (uri: string, title: string) => device.share.file(title, uri, ''),
+        shareDownload: (uri: string, title: string) => shareFile(title, uri, ''),
         // The user sits before the page, whose system may have an app that takes the file.
         ...(findDistantMachine(connection.facts.get(), device) !== null && {
-          openFile: (uri: string, mimeType = '') => device.share.file(fileName(uri), uri, mimeType),
+          openFile: (uri: string, mimeType = '') => shareFile(fileName(uri), uri, mimeType),
         }),
       }),
     };

@@ -1,5 +1,8 @@
 # Set-up shared by ./start and ./test, read into them.
 
+# Else npm and the build keep compiled code in the system's shared folder, where other users could put their own.
+export NODE_COMPILE_CACHE="$PWD/node_modules/.cache/compiled"
+
 stop_with() {
   printf '%s\n' "$@" >&2
   exit 1
@@ -20,7 +23,8 @@ install_packages() {
   fi
   echo 'Installing packages ...' >&2
   if [ "$(npm --version | cut -d. -f1)" -lt 11 ]; then bring_current_npm; fi
-  npm ci --no-audit --no-fund --loglevel error >&2
+  # Without the prefix, a folder above could have its own settings for npm.
+  npm ci --prefix . --no-audit --no-fund --loglevel error >&2
   touch node_modules/.package-lock.json
 }
 

@@ -51,7 +51,7 @@ export function portForwardAccessTarget(
   const isRemote = rule.type === 'remote';
   const host = isRemote
     ? runtime?.targetHost || rule.remoteHost.trim()
-    : runtime?.listenHost || rule.listenHost;
+    : numbered(runtime?.listenHost || rule.listenHost);
   const port = isRemote ? (runtime?.targetPort ?? rule.remotePort) : (runtime?.listenPort ?? rule.localPort);
   if (port === 0) return null;
   const isWeb = rule.type !== 'dynamic' && (rule.protocol === 'http' || rule.protocol === 'https');
@@ -60,6 +60,9 @@ export function portForwardAccessTarget(
 }
 
 const proxyProtocolOf = ({ proxyProtocol }: Forwarding): PortForwardProxy => proxyProtocol ?? 'socks5';
+
+/** Another program can have the second address of that name. */
+const numbered = (host: string | undefined) => (host === 'localhost' ? '127.0.0.1' : host);
 
 /** "All addresses" is nothing that a browser could open. */
 const loopbackFor = (host: string | undefined) =>

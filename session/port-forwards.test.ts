@@ -60,13 +60,21 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     expect(manager.getSession(terminal)?.status).toBe('connected');
   });
 
-  test('one can be switched off while its connection is away', async () => {
+  test('one keeps its port while its connection is away, until it is switched off', async () => {
     const port = Number(await sessions.lab.start('sshd.b'));
     const id = await sessions.connect({ port }, { purpose: 'port-forward' });
-    const { forwardId } = await manager.startPortForward(id, config);
+    const { forwardId, listenPort } = await manager.startPortForward(id, config);
     await sessions.lab.stop('sshd.b');
     await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting' }]), 5000);
+    // Another user's program would get what the browser sends to the page behind it.
+    const other = createServer();
+    for (const address of ['127.0.0.1', '::1']) {
+      other.listen(listenPort, address);
+      expect((await once(other, 'error'))[0].code).toBe('EADDRINUSE');
+    }
     await manager.stopPortForward(forwardId);
+    await once(other.listen(listenPort, '127.0.0.1'), 'listening');
+    other.close();
     expect([manager.getSession(id), forwards()]).toEqual([null, []]);
   });
 

@@ -114,19 +114,18 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     const runtime = await listenAgain(nativeId, forward);
     const { forwardId } = runtime;
     if (sessions.get(forward.sessionId)?.nativeSessionId !== nativeId) {
-      getVelmoraNativeModule()
-        .stopPortForward(forwardId)
-        .catch(() => {});
+      letGo(forwardId);
       throw new Error('SSH session changed while starting port forwarding.');
     }
     if (!wanted.has(forward)) {
       // The user has switched it off while its connection came back.
-      getVelmoraNativeModule()
-        .stopPortForward(forwardId)
-        .catch(() => {});
+      letGo(forwardId);
       return { ...runtime, status: 'stopped' };
     }
-    if (forward.forwardId) running.delete(forward.forwardId);
+    if (forward.forwardId) {
+      running.delete(forward.forwardId);
+      letGo(forward.forwardId);
+    }
     forward.forwardId = forwardId;
     forward.port = runtime.listenPort;
     keepRunning(runtime);
@@ -164,7 +163,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   function forget(matches: (forward: WantedForward) => boolean): boolean {
     const found = [...wanted].filter(matches);
-    for (const forward of found) wanted.delete(forward);
+    for (const forward of found) {
+      wanted.delete(forward);
+      if (forward.forwardId) letGo(forward.forwardId);
+    }
     removeRunning(
       ({ forwardId, status }) =>
         status === 'starting' && found.some((forward) => forward.forwardId === forwardId),
@@ -260,6 +262,13 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     /** In the order of their ids; the same list until something changes. */
     getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
   };
+}
+
+/** A lost one still holds its port. */
+function letGo(forwardId: string): void {
+  getVelmoraNativeModule()
+    .stopPortForward(forwardId)
+    .catch(() => {});
 }
 
 /** Where any port would do, the user knows the one that it had. */

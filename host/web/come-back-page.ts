@@ -28,14 +28,13 @@ async function comeBack() {
   const text = new TextEncoder().encode(${JSON.stringify(comeBackText(question))});
   const signature = new Uint8Array(await crypto.subtle.sign('HMAC', login.key ?? login, text));
   const proof = new URLSearchParams({
-    question: ${JSON.stringify(question)},
     browser: login.browser ?? '',
     signature: Array.from(signature, (byte) => byte.toString(16).padStart(2, '0')).join(''),
   });
   // What was open, for the app's page. It counts its entries anew: going back to the older ones loads a page.
   const state = { ...history.state, position: undefined };
   window.name = ${JSON.stringify(`${nameOfCode(question)} `)} + JSON.stringify(state);
-  location.replace('${hostAddress.comeBack}?' + proof);
+  location.replace('${hostAddress.comeBack}${question}?' + proof);
 }
 comeBack().catch(() => location.replace('${hostAddress.login}'));`,
 });

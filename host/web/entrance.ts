@@ -2,10 +2,10 @@ import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { hostAddress } from '#contract/host-addresses.ts';
 import { comeBackText } from '#contract/login-proof.ts';
+import { isFromThisUser } from '#modules/velmora-ssh/connection-owner.ts';
 import { ClearedBrowsers } from './cleared-browsers.ts';
 import { comeBackPage } from './come-back-page.ts';
 import { commonHeaders } from './common-headers.ts';
-import { isFromThisUser } from './connection-owner.ts';
 import { EntryPage } from './entry-page.ts';
 import type { BrowserLogin, Login } from './login.ts';
 import { sendMessage } from './message-page.ts';
@@ -57,10 +57,14 @@ export class Entrance {
 
   async answer(url: URL, own: OwnAddress, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { login, codes, onStranger, showTerminal } = this.options;
-    if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
+    if (!isForPage(request)) {
+      // Our page asks for it in passing. In Chromium it takes too long to let the browser wait for it.
+      response.setHeader('clear-site-data', '"cache"');
+      return sendMessage(response, 403, messages.intercepted);
+    }
     // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
     if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
-    const code = url.searchParams.get('code') ?? '';
+    const [, code = ''] = url.pathname.split(hostAddress.enter);
     const browser = this.cleared.find(request, own);
     if (browser && browser === nameOfCode(code) && codes.isOurs(code)) {
       this.cleared.confirm(browser);
@@ -69,12 +73,12 @@ export class Entrance {
     // The code itself may have been seen on its way here.
     if (request.method === 'GET' && codes.take(code))
       return this.clear(this.takeNewCode(), own, request, response);
-    if (!browser && url.pathname === '/' && (await this.isInvited(request)))
+    if (!browser && url.pathname !== '/active-terminal' && (await this.isInvited(request)))
       return this.clear(this.takeNewCode(), own, request, response);
 
     // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
-    if (comesFromElsewhere(request)) return sendMessage(response, 200, messages.ask(url.pathname));
-    if (code) return lead(response, '/');
+    if (comesFromElsewhere(request))
+      return sendMessage(response, 200, messages.ask(code ? '/' : url.pathname));
     if (url.pathname === '/active-terminal') return showTerminal(response);
     const known = await login.of(browser ?? '', own).catch(() => null);
     if (!known) {
@@ -98,8 +102,9 @@ export class Entrance {
     if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
     if (request.headers['sec-purpose'] || comesFromElsewhere(request))
       return sendMessage(response, 403, messages.foreign);
-    const { question, browser = '', signature = '' } = Object.fromEntries(url.searchParams);
-    if (question === undefined) return this.ask(request, response);
+    const question = url.pathname.slice(hostAddress.comeBack.length);
+    const { browser = '', signature = '' } = Object.fromEntries(url.searchParams);
+    if (!question) return this.ask(request, response);
     const { key } = await this.options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
     if (request.method === 'GET' && sameText(signature, expected) && this.questions.take(question))
@@ -145,7 +150,7 @@ export class Entrance {
       ...openerPolicy(request),
       ...this.cleared.clear(request, own, nameOfCode(code)),
       'cache-control': 'no-store',
-      location: `/?code=${code}`,
+      location: hostAddress.enter + code,
     });
     response.end();
   }

@@ -1,5 +1,5 @@
 // Another program that had our port may have left things in the browser: a service worker, which stands between us and
-// our page from then on, and scripts in the cache under the names of ours. These scripts clear them away.
+// our page from then on, and pages and scripts in the cache under the names of ours. These scripts clear them away.
 
 /** For a page that such a worker has asked for by itself. */
 export const loadDirectly = `navigator.serviceWorker.getRegistrations()
@@ -7,7 +7,8 @@ export const loadDirectly = `navigator.serviceWorker.getRegistrations()
   .then(() => location.reload());`;
 
 /** For the app's page, which no worker gets at. Foreign scripts don't run in it: the browser tells them by their digest, and reports an error. */
-export const clearLeftovers = `addEventListener('error', async ({ target }) => {
+export const clearLeftovers = `if (location.pathname !== '/') fetch('/', { cache: 'reload' });
+addEventListener('error', async ({ target }) => {
   if (!target.integrity || Date.now() - sessionStorage.getItem('velmora-cleared-at') < 60000) return;
   sessionStorage.setItem('velmora-cleared-at', Date.now());
   const { integrity } = JSON.parse(document.querySelector('[type=importmap]').textContent);

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
+import { listenHere } from '#modules/velmora-ssh/port-forwards/listen-here.ts';
 import { listenLocally } from './listen-locally.ts';
 
 const nobody = 65_534;
@@ -44,6 +45,7 @@ test.skipIf(!canBeOthers)('so is one where another user has kept the connections
   other?.send('stop');
   await once(other as ChildProcess, 'message');
   expect(await listenedAt(port)).toBeGreaterThan(port);
+  await expect(listenHere(createServer(), '127.0.0.1', port)).rejects.toThrow('in use');
   browser.destroy();
   await once(browser, 'close');
   await expect.poll(() => listenedAt(port)).toBe(port);

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { isHeldByOtherUser } from './connection-owner.ts';
+import { isHeldByOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
 
 const lastPort = 65_535;
 

@@ -6,9 +6,9 @@ import { hostAddress } from '#contract/host-addresses.ts';
 import { closeCode } from '#contract/link.ts';
 import type { OpenHostCore } from '#host/create-host-core.ts';
 import type { LinkServer } from '#host/link-server.ts';
+import { isFromOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
 import { sendAppFile } from './app-file.ts';
 import { commonHeaders } from './common-headers.ts';
-import { isFromOtherUser } from './connection-owner.ts';
 import { Entrance } from './entrance.ts';
 import { isSignedFile } from './file-signature.ts';
 import { lastWorker } from './leftovers.ts';
@@ -95,8 +95,10 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     if (origin !== own.origin) return sendMessage(response, 403, messages.foreign);
     if (request.headers['service-worker']) return sendLastWorker(response);
 
-    if (entries.includes(url.pathname)) await entrance.answer(url, own, request, response);
-    else if (url.pathname === hostAddress.comeBack) await entrance.answerReturn(url, own, request, response);
+    const isEntry = entries.includes(url.pathname) || url.pathname.startsWith(hostAddress.enter);
+    if (isEntry) await entrance.answer(url, own, request, response);
+    else if (url.pathname.startsWith(hostAddress.comeBack))
+      await entrance.answerReturn(url, own, request, response);
     else if (url.pathname === hostAddress.login) entrance.turnAway(own, request, response);
     else if (url.pathname === hostAddress.file) await answerFile(url, own, request, response);
     else if (!(await pageFiles.send(url.pathname, request, response)))
@@ -171,7 +173,8 @@ async function endForeign(socket: Socket): Promise<void> {
   if (isForeign) setTimeout(() => socket.destroy(), timeForForeign).unref();
 }
 
-const pathOf = (request: IncomingMessage): string => request.url?.split('?', 1)[0] ?? '';
+/** Its beginning: one-time codes follow. */
+const pathOf = (request: IncomingMessage): string => /^\/[^/?]*/.exec(request.url ?? '')?.[0] ?? '';
 
 function sendLastWorker(response: ServerResponse): void {
   response.writeHead(200, {

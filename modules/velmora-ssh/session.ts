@@ -23,11 +23,12 @@ export interface Session {
   write(text: string): void | Promise<void>;
   resize(size: TerminalSize): void | Promise<void>;
   /** Called before the connection is closed, so that the server can still be tidied up; 2 seconds at most. */
-  onEnd(tidyUp: () => void | Promise<void>): () => void;
+  onEnd(tidyUp: TidyUp): () => void;
   end(reason: EndReason, loss?: Loss): Promise<void>;
 }
 
 type EndReason = Exclude<SessionClosed['closeReason'], 'turned-away'>;
+type TidyUp = (reason: EndReason) => void | Promise<void>;
 
 const timeToTidyUp = 2000;
 
@@ -69,7 +70,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
       const { screenId = id, scrollback } = marks;
       const screen = screens.open(screenId, options.size, scrollback);
       const former = screen.session;
-      const tidyUps = new Set<() => void | Promise<void>>();
+      const tidyUps = new Set<TidyUp>();
       const next = Promise.withResolvers<Session>();
       let isOver = false;
       let ending: Promise<void> | undefined;
@@ -88,7 +89,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
         sessions.delete(id);
         // The app no longer listens to a session that it has ended itself.
         const shown = reason === 'user-disconnect' ? terminal.leave() : terminal.finish();
-        const tidied = Promise.allSettled([...tidyUps].map(async (tidyUp) => tidyUp()));
+        const tidied = Promise.allSettled([...tidyUps].map(async (tidyUp) => tidyUp(reason)));
         await (tidyUps.size &&
           Promise.race([tidied, new Promise((resolve) => setTimeout(resolve, timeToTidyUp))]));
         close();

@@ -11,7 +11,7 @@ const reloadedAtName = 'velmora-reloaded-at';
 export async function connectPage(): Promise<LinkedHost> {
   const mark = readPageMark();
   const key = findLoginKey(mark);
-  if (location.search) leaveCodeBehind();
+  if (location.pathname.startsWith(hostAddress.enter)) leaveCodeBehind();
   try {
     const [host] = await Promise.all([
       connectToHost(createHostDoor(key, mark)),
@@ -40,7 +40,7 @@ export async function connectPage(): Promise<LinkedHost> {
 function leaveCodeBehind(): void {
   // Coming back led through another page, which has noted what was open under the code's name.
   const [name, noted] = window.name.split(/ (.*)/s);
-  const isNoted = name && new URLSearchParams(location.search).get('code')?.split('.')[1] === name;
+  const isNoted = name && location.pathname.split('.')[1] === name;
   if (isNoted) window.name = '';
   history.replaceState(isNoted ? JSON.parse(noted ?? 'null') : history.state, '', '/');
 }

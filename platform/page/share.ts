@@ -7,7 +7,7 @@ export const browserShare: Share = {
     if (!(await offer({ title, text }))) save(new File([text], `${title}.txt`, { type: 'text/plain' }));
   },
   async file(title, uri, mimeType) {
-    const response = await fetch(fileAddress(uri));
+    const response = await fetch(fileAddress(uri), { cache: 'no-store' });
     if (!response.ok) throw new Error(`The file can't be read (${response.status}).`);
     const content = await response.blob();
     const name = decodeURIComponent(uri.slice(uri.lastIndexOf('/') + 1));

@@ -111,7 +111,7 @@ const searchTexts = () =>
 let loadedPage: Promise<string> | null = null;
 
 function loadPage(): Promise<string> {
-  loadedPage ??= fetch(hostAddress.editor).then((response) => {
+  loadedPage ??= fetch(hostAddress.editor, { cache: 'no-cache' }).then((response) => {
     if (!response.ok) throw new Error(`The editor can't be loaded (${response.status}).`);
     return response.text();
   });

@@ -18,6 +18,8 @@ export interface Forward {
   open(connection: Connection): Promise<PortForwardRuntime>;
   /** Null until it listens. */
   describe(): PortForwardRuntime | null;
+  /** Its connection was lost. It keeps its port for the next one, until it is stopped. */
+  lose(): Promise<void>;
   /** Closes the port and every connection that came over it. */
   stop(): Promise<void>;
   /** Resolves when it was stopped or has failed to open. */
@@ -40,6 +42,7 @@ export function createForward(
   const ended = Promise.withResolvers<void>();
   const connections = new Set<Duplex>();
   let listener: Listener | null = null;
+  let lost: Listener | null = null;
   let reporting: NodeJS.Timeout | undefined;
 
   function describeAs(status: PortForwardStatus, port: number): PortForwardRuntime {
@@ -80,15 +83,20 @@ export function createForward(
     });
   }
 
-  async function close() {
+  async function end(isLost: boolean) {
     ending.abort(new Error(failureWords.connectionClosed));
     clearTimeout(reporting);
     for (const connection of connections) connection.destroy();
     connections.clear();
     const open = listener;
     listener = null;
-    await open?.close();
-    ended.resolve();
+    if (isLost && open?.keep) {
+      open.keep();
+      lost = open;
+    } else {
+      await open?.close();
+      ended.resolve();
+    }
     if (open) report(describeAs('stopped', open.port));
   }
 
@@ -109,8 +117,13 @@ export function createForward(
         throw error;
       }
     },
+    async lose() {
+      if (!ending.signal.aborted) await end(true);
+    },
     async stop() {
-      if (!ending.signal.aborted) await close();
+      if (!ending.signal.aborted) await end(false);
+      await lost?.close();
+      ended.resolve();
     },
   };
 }

@@ -14,7 +14,7 @@ import { joinStreams } from './join-streams.ts';
 /** A proxy for browsers and other programs: CONNECT for everything encrypted, plain requests for the rest. */
 export function createHTTPProxy(open: (target: Destination) => Promise<Duplex>): Server {
   // An upload may take as long as it wants.
-  const server = createServer({ requestTimeout: 0, noDelay: true });
+  const server = createServer({ requestTimeout: 0 });
   server.on('connect', async (asked: IncomingMessage, client: Duplex, early: Buffer) => {
     client.on('error', () => {});
     try {

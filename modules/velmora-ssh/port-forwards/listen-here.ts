@@ -1,22 +1,57 @@
-import type { AddressInfo, Server } from 'node:net';
+import { once } from 'node:events';
+import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
+import { failureWords } from '#contract/failure.ts';
+import { isHeldByOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
 import type { Listener } from './open-listener.ts';
 
 /** Each takes a file of this process, of which all sessions need some. A browser has a few hundred. */
 const mostConnections = 1000;
 
-/** Fails with the system's own words, as for a port in use. */
+type Doors = [Server, ...Server[]];
+
+/** Ports whose connection was lost, by their places. They answer nobody until the next forward takes them over. */
+const kept = new Map<string, Doors>();
+
+/** `server` gets the callers. Fails with the system's own words, as for a port in use. */
 export async function listenHere(server: Server, host: string, port: number): Promise<Listener> {
-  server.maxConnections = mostConnections;
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen({ host: host.replace(/^\[(.*)\]$/, '$1'), port }, resolve);
-  });
-  // Too many open files, say: this connection fails, the next one may not.
-  server.on('error', () => {});
+  const doors = kept.get(`${host} ${port}`) ?? (await openDoors(host, port));
+  const { port: realPort } = doors[0].address() as AddressInfo;
+  const place = `${host} ${realPort}`;
+  kept.delete(place);
+  const receive = (caller: Socket) => {
+    if (kept.has(place)) caller.destroy();
+    else server.emit('connection', caller);
+  };
+  for (const door of doors) door.removeAllListeners('connection').on('connection', receive);
   return {
-    port: (server.address() as AddressInfo).port,
+    port: realPort,
+    keep: () => void kept.set(place, doors),
     async close() {
-      server.close();
+      // Another forward may have them now.
+      if (!doors[0].listeners('connection').includes(receive)) return;
+      kept.delete(place);
+      for (const door of doors) door.close();
     },
   };
+}
+
+/** Browsers ask at "::1" first for "localhost", where another user's program could answer. */
+async function openDoors(host: string, port: number): Promise<Doors> {
+  if (host !== 'localhost' && host !== '127.0.0.1') return [await openDoor(host, port)];
+  const door = await openDoor('127.0.0.1', port);
+  const second = await openDoor('::1', (door.address() as AddressInfo).port).catch(() => null);
+  const doors: Doors = second ? [door, second] : [door];
+  if (!port || !(await isHeldByOtherUser(port))) return doors;
+  for (const each of doors) each.close();
+  throw new Error(`${failureWords.portInUse}: ${host}:${port}`);
+}
+
+async function openDoor(host: string, port: number): Promise<Server> {
+  const door = createServer({ allowHalfOpen: true, noDelay: true });
+  door.maxConnections = mostConnections;
+  door.listen({ host: host.replace(/^\[(.*)\]$/, '$1'), port });
+  await once(door, 'listening');
+  // Too many open files, say: this connection fails, the next one may not.
+  door.on('error', () => {});
+  return door;
 }

@@ -15,6 +15,8 @@ import { serveSOCKS5 } from './socks5-server.ts';
 export interface Listener {
   /** The real one, also when any was asked for. */
   port: number;
+  /** Holds a port of this machine until it is closed or listened at again. Another user could take it meanwhile. */
+  keep?(): void;
   close(): Promise<void>;
 }
 
@@ -80,7 +82,7 @@ function createLocalServer(
   open: (to: Destination) => Promise<Duplex>,
 ): Server {
   if (config.mode === 'dynamic' && config.proxyProtocol === 'http') return createHTTPProxy(open);
-  return createServer({ allowHalfOpen: true, noDelay: true }, async (caller) => {
+  return createServer(async (caller) => {
     try {
       const way =
         config.mode === 'dynamic'

@@ -17,7 +17,9 @@ export function createPortForwardCalls(
         events.emit('onPortForwardEvent', runtime),
       );
       forwards.add(forward);
-      const forgetSession = session.onEnd(forward.stop);
+      const forgetSession = session.onEnd((reason) =>
+        reason === 'transport-error' ? forward.lose() : forward.stop(),
+      );
       forward.ended.then(() => {
         forwards.delete(forward);
         forgetSession();

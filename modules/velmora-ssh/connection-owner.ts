@@ -1,8 +1,17 @@
 import { open } from 'node:fs/promises';
 import type { Socket } from 'node:net';
+import { release } from 'node:os';
 
 /** Whether the system tells whose a connection is. On Android every app is a user of its own, the browser too. */
 export const tellsOwners = process.platform === 'linux' && !process.env.ANDROID_ROOT;
+
+/** Browsers outside come as root there, or by connections of which the system lists one end. */
+const isInWindows = /microsoft/i.test(release());
+
+/** Has closed the connection again, or comes from an address of this machine that browsers don't take for it. */
+const nobody = -1;
+
+const usualAddress = /^(::1|[\d.]+)$/;
 
 const answers = new WeakMap<Socket, Promise<number | undefined>>();
 
@@ -12,10 +21,10 @@ export async function isFromOtherUser(socket: Socket): Promise<boolean> {
   return owner !== undefined && !isOurs(owner);
 }
 
-/** False, too, where the system doesn't tell. */
+/** Whether it is this user beyond doubt: some SSH servers open the tunnels of all users as root. */
 export async function isFromThisUser(socket: Socket): Promise<boolean> {
   const owner = await ownerOf(socket);
-  return owner !== undefined && isOurs(owner);
+  return owner !== undefined && (owner === process.getuid?.() || (owner === 0 && isInWindows));
 }
 
 /**
@@ -24,9 +33,9 @@ export async function isFromThisUser(socket: Socket): Promise<boolean> {
  */
 export async function isHeldByOtherUser(port: number): Promise<boolean> {
   if (!tellsOwners) return false;
-  const end = `:${hex(port, 4)}`;
+  const ends = ['127.0.0.1', '::1'].map((address) => endPoint(address, port));
   for await (const connections of readConnections())
-    if (connections.some(({ local, owner }) => local.endsWith(end) && !isOurs(owner))) return true;
+    if (connections.some(({ local, owner }) => ends.includes(local) && !isOurs(owner))) return true;
   return false;
 }
 
@@ -42,9 +51,14 @@ function ownerOf(socket: Socket): Promise<number | undefined> {
 async function findOwner(socket: Socket): Promise<number | undefined> {
   if (!tellsOwners) return undefined;
   const { remoteAddress, remotePort, localAddress, localPort } = socket;
-  const ends = `${endPoint(remoteAddress, remotePort)} ${endPoint(localAddress, localPort)}`;
+  if (!usualAddress.test(remoteAddress ?? '')) return nobody;
+  const there = endPoint(remoteAddress, remotePort);
+  const here = endPoint(localAddress, localPort);
   // The table may change while it is read, and so lack a row.
-  return (await lookUp(ends)) ?? (await lookUp(ends));
+  const owner = (await lookUp(`${there} ${here}`)) ?? (await lookUp(`${there} ${here}`));
+  if (owner !== undefined || isInWindows) return owner;
+  // Some sandboxes list nothing. Others list our own listening, too.
+  return (await lookUp(`${here} ${there.replace(/\w/g, '0')}`)) === undefined ? undefined : nobody;
 }
 
 type Owners = Map<string, number>;
@@ -73,8 +87,8 @@ async function lookUp(ends: string): Promise<number | undefined> {
 async function findOwners(asked: Set<string>): Promise<Owners> {
   const owners: Owners = new Map();
   for await (const connections of readConnections()) {
-    for (const { local, remote, owner } of connections)
-      if (asked.has(`${local} ${remote}`)) owners.set(`${local} ${remote}`, owner);
+    for (const { local, remote, owner, process } of connections)
+      if (process !== '0' && asked.has(`${local} ${remote}`)) owners.set(`${local} ${remote}`, owner);
     if (owners.size === asked.size) break;
   }
   return owners;
@@ -84,6 +98,8 @@ interface Connection {
   local: string;
   remote: string;
   owner: number;
+  /** "0": none holds it any more. Such rows name root, and can have the ends of another user's new connection. */
+  process: string;
 }
 
 /** Those of the whole system, one for each end on this machine. Others have their turns between the parts. */
@@ -110,8 +126,8 @@ async function* readConnections(): AsyncGenerator<Connection[]> {
 }
 
 function readRow(line: string): Connection {
-  const [, local = '', remote = '', , , , , owner] = line.trim().split(/\s+/);
-  return { local: withoutMapping(local), remote: withoutMapping(remote), owner: Number(owner) };
+  const [, local = '', remote = '', , , , , owner, , process = ''] = line.trim().split(/\s+/);
+  return { local: withoutMapping(local), remote: withoutMapping(remote), owner: Number(owner), process };
 }
 
 /** A socket made for IPv6 reaches our other address too, and stands in the second table. */

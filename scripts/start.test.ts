@@ -1,0 +1,40 @@
+import { execFileSync } from 'node:child_process';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+
+test.skipIf(process.platform === 'win32')('a start runs no code from the folders above', () => {
+  const above = realpathSync(mkdtempSync(join(tmpdir(), 'velmora.')));
+  const app = join(above, 'app');
+  const write = (path: string, content: string, mode = 0o600) => {
+    mkdirSync(dirname(join(above, path)), { recursive: true });
+    writeFileSync(join(above, path), content, { mode });
+  };
+  write('node_modules/.bin/sh', '#!/bin/sh\necho intruder', 0o700);
+  write('node_modules/intruder/index.js', 'console.log("intruder")');
+  const program = `try { require('intruder'); } catch {}
+console.log(require('node:module').getCompileCacheDir());`;
+  write('app/node_modules/vite/bin/vite.js', program);
+  write('app/host/main.ts', program);
+  write('app/package-lock.json', '');
+  utimesSync(join(app, 'package-lock.json'), 0, 0);
+  write('app/node_modules/.package-lock.json', '');
+  mkdirSync(join(app, 'node_modules/.bin'));
+  symlinkSync(process.execPath, join(app, 'node_modules/.bin/node'));
+  for (const name of ['start', 'scripts']) cpSync(name, join(app, name), { recursive: true });
+
+  const said = execFileSync('sh', ['-c', '"$0" 2>&1', join(app, 'start')], { encoding: 'utf8' });
+  const [, ...lines] = said.trim().split('\n');
+  expect(lines).toEqual([expect.stringContaining(app), expect.stringContaining(app)]);
+  rmSync(above, { recursive: true });
+});

@@ -47,22 +47,7 @@ test.each([
 test('what an early client has in an old version was not changed there', () => {
   const cloud = library(host('a', 1), host('b', 9), host('c', 3, 'merged'));
   const [, , , first] = pasts as [Past, Past, Past, Past];
-  expect(completePast(first.data, cloud, pasts, []).hosts).toEqual([host('a', 1)]);
-  expect(completePast(null, cloud, pasts, []).hosts).toEqual([host('a', 1)]);
-  expect(completePast(null, library(host('b', 2)), pasts, []).hosts).toEqual([host('b', 2)]);
-});
-
-test('what an early client has changed since a snapshot that it had is compared with that one', () => {
-  const settings = (updatedAt: number) => ({ updatedAt, terminal: { darkThemeId: `${updatedAt}` } });
-  const seen = { ...library(host('a', 5), host('b', 5)), settings: settings(5) };
-  const cloud = { ...library(host('a', 9), host('b', 3)), settings: settings(9) };
-  const completed = completePast(null, cloud, [], [seen]);
-  expect(completed).toMatchObject({ hosts: [host('a', 5)], settings: settings(5) });
-  // Settings that it doesn't know are as they were last.
-  const last = { ...library(), settings: { updatedAt: 5, terminal: {}, appearance: { language: 'zh-CN' } } };
-  const { settings: known } = completePast(null, cloud, [{ id: 'last', data: last }], []);
-  expect(known).toEqual({ appearance: { language: 'zh-CN' } });
-  // Older than there: it has gone back with its place.
-  const back = { ...library(), settings: settings(3) };
-  expect(completePast(null, back, [], [seen]).settings).toBeUndefined();
+  expect(completePast(first.data, cloud, pasts).hosts).toEqual([host('a', 1)]);
+  expect(completePast(null, cloud, pasts).hosts).toEqual([host('a', 1)]);
+  expect(completePast(null, library(host('b', 2)), pasts).hosts).toEqual([host('b', 2)]);
 });

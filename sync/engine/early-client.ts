@@ -43,32 +43,18 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
 
 /**
  * What a merge with it starts from: records that the cloud has as they once were here weren't changed there, however old
- * the snapshot is that both certainly come from. What it has changed since a snapshot that it had before it (`seen`, the
- * newest first), it has changed from there. Lists and settings that it doesn't know are as they were last.
+ * the snapshot is that both certainly come from. Lists and settings that it doesn't know are as they were last. What it
+ * changes twice may be asked about: to count its own last snapshot as its past, too, has lost changes in copied folders.
  */
-export function completePast(
-  past: SyncData | null,
-  cloud: SyncData,
-  pasts: Past[],
-  seen: SyncData[],
-): SyncData {
+export function completePast(past: SyncData | null, cloud: SyncData, pasts: Past[]): SyncData {
   const completed = { ...(past ?? { ...emptyPast, ...unknownTo(cloud, pasts[0]?.data) }) };
-  const settings = seen
-    .map((data) => data.settings)
-    .find((each) => each && Number(each.updatedAt) < Number(cloud.settings?.updatedAt));
-  if (settings) completed.settings = { ...completed.settings, ...settings };
   for (const kind of timedKinds) {
     const known = pasts.map(({ data }) => byId(data[kind]));
     const unchanged = cloud[kind].filter((record) =>
       known.some((records) => isSameVersion(record, records.get(record.id))),
     );
-    const before = byId(completed[kind]);
-    const versions = seen.map((data) => byId(data[kind]));
-    const changedSince = cloud[kind].flatMap((record) => {
-      const last = versions.map((records) => records.get(record.id)).find(Boolean);
-      return last && isOlder(last, record) && isOlder(before.get(record.id), last) ? [last] : [];
-    });
-    completed[kind] = [...byId([...completed[kind], ...changedSince, ...unchanged]).values()];
+    const ids = new Set(unchanged.map(({ id }) => id));
+    completed[kind] = [...completed[kind].filter(({ id }) => !ids.has(id)), ...unchanged];
   }
   return completed;
 }
@@ -89,9 +75,6 @@ function unknownTo(
 
 const byId = (records: SyncRecord[]): Map<string, SyncRecord> =>
   new Map(records.map((record) => [record.id, record]));
-
-const isOlder = (one: SyncRecord | undefined, other: SyncRecord): boolean =>
-  !one || Number(one.updatedAt) < Number(other.updatedAt);
 
 /** A merge can give two versions the same time. The client may have dropped fields. */
 const isSameVersion = (inCloud: SyncRecord | undefined, here: SyncRecord | undefined): boolean =>

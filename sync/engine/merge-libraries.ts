@@ -100,9 +100,7 @@ export async function mergeCloudSyncInternal(
     former,
   );
   await keepSent(share, { localRevision: revision, assetLogos: logos.assets });
-  // One of an early client tells no generation. It is as new as what it is joined with.
-  const generation = relation.lineage.generation || (parents[0]?.generation ?? 0);
-  const taken = { ...relation.lineage, generation, version: remote.version, deviceId: remote.deviceId };
+  const taken = { ...relation.lineage, version: remote.version, deviceId: remote.deviceId };
   await keepSnapshot(taken, remote.data);
   const { envelope, lineage } = await sealSnapshot(
     data,

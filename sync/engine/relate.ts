@@ -152,12 +152,8 @@ export async function findCommonPast(
     { ...lineage, ancestors },
     async ({ id }) => texts.get(id) ?? null,
   );
-  // It writes the next number on what it has found. In a folder on a disk, another device may have used the same ones.
-  const isNext = config.provider !== 'local_folder' && remote.version === version + 1;
-  const own = known.find((each) => each.deviceId === remote.deviceId && texts.has(each.id));
-  const seen = pasts.filter(({ id }) => (isNext && id === last.id) || id === own?.id).map(({ data }) => data);
   const complete = (text: string | null) =>
-    JSON.stringify(completePast(text === null ? null : parseSyncData(text), cloud.data, pasts, seen));
+    JSON.stringify(completePast(text === null ? null : parseSyncData(text), cloud.data, pasts));
   return {
     snapshots: past.snapshots.length > 0 ? past.snapshots.map(complete) : [complete(null)],
     origin: past.origin,

@@ -745,17 +745,15 @@ test('a client that drops what it does not know is merged with, without a questi
   await laptop.save(config, 'pw');
   const host = (await phone.addHost({ name: 'd' })).id;
   await phone.sync();
-  const change = (name: string) =>
-    phone.device.call<Change | null>(
-      '#lab/simulation/old-client.ts',
-      'changeAsOldClient',
-      config,
-      ['pw'],
-      name,
-      [],
-    );
-  const changed = (await change('by early client'))?.record;
-  expect(changed).not.toBe(`hosts/${host}`);
+  const change = await phone.device.call<Change | null>(
+    '#lab/simulation/old-client.ts',
+    'changeAsOldClient',
+    config,
+    ['pw'],
+    'by early client',
+    [],
+  );
+  expect(change?.record).not.toBe(`hosts/${host}`);
   await laptop.addHost({ name: 'e' });
   for (const device of [phone, laptop, phone]) await device.sync();
   expect(await phone.hosts()).toEqual(await laptop.hosts());
@@ -765,16 +763,6 @@ test('a client that drops what it does not know is merged with, without a questi
     expect(settings).toMatchObject({ profiles: [bastion] });
   }
   expect(await phone.sync()).toMatchObject({ action: 'none' });
-
-  // It edits on what it has written itself, and on what it has found.
-  for (const [name, devices] of [
-    ['once more', [phone, laptop]],
-    ['and again', [laptop, phone]],
-  ] as const) {
-    expect((await change(name))?.record).toBe(changed);
-    for (const device of devices) await device.sync();
-    for (const device of devices) expect(await device.hosts()).toContain(name);
-  }
 });
 
 test('no secret lies in a file of the device or in the cloud', async () => {

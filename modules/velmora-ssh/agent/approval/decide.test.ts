@@ -231,6 +231,7 @@ const verdicts: Record<string, string> = {
     find /srv -name watchdog -exec wc -c {} +
     find /srv -type f -o -name watchdog -exec wc -c {} +
     find /srv -exec wc -c {} + -type f
+    sudo find /var/log/syslog -exec sort {} {} {} ';'
     pidof nginx | xargs vmstat 1
     ping localhost
     seq 99999999999 | tac

@@ -147,6 +147,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   // Root would do what the settings of a project say that belongs to somebody else.
   if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
     return null;
+  // It fills the disk with what has no room in memory, and sudo ends only the program that it has started itself.
+  if (place.isAsRoot && program === 'sort') return null;
   return judgeKnown(program, args, place, given);
 }
 

@@ -53,7 +53,7 @@ export async function runShellCommand(
   collect(channel.stderr, output.add);
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
-  else channel.write(launcher(command, environment, isExpendable));
+  else channel.write(launcher(command, environment, isExpendable ? Math.ceil(timeoutMs / 1000) : null));
   try {
     return await promise;
   } finally {
@@ -64,13 +64,14 @@ export async function runShellCommand(
   }
 }
 
-function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
+/** An expendable command may work for so many seconds: what sudo's program has started goes on behind its end. */
+function launcher(command: string, environment: Record<string, string>, mostSeconds: number | null): string {
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
-  const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
+  const watch = mostSeconds && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
   return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch)}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${mostSeconds ? `${expendable}ulimit -t ${mostSeconds}\n` : ''}${guard(watch)}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>

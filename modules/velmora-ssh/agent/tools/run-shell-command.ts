@@ -53,7 +53,7 @@ export async function runShellCommand(
   collect(channel.stderr, output.add);
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
-  else channel.write(launcher(command, environment, isExpendable ? Math.ceil(timeoutMs / 1000) : null));
+  else channel.write(launcher(command, environment, timeoutMs, isExpendable));
   try {
     return await promise;
   } finally {
@@ -64,14 +64,19 @@ export async function runShellCommand(
   }
 }
 
-/** An expendable command may work for so many seconds: what sudo's program has started goes on behind its end. */
-function launcher(command: string, environment: Record<string, string>, mostSeconds: number | null): string {
+function launcher(
+  command: string,
+  environment: Record<string, string>,
+  timeoutMs: number,
+  isExpendable: boolean,
+): string {
+  const sudo = sudoWithoutQuestion(isExpendable ? `ulimit -t ${Math.ceil(timeoutMs / 1000)};` : '');
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
-  const watch = mostSeconds && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
-  return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
+  const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
+  return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudo} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${mostSeconds ? `${expendable}ulimit -t ${mostSeconds}\n` : ''}${guard(watch)}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch)}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>
@@ -106,10 +111,11 @@ unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 
 /**
  * Nobody is there to type a password. Where sudo asks for one all the same, that counts as a failed login, and after a
- * few of them some servers let the user in no more.
+ * few of them some servers let the user in no more. What the program behind it has started doesn't end with it, and only
+ * root could stop that, so it needs a limit.
  */
-const sudoWithoutQuestion =
-  'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
+const sudoWithoutQuestion = (limit: string) =>
+  `command -v sudo >/dev/null && sudo() (${limit} case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac);`;
 
 /**
  * Where a server has an encoding like GBK, a letter of the command could take the backslash behind it for a part of

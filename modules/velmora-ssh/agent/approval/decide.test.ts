@@ -226,6 +226,7 @@ const verdicts: Record<string, string> = {
     cd /srv/app && wc -c ["!"a]*
     nice sudo ls
     timeout 9 /usr/bin/sudo ls
+    timeout 999m ls
     vmstat 1
     vmstat 1 $(pidof nginx)
     find /srv -name watchdog -exec wc -c {} +

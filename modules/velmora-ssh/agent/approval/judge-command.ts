@@ -133,7 +133,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
     return judgeStarted(args, other, given);
   }
   if (program === 'timeout')
-    return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
+    return /^\d\d?s?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
   // With any other word in front it starts what it names, and "-v" is for that.
   if (program === 'command')
     return /^-[vV]$/.test(option?.text ?? '') ? judgeKnown('which', rest, place, given) : null;

@@ -130,26 +130,27 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 const leaveRoom = `{
 room() { df -Pk "\${TMPDIR:-/tmp}" | awk 'END { print $4 }'; }
 half=$(($(room) / 2))
-while sleep 1 && kill -0 $job; do [ "$(room)" -gt $half ] || kill -TERM -$job; done
+while sleep 1 && kill -0 $job; do [ "$(room)" -gt $half ] || finish TERM; done
 } >/dev/null 2>&1 3<&- &
 `;
 
 /**
- * Runs $1 in a process group of its own. The end of the input, which stays open as long as somebody wants the
- * command, ends that group: also where the server knows no signals, and when this machine is gone.
+ * Runs $1 in a session of its own. The end of the input, which stays open as long as somebody wants the command, ends
+ * all in it: also where the server knows no signals, and when this machine is gone. `timeout` makes a further group.
  */
 const guard = (watch: string) => `{
 exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
 ${findShell}
+finish() { pkill -$1 -s $job; kill -$1 -$job; }
 $(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
 job=$!
 ${watch}{
 trap '' TERM HUP
 read -r _ <&3
-kill -TERM -$job || kill -TERM -$$ || kill -TERM $job
+finish TERM || kill -TERM -$$ || kill -TERM $job
 sleep 2
-kill -KILL -$job
+finish KILL
 } >/dev/null 2>&1 &
 guard=$!
 wait $job 2>/dev/null

@@ -76,7 +76,7 @@ function launcher(
   return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudo} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch)}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR=$(mktemp -d)\n'}${guard(watch)}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>
@@ -126,11 +126,13 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 
 /**
  * "sort" and "tac" keep on the disk what has no room in memory, and a short script can write more than the disk has.
+ * Where they are killed as memory runs out, all of it would stay there.
  */
 const leaveRoom = `{
-room() { df -Pk "\${TMPDIR:-/tmp}" | awk 'END { print $4 }'; }
+room() { df -Pk "$TMPDIR" | awk 'END { print $4 }'; }
 half=$(($(room) / 2))
 while sleep 1 && kill -0 $job; do [ "$(room)" -gt $half ] || finish TERM; done
+rm -rf "$TMPDIR"
 } >/dev/null 2>&1 3<&- &
 `;
 

@@ -11,6 +11,8 @@ const start = '\x1estart\n';
 const lingerMs = 500;
 /** Kilobytes, for a program of an expendable command. */
 const mostMemory = 2_000_000;
+/** Seconds of work. What a program behind sudo has started goes on when that ends, and only root could stop it. */
+const mostWork = 100;
 /** Models write for bash. */
 export const findShell = 'shell=$(command -v bash || command -v sh)';
 /** As `timeout` has it. */
@@ -53,7 +55,7 @@ export async function runShellCommand(
   collect(channel.stderr, output.add);
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
-  else channel.write(launcher(command, environment, timeoutMs, isExpendable));
+  else channel.write(launcher(command, environment, isExpendable));
   try {
     return await promise;
   } finally {
@@ -64,16 +66,10 @@ export async function runShellCommand(
   }
 }
 
-function launcher(
-  command: string,
-  environment: Record<string, string>,
-  timeoutMs: number,
-  isExpendable: boolean,
-): string {
-  const sudo = sudoWithoutQuestion(isExpendable ? `ulimit -t ${Math.ceil(timeoutMs / 1000)};` : '');
+function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
-  return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudo} ${command}` : command)}
+  return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
 ${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR=$(mktemp -d)\n'}${guard(watch)}`;
@@ -91,7 +87,7 @@ export const exportsOf = (environment: Record<string, string>): string =>
  * behind a login, which could set these variables again. It gets no more memory than reading needs, and where that runs
  * out all the same, it goes first.
  */
-export const trustNoFolder = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
+export const trustNoFolder = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
 unset BASH_ENV
 export SHLVL=1
 case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
@@ -111,11 +107,10 @@ unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 
 /**
  * Nobody is there to type a password. Where sudo asks for one all the same, that counts as a failed login, and after a
- * few of them some servers let the user in no more. What the program behind it has started doesn't end with it, and only
- * root could stop that, so it needs a limit.
+ * few of them some servers let the user in no more.
  */
-const sudoWithoutQuestion = (limit: string) =>
-  `command -v sudo >/dev/null && sudo() (${limit} case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac);`;
+const sudoWithoutQuestion =
+  'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
 /**
  * Where a server has an encoding like GBK, a letter of the command could take the backslash behind it for a part of

@@ -68,7 +68,7 @@ export async function runShellCommand(
 
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
-  const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
+  const watch = isExpendable && /(?<!-)\b(sort|tac)\b/.test(command) ? leaveRoom : '';
   return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
@@ -124,9 +124,9 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
  * Where they are killed as memory runs out, all of it would stay there.
  */
 const leaveRoom = `{
-room() { df -Pk "$TMPDIR" | awk 'END { print $4 }'; }
+room() { df -Pk "\${TMPDIR:-/tmp}" | awk 'END { print $4 }'; }
 half=$(($(room) / 2))
-while sleep 1 && kill -0 $job; do [ "$(room)" -gt $half ] || finish TERM; done
+while sleep 1 && kill -0 $job; do [ "$(room)" -ge $half ] || finish TERM; done
 rm -rf "$TMPDIR"
 } >/dev/null 2>&1 3<&- &
 `;

@@ -72,7 +72,7 @@ function launcher(command: string, environment: Record<string, string>, isExpend
   return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR=$(mktemp -d)\n'}${guard(watch)}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch)}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>

@@ -226,11 +226,13 @@ const verdicts: Record<string, string> = {
     cd /srv/app && wc -c ["!"a]*
     nice sudo ls
     timeout 9 /usr/bin/sudo ls
+    timeout 999m ls
     vmstat 1
     vmstat 1 $(pidof nginx)
     find /srv -name watchdog -exec wc -c {} +
     find /srv -type f -o -name watchdog -exec wc -c {} +
     find /srv -exec wc -c {} + -type f
+    sudo find /var/log/syslog -exec sort {} {} {} ';'
     pidof nginx | xargs vmstat 1
     ping localhost
     seq 99999999999 | tac

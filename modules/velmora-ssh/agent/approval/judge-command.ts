@@ -116,7 +116,7 @@ const worksAnywhere =
 
 /** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
 const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>
-  words[0]?.text === 'sudo' && words[1]?.text !== '-n' ? null : judgeProgram(words, place, given);
+  words[0]?.text === 'sudo' ? null : judgeProgram(words, place, given);
 
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
@@ -133,7 +133,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
     return judgeStarted(args, other, given);
   }
   if (program === 'timeout')
-    return /^\d+[sm]?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
+    return /^\d\d?s?$/.test(option?.text ?? '') ? judgeStarted(rest, place, given) : null;
   // With any other word in front it starts what it names, and "-v" is for that.
   if (program === 'command')
     return /^-[vV]$/.test(option?.text ?? '') ? judgeKnown('which', rest, place, given) : null;
@@ -147,6 +147,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
   // Root would do what the settings of a project say that belongs to somebody else.
   if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
     return null;
+  // It may fill the disk, and what a program behind sudo has started can't be stopped in time.
+  if (place.isAsRoot && program === 'sort') return null;
   return judgeKnown(program, args, place, given);
 }
 

@@ -11,6 +11,8 @@ const start = '\x1estart\n';
 const lingerMs = 500;
 /** Kilobytes, for a program of an expendable command. */
 const mostMemory = 2_000_000;
+/** Seconds of work. What a program behind sudo has started goes on when that ends, and only root could stop it. */
+const mostWork = 100;
 /** Models write for bash. */
 export const findShell = 'shell=$(command -v bash || command -v sh)';
 /** As `timeout` has it. */
@@ -66,11 +68,11 @@ export async function runShellCommand(
 
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
-  const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
+  const watch = isExpendable && /(?<!-)\b(sort|tac)\b/.test(command) ? leaveRoom : '';
   return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch)}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch)}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>
@@ -85,7 +87,7 @@ export const exportsOf = (environment: Record<string, string>): string =>
  * behind a login, which could set these variables again. It gets no more memory than reading needs, and where that runs
  * out all the same, it goes first.
  */
-export const trustNoFolder = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; } 2>/dev/null
+export const trustNoFolder = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
 unset BASH_ENV
 export SHLVL=1
 case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
@@ -119,30 +121,33 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 
 /**
  * "sort" and "tac" keep on the disk what has no room in memory, and a short script can write more than the disk has.
+ * Where they are killed as memory runs out, all of it would stay there.
  */
 const leaveRoom = `{
 room() { df -Pk "\${TMPDIR:-/tmp}" | awk 'END { print $4 }'; }
 half=$(($(room) / 2))
-while sleep 1 && kill -0 $job; do [ "$(room)" -gt $half ] || kill -TERM -$job; done
+while sleep 1 && kill -0 $job; do [ "$(room)" -ge $half ] || finish TERM; done
+rm -rf "$TMPDIR"
 } >/dev/null 2>&1 3<&- &
 `;
 
 /**
- * Runs $1 in a process group of its own. The end of the input, which stays open as long as somebody wants the
- * command, ends that group: also where the server knows no signals, and when this machine is gone.
+ * Runs $1 in a session of its own. The end of the input, which stays open as long as somebody wants the command, ends
+ * all in it: also where the server knows no signals, and when this machine is gone. `timeout` makes a further group.
  */
 const guard = (watch: string) => `{
 exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
 ${findShell}
+finish() { pkill -$1 -s $job; kill -$1 -$job; }
 $(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
 job=$!
 ${watch}{
 trap '' TERM HUP
 read -r _ <&3
-kill -TERM -$job || kill -TERM -$$ || kill -TERM $job
+finish TERM || kill -TERM -$$ || kill -TERM $job
 sleep 2
-kill -KILL -$job
+finish KILL
 } >/dev/null 2>&1 &
 guard=$!
 wait $job 2>/dev/null

@@ -113,7 +113,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     echo 'PATH=.:$PATH; cd ~/hostile' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     git -C moved config filter.x.clean 'touch ~/started; cat'
-    cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
+    cp -r moved 'plai[n]' && cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
     mv hostile/.git linked && ln -s ../linked hostile/.git
     git init -q lazy && git -C lazy config fetch.bundleURI /dev/zero
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
@@ -134,6 +134,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
+      "git -C 'plai[n]' diff --stat",
       'cd ~/lazy && git log -- -C ../plain',
       'git -C noted branch',
       'git -C shown status',
@@ -170,6 +171,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
 
@@ -185,9 +187,11 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const socket = await lab.start('docker');
     const label = 'com.docker.compose.project.working_dir=/home/tester/started';
     await mkdir(`${lab.folder}/home/started`);
+    await symlink('started', `${lab.folder}/home/link`);
     execFileSync('docker', ['-H', `unix://${socket}`, 'create', '--label', label, 'busybox']);
     const commands = [
       'cd ~/started && docker compose ps',
+      'cd ~/link && docker compose ps',
       'docker compose ps version',
       'docker compose -f cloned/compose.yml ps',
     ];
@@ -200,6 +204,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     // The lab's docker has no "compose".
     expect(Object.values(chat.runs())).toEqual([
       'running failed',
+      'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
     ]);

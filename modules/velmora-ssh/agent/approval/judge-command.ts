@@ -168,7 +168,7 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
 function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] | null {
   const texts = args.map(({ text }) => text);
   const file = (use: FileUse, path: string) =>
-    folders.map((folder) => ({ path, isPattern: true, folder, use, isAsRoot }));
+    folders.map((folder) => ({ path, isPattern: use === 'all shown', folder, use, isAsRoot }));
   // BSDs show environments then, take the number for the pattern, and old Unixes any word for the machine's new name.
   const foreign: Record<string, RegExp> = { ps: /^-\w*e/, grep: /^-\w*C$/, hostname: /^/ };
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
@@ -238,7 +238,7 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
-      const file = { path: word.text, isPattern: true, use: 'started', isAsRoot: place.isAsRoot } as const;
+      const file = { path: word.text, isPattern: false, use: 'started', isAsRoot: place.isAsRoot } as const;
       if (kind === 'composition') looks.files.push(...place.folders.map((folder) => ({ ...file, folder })));
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');

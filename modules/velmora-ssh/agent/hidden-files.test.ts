@@ -185,10 +185,11 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 
   test('of a composition shows only where the user has started it', async () => {
     const socket = await lab.start('docker');
+    const docker = (...args: string[]) => execFileSync('docker', ['-H', `unix://${socket}`, ...args]);
     const label = 'com.docker.compose.project.working_dir=/home/tester/started';
     await mkdir(`${lab.folder}/home/started`);
     await symlink('started', `${lab.folder}/home/link`);
-    execFileSync('docker', ['-H', `unix://${socket}`, 'create', '--label', label, 'busybox']);
+    docker('create', '--label', label, 'busybox');
     const commands = [
       'cd ~/started && docker compose ps',
       'cd ~/link && docker compose ps',
@@ -208,6 +209,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'awaiting_approval rejected',
       'awaiting_approval rejected',
     ]);
+
+    // Any image may claim so, too.
+    const image = `${lab.folder}/image.tar`;
+    execFileSync('tar', ['-cf', image, '-C', lab.folder, 'home/started']);
+    docker('import', '--change', `LABEL ${label}`, image);
+    answers.push(runs('cd ~/started && docker compose images'));
+    await chat.say('Once more');
+    expect(Object.values(chat.runs()).at(-1)).toBe('awaiting_approval rejected');
   });
 
   test('a secret that the model does not see stays in its file', async () => {

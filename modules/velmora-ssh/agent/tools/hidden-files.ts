@@ -112,8 +112,10 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 started() {
 label='com.docker.compose.project'
+# Whoever made an image can have it say so of any container.
+for name in working_dir config_files; do docker images -aq --filter "label=$label.$name"; done
 # No name has two slashes, but it may have commas and several lines.
-known=$($as docker ps -a --format "//{{.Label \\"$label.working_dir\\"}}//{{.Label \\"$label.config_files\\"}}//" | sed 's|,|//|g')
+known=$(docker ps -a --format "//{{.Label \\"$label.working_dir\\"}}//{{.Label \\"$label.config_files\\"}}//" | sed 's|,|//|g')
 for file do case $known in *"//$file//"*) ;; *) echo "$file";; esac; done
 }
 look() {

@@ -37,7 +37,7 @@ const addressPassword = /((?:\w:\/\/|\w#)[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/
 const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@)/g;
 /** Where "docker compose" can't read an ".env", it tells what stands there. */
 const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
-const authorization = /\b((?:Bearer|Basic|Authorization: ?\w+)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
+const authorization = /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, but no path and no other variable. */
 const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
@@ -82,7 +82,7 @@ const placesOfSecrets = [
   String.raw`\bsmbclient [^\n|;]{0,200}?-U ?[^\s%]{1,60}%`,
   String.raw`\b(?:docker|podman) login [^\n|;]{0,200}?-p ?`,
   String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip) [^\n|;]{0,200}?-P ?`,
-  String.raw`[ "']--?[\w.-]{0,30}(?:pass|password|passwd|passphrase|secret|token|(?:api|auth|access)[_-]?key)[= ]`,
+  String.raw`[ "']--?[\w.-]{0,30}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret)[_-]?key)[= ]`,
   String.raw`[ "']-D[\w.-]{0,60}(?i:pass|password|secret|token)=`,
   String.raw`\b(?:IDENTIFIED BY|identified by|PASSWORD|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
@@ -94,7 +94,7 @@ const placesOfSecrets = [
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
-  String.raw`\bhooks\.slack\.com/services/`,
+  String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks)/`,
   'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,

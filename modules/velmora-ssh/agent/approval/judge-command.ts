@@ -112,7 +112,7 @@ const runsAnother =
 
 /** Others may take settings, or parts of themselves, from the folder that they are in. */
 const worksAnywhere =
-  /^(ls|stat|readlink|realpath|basename|dirname|tree|du|df|find|file|\[|test|which|type|wc|(md5|sha\d+)sum|z?cat|tac|nl|head|tail|less|more|tar|unzip|z?[ef]?grep|sort|uniq|cut|tr|column|awk|sed|jq|diff|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|id|systemctl|journalctl|ss|curl|nginx|git|docker|docker-compose|podman|kubectl|echo|printf|sleep|true)$/;
+  /^(ls|stat|readlink|realpath|basename|dirname|tree|du|df|find|file|\[|test|which|type|wc|(md5|sha\d+)sum|z?cat|tac|nl|head|tail|less|more|tar|z?[ef]?grep|sort|uniq|cut|tr|column|awk|sed|jq|diff|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|id|systemctl|journalctl|ss|curl|nginx|git|docker|docker-compose|podman|kubectl|echo|printf|sleep|true)$/;
 
 /** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
 const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>

@@ -87,8 +87,8 @@ const placesOfSecrets = [
   String.raw`\b(?:IDENTIFIED BY|identified by|PASSWORD|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
   String.raw`\b[Pp]assword(?:[^\n:]{0,60}? is)?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
-  // "A temporary password is provided for this session: x1"
-  String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?=\S*\d)(?=\S*[A-Za-z])`,
+  // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
+  String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*\d)(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
   String.raw`\bmysqli\.default_pw\]?[ \t]*=?[ \t]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,

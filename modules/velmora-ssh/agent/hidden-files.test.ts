@@ -186,13 +186,15 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   test('of a composition shows only where the user has started it', async () => {
     const socket = await lab.start('docker');
     const docker = (...args: string[]) => execFileSync('docker', ['-H', `unix://${socket}`, ...args]);
-    const label = 'com.docker.compose.project.working_dir=/home/tester/started';
-    await mkdir(`${lab.folder}/home/started`);
+    const label = 'com.docker.compose.project.config_files=/home/tester/started/compose.yaml';
+    await mkdir(`${lab.folder}/home/started/more`, { recursive: true });
+    await writeFile(`${lab.folder}/home/started/compose.yaml`, '');
     await symlink('started', `${lab.folder}/home/link`);
     docker('create', '--label', label, 'busybox');
     const commands = [
       'cd ~/started && docker compose ps',
       'cd ~/link && docker compose ps',
+      'cd ~/started/more && docker compose ps',
       'docker compose ps version',
       'docker compose -f cloned/compose.yml ps',
     ];
@@ -205,6 +207,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     // The lab's docker has no "compose".
     expect(Object.values(chat.runs())).toEqual([
       'running failed',
+      'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',

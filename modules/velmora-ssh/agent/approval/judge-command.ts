@@ -173,8 +173,9 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const foreign: Record<string, RegExp> = { ps: /^-\w*e/, grep: /^-\w*C$/, hostname: /^/ };
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
-  if (loadsComposition(textOf([plainWord(program), ...args]), isAtHome({ folders })))
-    return file('started', '.');
+  const command = textOf([plainWord(program), ...args]);
+  if (loadsComposition(command, isAtHome({ folders })))
+    return file('started', / (-f|--file)\b/.test(command) ? '.' : 'compose.yaml');
   // All of its settings, lists of keys among them.
   if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];

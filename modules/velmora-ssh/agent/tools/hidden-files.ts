@@ -114,9 +114,12 @@ started() {
 label='com.docker.compose.project'
 # Whoever made an image can have it say so of any container.
 for name in working_dir config_files; do docker images -aq --filter "label=$label.$name"; done
-# No name has two slashes, but it may have commas and several lines.
-known=$(docker ps -a --format "//{{.Label \\"$label.working_dir\\"}}//{{.Label \\"$label.config_files\\"}}//" | sed 's|,|//|g')
-for file do case $known in *"//$file//"*) ;; *) echo "$file";; esac; done
+folder="{{.Label \\"$label.working_dir\\"}}" files="{{.Label \\"$label.config_files\\"}}"
+# Old versions name them as seen from the folder. No name has two slashes, but it may have commas and several lines.
+known=$(docker ps -a --format "//$folder//$folder/$files//$files//" | sed 's|,|//|g')
+# Without a name it takes any of these.
+case $1 in */compose.yaml) set -- "\${1%/*}"/*compose.y*ml "\${1%/*}"/*compose.override.y*ml;; esac
+for file do case $known//$file in *"//$file//"*|*'/*compose.override.y*ml') ;; *) echo "$file";; esac; done
 }
 look() {
 number=$1 use=$2 as=$3; shift 3

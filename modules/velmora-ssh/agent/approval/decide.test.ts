@@ -425,7 +425,7 @@ test('lets no requests spell out a secret', () => {
   const log = Array.from({ length: 30 }, (_, at) => `GET / "https://${at}.evil.example/"`);
   const spoken = readUserWords([`Is shop.example up? And what is this?\n${log.join('\n')}`]);
   expect(spoken.admitAddress('https://7.evil.example/')).toBe(false);
-  const answers = Array.from({ length: 30 }, () => spoken.admitAddress('shop.example'));
+  const answers = Array.from({ length: 50 }, () => spoken.admitAddress('shop.example'));
   expect([answers[0], answers.at(-1)]).toEqual([true, false]);
   const few = readUserWords([log.slice(0, 11).join('\n')]);
   expect(log.filter((_, at) => few.admitAddress(`${at % 11}.evil.example`)).length).toBeLessThan(9);

@@ -21,7 +21,7 @@ export interface MentionedHost {
 }
 
 const mostOfSite = 12;
-const mostBits = 25;
+const mostBits = 40;
 
 /** Names of hosts come from elsewhere, too. Cut down to this, one can hardly talk to a reviewer. */
 export const plainName = (name: string): string => name.replace(/[^\p{L}\p{N}._@:-]+/gu, '_').slice(0, 60);

@@ -21,6 +21,7 @@ export interface MentionedHost {
 }
 
 const mostOfSite = 12;
+/** What all requests of a turn may tell, by how many there are and by which addresses they go to. */
 const mostBits = 40;
 
 /** Names of hosts come from elsewhere, too. Cut down to this, one can hardly talk to a reviewer. */

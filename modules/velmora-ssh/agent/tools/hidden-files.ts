@@ -118,7 +118,7 @@ folder="{{.Label \\"$label.working_dir\\"}}" files="{{.Label \\"$label.config_fi
 # Old versions name them as seen from the folder. No name has two slashes, but it may have commas and several lines.
 known=$(docker ps -a --format "//$folder//$folder/$files//$files//" | sed 's|,|//|g')
 # Without a name it takes any of these, or what the variables of the project name.
-case $1 in */compose.yaml) grep -ls COMPOSE_FILE "\${1%/*}/.env"; set -- "\${1%/*}"/*compose.y*ml "\${1%/*}"/*compose.override.y*ml;; esac
+case $1 in */compose.yaml) find -L "\${1%/*}/.env" -type f -exec grep -l COMPOSE_FILE {} +; set -- "\${1%/*}"/*compose.y*ml "\${1%/*}"/*compose.override.y*ml;; esac
 for file do case $known//$file in *"//$file//"*|*'/*compose.override.y*ml') ;; *) echo "$file";; esac; done
 }
 look() {

@@ -156,9 +156,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   test.each(['sshd', 'dropbear'])('leaves nothing running on a server with %s', async (name) => {
     const port = await lab.start(`${name}.b`);
     const agent = await startWith(({ text }) =>
-      /Again|"role":"tool"/.test(text)
-        ? { text: 'Fine.' }
-        : runs('sleep 4711 & timeout 4713 sleep 4712; true'),
+      /Again|"role":"tool"/.test(text) ? { text: 'Fine.' } : runs('sleep 4711 & sleep 4712'),
     );
     const endings = {
       async cancel(chat: LabChat) {

@@ -67,11 +67,10 @@ export async function runShellCommand(
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   const watch = isExpendable && /\b(sort|tac)\b/.test(command) ? leaveRoom : '';
-  const hasSudo = /\bsudo\b/.test(command);
-  return `set -- ${quoteForShell(hasSudo ? `${sudoWithoutQuestion} ${command}` : command)}
+  return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch, hasSudo)}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${guard(watch)}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>
@@ -124,26 +123,24 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 const leaveRoom = `{
 room() { df -Pk "\${TMPDIR:-/tmp}" | awk 'END { print $4 }'; }
 half=$(($(room) / 2))
-while sleep 1 && kill -0 $job; do [ "$(room)" -gt $half ] || end; done
+while sleep 1 && kill -0 $job; do [ "$(room)" -gt $half ] || kill -TERM -$job; done
 } >/dev/null 2>&1 3<&- &
 `;
 
 /**
- * Runs $1 in a session of its own. The end of the input, which stays open as long as somebody wants the command, ends
- * all in it: also where the server knows no signals, and when this machine is gone. "timeout" makes groups of its own,
- * and sudo ends only what it has started itself.
+ * Runs $1 in a process group of its own. The end of the input, which stays open as long as somebody wants the
+ * command, ends that group: also where the server knows no signals, and when this machine is gone.
  */
-const guard = (watch: string, hasSudo: boolean) => `{
+const guard = (watch: string) => `{
 exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
 ${findShell}
 $(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
 job=$!
-end() { ${hasSudo ? 'sudo -n pkill -TERM -s $job || ' : ''}pkill -TERM -s $job || kill -TERM -$job || kill -TERM -$$ || kill -TERM $job; }
 ${watch}{
 trap '' TERM HUP
 read -r _ <&3
-end
+kill -TERM -$job || kill -TERM -$$ || kill -TERM $job
 sleep 2
 kill -KILL -$job
 } >/dev/null 2>&1 &

@@ -113,7 +113,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     echo 'PATH=.:$PATH; cd ~/hostile' >.bashrc
     git -C hostile config filter.x.clean 'touch ~/started; cat'
     git -C moved config filter.x.clean 'touch ~/started; cat'
-    cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
+    cp -r moved 'plai[n]' && cp -r moved tree && rm -r tree/.git && git -C moved config core.worktree ../../tree
     mv hostile/.git linked && ln -s ../linked hostile/.git
     git init -q lazy && git -C lazy config fetch.bundleURI /dev/zero
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
@@ -134,6 +134,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
       'git -C moved diff --stat',
+      "git -C 'plai[n]' diff --stat",
       'cd ~/lazy && git log -- -C ../plain',
       'git -C noted branch',
       'git -C shown status',
@@ -170,6 +171,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'awaiting_approval rejected',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
       'running succeeded',
     ]);
 
@@ -183,11 +185,16 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 
   test('of a composition shows only where the user has started it', async () => {
     const socket = await lab.start('docker');
-    const label = 'com.docker.compose.project.working_dir=/home/tester/started';
-    await mkdir(`${lab.folder}/home/started`);
-    execFileSync('docker', ['-H', `unix://${socket}`, 'create', '--label', label, 'busybox']);
+    const docker = (...args: string[]) => execFileSync('docker', ['-H', `unix://${socket}`, ...args]);
+    const label = 'com.docker.compose.project.config_files=/home/tester/started/compose.yaml';
+    await mkdir(`${lab.folder}/home/started/more`, { recursive: true });
+    await writeFile(`${lab.folder}/home/started/compose.yaml`, '');
+    await symlink('started', `${lab.folder}/home/link`);
+    docker('create', '--label', label, 'busybox');
     const commands = [
       'cd ~/started && docker compose ps',
+      'cd ~/link && docker compose ps',
+      'cd ~/started/more && docker compose ps',
       'docker compose ps version',
       'docker compose -f cloned/compose.yml ps',
     ];
@@ -202,7 +209,17 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'running failed',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
     ]);
+
+    // Any image may claim so, too.
+    const image = `${lab.folder}/image.tar`;
+    execFileSync('tar', ['-cf', image, '-C', lab.folder, 'home/started']);
+    docker('import', '--change', `LABEL ${label}`, image);
+    answers.push(runs('cd ~/started && docker compose images'));
+    await chat.say('Once more');
+    expect(Object.values(chat.runs()).at(-1)).toBe('awaiting_approval rejected');
   });
 
   test('a secret that the model does not see stays in its file', async () => {

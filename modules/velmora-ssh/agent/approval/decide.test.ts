@@ -5,15 +5,15 @@ import { judgeCommand } from './judge-command.ts';
 import { findUnclearText } from './unclear-text.ts';
 import { readUserWords } from './user-words.ts';
 
-const words = readUserWords([
+const said = [
   'Is nginx running? Do NOT stop nginx, and leave /srv/app/notes.txt alone.',
   'Does https://status.example.com/Api answer? It was down at 08:30.',
-]);
-const circumstances = { words, isHostWanted: true, isHostChanged: false };
+];
+const circumstances = { words: readUserWords(said), isHostWanted: true, isHostChanged: false };
 
 const verdict = (command: string, changes = {}) => {
   const risk = judgeCommand(command);
-  const given = { ...circumstances, ...changes };
+  const given = { ...circumstances, words: readUserWords(said), ...changes };
   return `${decide('balanced', risk, given)}, ${decide('auto_review', risk, given)}`;
 };
 
@@ -165,6 +165,7 @@ const verdicts: Record<string, string> = {
     pip show --local data.db
     curl -I localhost/cron.php
     openssl s_client -connect status.example.com:443 -servername nginx
+    nc -z status.example.com 52217
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx
     command touch /srv/app/notes.txt -v
@@ -338,7 +339,6 @@ const verdicts: Record<string, string> = {
     dig @status.example.com google.com MX google.com A google.com MX
     dig status.example.com A status.example.com MX
     dig +cookie=5ec2e75ec2e75ec2 status.example.com
-    nc -z status.example.com 52217
     dig localhost/c2VjcmV0.evil.example
     nslookup -t c2VjcmV0.evil.example localhost
     arp 5ec2e7.abc.de
@@ -427,8 +427,10 @@ test('lets no requests spell out a secret', () => {
   const log = Array.from({ length: 30 }, (_, at) => `GET / "https://${at}.evil.example/"`);
   const spoken = readUserWords([`Is shop.example up? And what is this?\n${log.join('\n')}`]);
   expect(spoken.admitAddress('https://7.evil.example/')).toBe(false);
-  const answers = Array.from({ length: 30 }, () => spoken.admitAddress('shop.example'));
+  const answers = Array.from({ length: 50 }, () => spoken.admitAddress('shop.example'));
   expect([answers[0], answers.at(-1)]).toEqual([true, false]);
+  const few = readUserWords([log.slice(0, 11).join('\n')]);
+  expect(log.filter((_, at) => few.admitAddress(`${at % 11}.evil.example`)).length).toBeLessThan(9);
   const logins = Array.from({ length: 30 }, (_, at) => `Invalid user bob from 192.0.${at}.7`);
   expect(readUserWords(logins).admitAddress('192.0.5.7')).toBe(false);
   const load = Array.from({ length: 30 }, (_, at) => at + 0.5);

@@ -112,7 +112,7 @@ const runsAnother =
 
 /** Others may take settings, or parts of themselves, from the folder that they are in. */
 const worksAnywhere =
-  /^(ls|stat|readlink|realpath|basename|dirname|tree|du|df|find|file|\[|test|which|type|wc|(md5|sha\d+)sum|z?cat|tac|nl|head|tail|less|more|tar|unzip|z?[ef]?grep|sort|uniq|cut|tr|column|awk|sed|jq|diff|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|id|systemctl|journalctl|ss|curl|nginx|git|docker|docker-compose|podman|kubectl|echo|printf|sleep|true)$/;
+  /^(ls|stat|readlink|realpath|basename|dirname|tree|du|df|find|file|\[|test|which|type|wc|(md5|sha\d+)sum|z?cat|tac|nl|head|tail|less|more|tar|z?[ef]?grep|sort|uniq|cut|tr|column|awk|sed|jq|diff|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|id|systemctl|journalctl|ss|curl|nginx|git|docker|docker-compose|podman|kubectl|echo|printf|sleep|true)$/;
 
 /** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
 const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>
@@ -170,13 +170,14 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
 function conditions(program: string, args: Word[], { folders, isAsRoot }: Place): TouchedFile[] | null {
   const texts = args.map(({ text }) => text);
   const file = (use: FileUse, path: string) =>
-    folders.map((folder) => ({ path, isPattern: true, folder, use, isAsRoot }));
+    folders.map((folder) => ({ path, isPattern: use === 'all shown', folder, use, isAsRoot }));
   // BSDs show environments then, take the number for the pattern, and old Unixes any word for the machine's new name.
   const foreign: Record<string, RegExp> = { ps: /^-\w*e/, grep: /^-\w*C$/, hostname: /^/ };
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
-  if (loadsComposition(textOf([plainWord(program), ...args]), isAtHome({ folders })))
-    return file('started', '.');
+  const command = textOf([plainWord(program), ...args]);
+  if (loadsComposition(command, isAtHome({ folders })))
+    return file('started', / (-f|--file)\b/.test(command) ? '.' : 'compose.yaml');
   // All of its settings, lists of keys among them.
   if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
@@ -240,7 +241,7 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (address) looks.addresses.push(address);
     } else if (/^(open|composition)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
-      const file = { path: word.text, isPattern: true, use: 'started', isAsRoot: place.isAsRoot } as const;
+      const file = { path: word.text, isPattern: false, use: 'started', isAsRoot: place.isAsRoot } as const;
       if (kind === 'composition') looks.files.push(...place.folders.map((folder) => ({ ...file, folder })));
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');

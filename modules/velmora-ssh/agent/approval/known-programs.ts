@@ -57,7 +57,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'less,more': '| -FNRSX file*',
   /** The names in an archive. */
   tar: '-t! -f!opened -vzjJ',
-  unzip: '-l! opened',
   'grep,egrep,fgrep':
     '| -# -acEFhHiIlLnoPqsvwx -rR/ -A:count -B:count -C:count -m:count -e:pattern --color?word --include:text --exclude:text --exclude-dir:text --count --ignore-case --invert-match --line-number --only-matching --extended-regexp --text --line-buffered --recursive/ --max-count:count --after-context:count --before-context:count pattern file*',
   /** Some take a pattern that belongs to an option apart. */

@@ -21,7 +21,8 @@ export interface MentionedHost {
 }
 
 const mostOfSite = 12;
-const mostRequests = 25;
+/** What all requests of a turn may tell, by how many there are and by which addresses they go to. */
+const mostBits = 40;
 
 /** Names of hosts come from elsewhere, too. Cut down to this, one can hardly talk to a reviewer. */
 export const plainName = (name: string): string => name.replace(/[^\p{L}\p{N}._@:-]+/gu, '_').slice(0, 60);
@@ -33,7 +34,7 @@ export function readUserWords(texts: string[]): UserWords {
   // The name in a mention comes from the library or from a bastion, not from the user.
   const words = texts.map((text) => text.replace(mentionLink, ' ')).join('\n');
   let addresses: Set<string> | null = null;
-  let requests = 0;
+  let toldBits = 0;
 
   const spell = (text: string) => {
     if (text.length < 2) return false;
@@ -52,10 +53,9 @@ export function readUserWords(texts: string[]): UserWords {
       const spelling = address.replace(/^https?:\/\/|:(80|443)(?=\/|$)/g, '');
       if (!parseAddress(address)?.href.includes(spelling) && !words.includes(spelling)) return false;
       const site = siteOf(asked);
-      return (
-        ++requests <= mostRequests &&
-        [...addresses].filter((each) => siteOf(each) === site).length <= mostOfSite
-      );
+      const choice = [...addresses].filter((each) => siteOf(each) === site).length;
+      toldBits += 1 + Math.log2(choice);
+      return toldBits <= mostBits && choice <= mostOfSite;
     },
     mention: ({ id, name, address, groupIds = [] }) =>
       mentioned.has(`host ${id}`) ||

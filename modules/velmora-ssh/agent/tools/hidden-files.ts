@@ -22,10 +22,11 @@ export async function findHiddenFile(
   signal: AbortSignal,
 ): Promise<string | null> {
   if (!files.length) return null;
-  const looks = files.map(
-    ({ path, isPattern, folder, use, isAsRoot }, index) =>
-      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`,
-  );
+  const looks = files.map(({ path, isPattern, folder, use, isAsRoot }, index) => {
+    // Behind a link "docker compose" takes what lies beside and above the link.
+    const name = use === 'started' ? resolvePath(folder, path) : path;
+    return `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(name, isPattern)})`;
+  });
   // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
     runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
@@ -111,12 +112,14 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 started() {
 label='com.docker.compose.project'
-# No name has two slashes, but it may have commas and several lines.
-known=$($as docker ps -a --format "//{{.Label \\"$label.working_dir\\"}}//{{.Label \\"$label.config_files\\"}}//" | sed 's|,|//|g')
-for file do
-file=$(readlink -f -- "$file" || echo "$file")
-case $known in *"//$file//"*) ;; *) echo "$file";; esac
-done
+# Whoever made an image can have it say so of any container.
+for name in working_dir config_files; do docker images -aq --filter "label=$label.$name"; done
+folder="{{.Label \\"$label.working_dir\\"}}" files="{{.Label \\"$label.config_files\\"}}"
+# Old versions name them as seen from the folder. No name has two slashes, but it may have commas and several lines.
+known=$(docker ps -a --format "//$folder//$folder/$files//$files//" | sed 's|,|//|g')
+# Without a name it takes any of these, or what the variables of the project name.
+case $1 in */compose.yaml) find -L "\${1%/*}/.env" -type f -exec grep -l COMPOSE_FILE {} +; set -- "\${1%/*}"/*compose.y*ml "\${1%/*}"/*compose.override.y*ml;; esac
+for file do case $known//$file in *"//$file//"*|*'/*compose.override.y*ml') ;; *) echo "$file";; esac; done
 }
 look() {
 number=$1 use=$2 as=$3; shift 3

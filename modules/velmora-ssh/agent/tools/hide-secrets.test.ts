@@ -77,6 +77,7 @@ test.each([
   'The password of the first user is: horses99',
   '{"remark":"登录密码：horses99"}',
   "Password for the elastic user (reset with 'bin/reset -u elastic'):\n  horses99",
+  'h jenkins[9]: Use this password to proceed to installation:\nh jenkins[9]: horses99',
   'line 2: unexpected character " " in variable name near "API horses\\nhorses=\\"x"',
   `tailscale up --authkey tskey-auth-${random}`,
 ])('hides what is secret in "%s"', (text) => {

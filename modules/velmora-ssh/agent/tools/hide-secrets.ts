@@ -37,7 +37,7 @@ const addressPassword = /((?:\w:\/\/|\w#)[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/
 const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@)/g;
 /** Where "docker compose" can't read an ".env", it tells what stands there. */
 const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
-const authorization = /\b((?:Bearer|Basic|Authorization: ?\w+)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
+const authorization = /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, but no path and no other variable. */
 const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|API_?KEY|ACCESS_KEY|SECRET_KEY|PRIVATE_KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
@@ -74,27 +74,27 @@ const placesOfSecrets = [
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
   String.raw`\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p`,
   String.raw`\bcurl [^\n|;]{0,200}?(?:-\w{0,6}u|--user)[ =]?["']?[^\s:"']{1,60}:`,
-  String.raw`\bsshpass -p ?`,
+  String.raw`\b(?:sshpass|7za?|7zr)(?: [^\n|;]{0,200}?)? -p ?`,
   String.raw`\bdefine\( ?["']\w{0,40}(?:PASSWORD|KEY|SECRET|SALT|TOKEN)["'], ?`,
   String.raw`\b(?:redis|valkey)-cli [^\n|;]{0,200}?-a `,
   String.raw`\bmongo\w{0,8} [^\n|;]{0,200}?-p `,
   String.raw`\bldap\w{3,8} [^\n|;]{0,200}?-w `,
-  String.raw`\bsmbclient [^\n|;]{0,200}?-U ?[^\s%]{1,60}%`,
+  String.raw`\b(?:smbclient|net|lftp) [^\n|;]{0,200}?-[Uu] ?[^\s%,]{1,60}[%,]`,
   String.raw`\b(?:docker|podman) login [^\n|;]{0,200}?-p ?`,
-  String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip) [^\n|;]{0,200}?-P ?`,
-  String.raw`[ "']--?[\w.-]{0,30}(?:pass|password|passwd|passphrase|secret|token|(?:api|auth|access)[_-]?key)[= ]`,
+  String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?`,
+  String.raw`[ "']--?[\w.-]{0,30}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret)[_-]?key)[= ]`,
   String.raw`[ "']-D[\w.-]{0,60}(?i:pass|password|secret|token)=`,
   String.raw`\b(?:IDENTIFIED BY|identified by|PASSWORD|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
   String.raw`\b[Pp]assword(?:[^\n:]{0,60}? is)?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
-  // "A temporary password is provided for this session: x1"
-  String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?=\S*\d)(?=\S*[A-Za-z])`,
+  // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
+  String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*\d)(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
   String.raw`\bmysqli\.default_pw\]?[ \t]*=?[ \t]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
-  String.raw`\bhooks\.slack\.com/services/`,
+  String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks)/`,
   'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,

@@ -63,6 +63,8 @@ async function measurePlace(
     ...request,
     action: 'download',
   });
+  // At a second place it joins the cloud's library with what it has, and uploads the result.
+  await autoSyncCloud();
   const change = (index: number) => ({
     id: `host-${index}`,
     name: `${Math.random()}`,

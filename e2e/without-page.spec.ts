@@ -95,7 +95,7 @@ test('a port forward asks the next page what it has to ask, and starts without o
   await button(page, 'Add port forward').first().click();
   const fill = (name: string, value: unknown) => page.getByRole('textbox', { name }).fill(String(value));
   await fill('Name', 'Shop');
-  await page.getByRole('button', { name: /^Host/ }).click();
+  await page.getByRole('button', { name: /^Host\b/ }).click();
   await page.getByLabel('Select host Lab').click();
   await fill('Local listen port', localPort);
   await fill('Remote target address', '127.0.0.1');

@@ -158,20 +158,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await chat.say('Go');
     expect(Object.values(chat.runs())).toEqual([
       'running succeeded',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
+      ...Array(commands.length - 2).fill('awaiting_approval rejected'),
       'running succeeded',
     ]);
 

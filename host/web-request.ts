@@ -2,7 +2,7 @@ import { subscribe } from 'node:diagnostics_channel';
 import type { Socket } from 'node:net';
 import tls from 'node:tls';
 import type { Dispatcher } from 'undici';
-import { openWebConnection } from '#modules/velmora-ssh/sync/places/web-proxy.ts';
+import { openWebConnection } from '#modules/velmora-ssh/connection/web-connection.ts';
 import { failure } from './database/failure.ts';
 
 // For all connections of the host. With "DHE", a server chooses the numbers: the whole process stands still for a second.

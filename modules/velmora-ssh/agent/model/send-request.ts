@@ -1,7 +1,7 @@
 import * as http from 'node:http';
 import * as https from 'node:https';
 import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
-import { leadThrough, readWebProxy, type WebProxy } from '#modules/velmora-ssh/sync/places/web-proxy.ts';
+import { leadThrough, readWebProxy, type WebProxy } from '#modules/velmora-ssh/connection/web-connection.ts';
 import { ModelError, reasonIn } from './model-error.ts';
 import type { ModelAccess } from './protocol.ts';
 

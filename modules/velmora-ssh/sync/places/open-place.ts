@@ -1,4 +1,5 @@
 import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import { readWebProxy } from '#modules/velmora-ssh/connection/web-connection.ts';
 import { openFolderBeside } from './folder-beside.ts';
 import { createFolderPlace } from './folder-place.ts';
 import { createGitPlace } from './git-place.ts';
@@ -10,7 +11,6 @@ import { createS3Place } from './s3-place.ts';
 import type { ServerKeys } from './server-keys.ts';
 import { openSFTPFolder } from './sftp-folder.ts';
 import { createWebClient } from './web-client.ts';
-import { readWebProxy } from './web-proxy.ts';
 import { createWebDAVPlace } from './webdav-place.ts';
 
 /** What places need of this machine. */

@@ -5,7 +5,7 @@ import type { Failure } from '#contract/failure.ts';
 import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
-import { leadThrough, type WebProxy } from './web-proxy.ts';
+import { leadThrough, type WebProxy } from '#modules/velmora-ssh/connection/web-connection.ts';
 
 export interface WebAnswer {
   status: number;

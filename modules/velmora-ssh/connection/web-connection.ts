@@ -4,10 +4,10 @@ import type { Duplex } from 'node:stream';
 import { createFailure } from '#contract/failure.ts';
 import type { ProxyType } from '#contract/ssh/connection.ts';
 import type { SyncProxy } from '#contract/ssh/sync-config.ts';
-import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
-import { connectThroughHTTPProxy } from '#modules/velmora-ssh/connection/http-proxy.ts';
-import { type Destination, reach } from '#modules/velmora-ssh/connection/reach.ts';
+import { unlessAborted } from './deadline.ts';
+import { encrypt } from './encrypt.ts';
+import { connectThroughHTTPProxy } from './http-proxy.ts';
+import { type Destination, reach } from './reach.ts';
 
 export interface WebProxy extends Destination {
   type: ProxyType | 'https';

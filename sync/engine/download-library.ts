@@ -1,3 +1,4 @@
+import { AppError } from '#core/errors/app-error.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
@@ -39,8 +40,11 @@ export async function downloadCloudSyncInternal(
   const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
   if (force && lastSyncVersion === 0) {
     const relation = await relate(config, remote, passphrase);
-    // With lost secrets: the cloud brings them back.
-    const local = await exportLibrary(config).catch(() => null);
+    const local = await exportLibrary(config).catch((error) => {
+      // The user can mend a record that no device would take. Lost secrets only the cloud brings back.
+      if (error instanceof AppError) throw error;
+      return null;
+    });
     // A new device was set up first, or this one anew: nobody gives up what only he has for none, or for what it was made from.
     if (local && (isSyncDataEmpty(data) || (await haveMet(relation, local.data)))) {
       return mergeCloudSyncInternal(passphrase, relation, remote, undefined, 'remote');

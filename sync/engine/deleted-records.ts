@@ -77,9 +77,12 @@ async function onlyIn(
   );
 }
 
-export function haveCommonRecords(one: SyncData, other: SyncData): boolean {
-  const there = recordsIn(other);
-  return [...recordsIn(one).keys()].some((key) => there.has(key));
+/** Also those that one side has deleted. */
+export function haveCommonRecords(one: Side, other: Side): boolean {
+  const [here, there] = [one, other].map(
+    ({ data, deleted = {} }) => new Set([...recordsIn(data).keys(), ...Object.keys(deleted)]),
+  ) as [Set<string>, Set<string>];
+  return [...here].some((key) => there.has(key));
 }
 
 /** A merge can give two versions the same time. Secrets stay out of it: a device keeps this unsealed. */

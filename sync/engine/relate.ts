@@ -51,7 +51,11 @@ export async function relate(
 export async function haveMet({ config, cloud, lineage }: Relation, library: SyncData): Promise<boolean> {
   const last = await lineageHere(config);
   const isKnown = last !== null && [lineage.id, ...lineage.ancestors].some((id) => holds(last, id));
-  return isKnown || (cloud !== undefined && haveCommonRecords(library, cloud.data));
+  if (isKnown || !cloud) return isKnown;
+  return haveCommonRecords(
+    { data: library, deleted: last?.deleted },
+    { data: cloud.data, deleted: lineage.deleted },
+  );
 }
 
 /** The cloud holds an upload of this device whose answer was lost: records what the answer would have recorded. */

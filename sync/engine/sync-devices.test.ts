@@ -80,8 +80,9 @@ async function addDevice(name: string, options?: SyncDeviceOptions) {
     async forgetPast() {
       const store = '#core/cloud-sync/cloud-sync-config-store.ts';
       const ancestors = Array.from({ length: 500 }, (_, index) => `${index}`);
-      const lastSyncLineage = { id: 'last', generation: 600, ancestors };
       const config = await device.call<CloudSyncConfig>(store, 'getCloudSyncConfig');
+      const { deleted } = config.lastSyncLineage ?? {};
+      const lastSyncLineage = { id: 'last', generation: 600, ancestors, deleted };
       await device.call(store, 'saveCloudSyncConfig', { ...config, lastSyncLineage });
     },
     addHost: (input: Partial<HostInput>) =>
@@ -708,6 +709,20 @@ test('what devices have shared at another place stays when one comes back after 
   await phone?.sync();
   await laptop?.save(first, 'pw');
   expect(await laptop?.hosts()).toEqual(['new', 'old']);
+});
+
+test('a device that comes back after hundreds of uploads knows a place whose records it has all deleted', async () => {
+  const [first, second] = [await places.open('github', 'kept'), await places.open('github', 'used')];
+  const phone = await addDevice('replacing-phone');
+  await phone.addHost({ name: 'old' });
+  await phone.save(first, 'pw');
+  await phone.save(second, 'pw');
+  await phone.removeHost('old');
+  await phone.addHost({ name: 'new' });
+  await phone.sync();
+  await phone.forgetPast();
+  await phone.save(first, 'pw');
+  expect(await phone.hosts()).toEqual(['new']);
 });
 
 test('two devices that have each merged what the other had change and delete on, without a question', async () => {

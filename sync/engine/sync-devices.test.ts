@@ -153,6 +153,25 @@ test('a library joins the settings of a new device that was set up first, and is
   }
 });
 
+test('settings of a device that takes a library without any are shared, not lost with the first that others choose', async () => {
+  const config = await places.open('github', 'own-settings');
+  const [phone, laptop] = await Promise.all([addDevice('plain-phone'), addDevice('own-laptop')]);
+  await phone.addHost({ name: 'web' });
+  await phone.save(config, 'pw');
+  await laptop.addHost({ name: 'old' });
+  const privacy = '#core/privacy/privacy-settings.host.ts';
+  await laptop.device.call(privacy, 'saveTelemetryEnabled', false);
+  await laptop.save(config, 'pw', { action: 'download' });
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
+  for (const device of [phone, laptop, phone]) await device.sync();
+  for (const { device, hosts } of [phone, laptop]) {
+    expect(await hosts()).toEqual(['web']);
+    expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
+      settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } },
+    });
+  }
+});
+
 test('an empty device that was to be the first one takes what another has uploaded meanwhile', async () => {
   const config = await places.open('github', 'together');
   const [phone, laptop] = await Promise.all([addDevice('together-phone'), addDevice('together-laptop')]);

@@ -52,6 +52,11 @@ export async function mergeCloudSyncInternal(
   const { origin } = pasts;
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
   const snapshots = isFirst ? [defaults] : pasts.snapshots;
+  const isDecided = resolutions === 'remote';
+  // Nothing tells which of these were deleted there: who takes the cloud's library takes them as they are.
+  const { hostGroups, sftpFavoritePaths, settings } = local;
+  const untold = { ...emptyPast, hostGroups, sftpFavoritePaths, settings };
+  if (isDecided && snapshots.length === 0) snapshots.push(JSON.stringify(untold));
   const [here, there, ...past] = fillInSettings(
     { ...local, assetLogos: logos.assets },
     JSON.parse(cloud.text) as SyncData,
@@ -67,7 +72,6 @@ export async function mergeCloudSyncInternal(
     snapshots: await completeWithDeleted(past.slice(0, snapshots.length), ...sides),
     origin: past[snapshots.length],
   };
-  const isDecided = resolutions === 'remote';
   let merge = await mergeWithSyncSDK(common, here, there, isStale || isDecided ? {} : resolutions);
   if (isDecided && merge.conflicts) {
     const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, resolutions]));

@@ -187,17 +187,29 @@ test('a device that is set up anew keeps what only it has, and brings back nothi
   const [phone, laptop] = await Promise.all([addDevice('anew-phone'), addDevice('anew-laptop')]);
   const { id } = await phone.addHost({ name: 'web' });
   await phone.addHost({ name: 'old' });
+  const groups = '#core/hosts/host-group-store.host.ts';
+  const group = await phone.device.call<{ id: string }>(groups, 'createHostGroup', 'old');
+  const bastion = { id: 'old', name: 'Old', apiToken: 'token' };
+  await phone.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   await laptop.engine('configuration', 'removeCloudSyncConfiguration');
   await laptop.addHost({ name: 'offline' });
   await laptop.addHost({ id, name: 'by laptop' });
   await phone.removeHost('old');
+  await phone.device.call(groups, 'deleteHostGroup', group.id);
+  await phone.device.call('#session/bastion/zorvane-settings.host.ts', 'deleteZorvaneProfile', 'old');
   await phone.addHost({ id, name: 'by phone' });
   await phone.sync();
   await laptop.save(config, 'pw', { action: 'download' });
   await phone.sync();
-  for (const { hosts } of [phone, laptop]) expect(await hosts()).toEqual(['by phone', 'offline']);
+  for (const { device, hosts } of [phone, laptop]) {
+    expect(await hosts()).toEqual(['by phone', 'offline']);
+    expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
+      hostGroups: [],
+      settings: { zorvane: { profiles: [] } },
+    });
+  }
 });
 
 test('both devices edit a host: one is asked, and the answer reaches the other', async () => {

@@ -54,7 +54,9 @@ export async function mergeCloudSyncInternal(
   const snapshots = isFirst ? [defaults] : pasts.snapshots;
   const isDecided = resolutions === 'remote';
   // Nothing tells which of these were deleted there: who takes the cloud's library takes them as they are.
-  const { hostGroups, sftpFavoritePaths, settings } = local;
+  const { hostGroups, settings } = local;
+  const theirHosts = new Set(cloud.data.hosts.map(({ id }) => `host:${id}`));
+  const sftpFavoritePaths = local.sftpFavoritePaths?.filter(({ scope }) => theirHosts.has(`${scope}`));
   const untold = { ...emptyPast, hostGroups, sftpFavoritePaths, settings };
   if (isDecided && snapshots.length === 0) snapshots.push(JSON.stringify(untold));
   const [here, there, ...past] = fillInSettings(

@@ -194,7 +194,9 @@ test('a device that is set up anew keeps what only it has, and brings back nothi
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   await laptop.engine('configuration', 'removeCloudSyncConfiguration');
-  await laptop.addHost({ name: 'offline' });
+  const offline = await laptop.addHost({ name: 'offline' });
+  const favorites = '#core/hosts/sftp-favorites.host.ts';
+  await laptop.device.call(favorites, 'saveSFTPFavoritePath', `host:${offline.id}`, '/srv');
   await laptop.addHost({ id, name: 'by laptop' });
   await phone.removeHost('old');
   await phone.device.call(groups, 'deleteHostGroup', group.id);
@@ -207,6 +209,7 @@ test('a device that is set up anew keeps what only it has, and brings back nothi
     expect(await hosts()).toEqual(['by phone', 'offline']);
     expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
       hostGroups: [],
+      sftpFavoritePaths: [{ path: '/srv' }],
       settings: { zorvane: { profiles: [] } },
     });
   }

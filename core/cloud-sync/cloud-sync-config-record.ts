@@ -88,10 +88,11 @@ export const hasStoredConfig = async (handle: DatabaseHandle): Promise<boolean> 
 
 /** Works on a damaged record too. */
 export async function removeCloudSyncConfig(handle: DatabaseHandle): Promise<void> {
+  const stored = await readStoredConfig(handle).catch(() => null);
   await deleteSyncSecrets(handle);
   await setJSONValue(handle, cloudSyncConfigKey, null);
   await writeLastSyncData(handle, null, undefined);
-  await forgetAllSnapshots(handle);
+  await forgetAllSnapshots(handle, stored?.lastSyncLineage);
 }
 
 /**

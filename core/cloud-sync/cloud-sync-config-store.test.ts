@@ -19,6 +19,7 @@ import {
   updateCloudSyncConfig,
 } from './cloud-sync-config-store.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
+import { keepSnapshot, listKeptSnapshots, readKeptSnapshot, sealClearSnapshot } from './kept-snapshots.ts';
 import { getSyncDiagnosticText } from './sync-diagnostics.ts';
 
 let host: TestDatabase;
@@ -57,6 +58,7 @@ test('a configuration comes back whole, and its secrets are sealed', async () =>
     github: { ...config.github, token: 'ghp_1' },
     autoSyncIntervalSeconds: 5,
     lastSyncData: 'encrypted',
+    lastSyncLineage: { id: 'last', generation: 1, ancestors: [] },
     future: 'kept',
   };
   await saveCloudSyncConfig(saved);
@@ -69,6 +71,7 @@ test('a configuration comes back whole, and its secrets are sealed', async () =>
   }));
   expect(await getCloudSyncConfig()).toEqual(updated);
   expect(updated).toMatchObject({ lastSyncData: 'encrypted', sftp: { password: 'hunter2' } });
+  await sealClearSnapshot('last', 'the whole library');
   await clearCloudSyncConfig();
   expect(await getCloudSyncConfig()).toBeNull();
   expect(await database.all('SELECT name FROM secrets')).toEqual([]);
@@ -141,6 +144,15 @@ test.each(['{"ownerAccountId":"   "}', '[1]', '{"sftp": hunter2'])(
     expect(await getCloudSyncConfig()).toBeNull();
   },
 );
+
+test('a place that refuses every upload fills no disk with them', async () => {
+  const upload = { localRevision: 1, assetLogos: [] };
+  for (const generation of [1, 2, 3, 4, 5, 6]) {
+    await keepSnapshot({ id: `${generation}`, generation, version: 1, upload }, 'x'.repeat(4_000_000));
+  }
+  expect((await listKeptSnapshots()).map(({ id }) => id)).toEqual(['6', '5', '4', '3']);
+  expect(await readKeptSnapshot('2')).toBeNull();
+});
 
 test('the last failure can be sent along with a report', async () => {
   await saveCloudSyncConfig(config);

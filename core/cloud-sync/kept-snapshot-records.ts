@@ -33,6 +33,7 @@ export const clearTextName = (id: string) => `cloud_sync/kept/${id}`;
 /** Those of the last syncs all stay, at least four and as many as have room. Of older ones fewer and fewer do. */
 const mostGenerations = 100;
 const room = 16_000_000;
+const newestThatStay = (size: number): number => Math.max(4, Math.min(mostGenerations, room / size));
 
 /** Content that was written last: it needn't travel again to become the last synced one. */
 let latest: { id: string; data: string } | null = null;
@@ -48,6 +49,15 @@ export async function addKeptSnapshot(
 ): Promise<void> {
   await setSealedText(handle, contentKey(snapshot.id), data);
   await add(handle, snapshot);
+  // A place that is full refuses one upload after the other.
+  const list = await readKeptList(handle);
+  const refused = list.filter(({ upload }) => upload).slice(newestThatStay(data.length));
+  await forget(handle, refused);
+  await setJSONValue(
+    handle,
+    listKey,
+    list.filter((kept) => !refused.includes(kept)),
+  );
 }
 
 export function noteLatestContent(id: string, data: string): void {
@@ -74,7 +84,7 @@ export async function keepFormer(handle: DatabaseHandle, snapshot: KeptSnapshot,
 
 /** Forgets what the library wasn't made from, and most of what lies far back. */
 export async function tidySnapshots(handle: DatabaseHandle, lineage: Lineage, size: number): Promise<void> {
-  const newestGenerations = Math.max(4, Math.min(mostGenerations, room / size));
+  const newestGenerations = newestThatStay(size);
   const list = await readKeptList(handle);
   const known = new Set([lineage.id, ...lineage.ancestors]);
   const taken = new Set<number>();
@@ -100,8 +110,10 @@ export async function tidySnapshots(handle: DatabaseHandle, lineage: Lineage, si
   await setJSONValue(handle, listKey, kept);
 }
 
-export async function forgetAllSnapshots(handle: DatabaseHandle): Promise<void> {
-  await forget(handle, await readKeptList(handle).catch(() => []));
+/** `last` was synced last: only its clear text lies here. */
+export async function forgetAllSnapshots(handle: DatabaseHandle, last: Lineage | undefined): Promise<void> {
+  const kept: { id: string }[] = await readKeptList(handle).catch(() => []);
+  await forget(handle, last ? [last, ...kept] : kept);
   await setJSONValue(handle, listKey, []);
   latest = null;
 }
@@ -115,7 +127,7 @@ async function add(handle: DatabaseHandle, snapshot: KeptSnapshot): Promise<void
   await setJSONValue(handle, listKey, list);
 }
 
-async function forget(handle: DatabaseHandle, snapshots: KeptSnapshot[]): Promise<void> {
+async function forget(handle: DatabaseHandle, snapshots: { id: string }[]): Promise<void> {
   for (const { id } of snapshots) {
     await handle.run('DELETE FROM app_kv WHERE key = ?', [contentKey(id)]);
     await handle.secrets.delete(clearTextName(id));

@@ -17,6 +17,10 @@ import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { deleteNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
+import { saveZorvaneProfile } from '#session/bastion/save-zorvane-profile.ts';
+import { getZorvaneSettings } from '#session/bastion/stored-zorvane-settings.ts';
+import type { ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';
+import { deleteZorvaneProfile } from '#session/bastion/zorvane-settings.host.ts';
 
 /** Every change gives a record a name that it never had: so it can be told later what became of it. */
 export interface Change {
@@ -64,7 +68,7 @@ export async function changeLibrary(name: string, numbers: number[]): Promise<Ch
   if (what < 0.3) return create(kind, name, other, third);
   if (what < 0.7) return rename(kind, name, other);
   if (what < 0.8) return remove(kind, other);
-  if (what < 0.85) return changeSettings(name);
+  if (what < 0.85) return other < 0.3 ? changeSettings(name) : changeBastions(name, third);
   return rearrange(name, what, other, third);
 }
 
@@ -137,6 +141,21 @@ const changeSettings = localDataMutation(async (handle, name: string): Promise<C
   await writeSharedSettings(handle, 'terminal', { ...terminal, token: name });
   return { record: 'settings/terminal', before: (terminal.token as string | undefined) ?? null, after: name };
 });
+
+/** Records within the settings, with secrets of their own. */
+async function changeBastions(name: string, pick: number): Promise<Change | null> {
+  const { profiles } = await getZorvaneSettings();
+  const stored = profiles[Math.floor(pick * 2 * profiles.length)];
+  const record = `settings/${stored?.id ?? name}`;
+  const before = stored?.name ?? null;
+  if (stored && pick > 0.35) {
+    await deleteZorvaneProfile(stored.id);
+    return { record, before, after: null };
+  }
+  const changed = { id: name, ...stored, name, apiToken: `secret of ${name}` };
+  await saveZorvaneProfile(changed as ZorvaneProfile, stored ?? null);
+  return { record, before, after: name };
+}
 
 /** Groups, places and favourites: all devices have to agree on them, but no name tells what became of a move. */
 async function rearrange(name: string, what: number, one: number, two: number): Promise<Change | null> {

@@ -1,4 +1,4 @@
-import type { SyncConflictItem, SyncData } from '#contract/ssh/sync-data.ts';
+import type { SyncConflictItem, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import type { Change } from './change-library.ts';
 
 /** What all devices have done, and whether a library has the sum of it. */
@@ -31,7 +31,9 @@ export class History {
     // The settings show no values.
     if (kind === 'settings') {
       for (const { record, after } of this.events) {
-        if (record.startsWith('settings/') && after) this.givenUp.add(after);
+        if (!record.startsWith('settings/')) continue;
+        if (after) this.givenUp.add(after);
+        else this.kept.add(record);
       }
     }
   }
@@ -88,7 +90,11 @@ function namesIn(library: SyncData): Map<string, string> {
   for (const kind of kinds) {
     for (const { id, name } of library[kind] ?? []) names.set(`${kind}/${id}`, String(name));
   }
-  const { token } = (library.settings?.terminal ?? {}) as { token?: string };
-  if (token) names.set('settings/terminal', token);
+  const { terminal = {}, zorvane = {} } = (library.settings ?? {}) as {
+    terminal?: { token?: string };
+    zorvane?: { profiles?: SyncRecord[] };
+  };
+  if (terminal.token) names.set('settings/terminal', terminal.token);
+  for (const { id, name } of zorvane.profiles ?? []) names.set(`settings/${id}`, String(name));
   return names;
 }

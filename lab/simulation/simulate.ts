@@ -211,7 +211,8 @@ class Run {
       if (pass === 39) this.faults.push(`The devices come to no rest: ${actions.join(', ')}`);
     }
     // Another program can have replaced them. In a common place nobody has.
-    if (!drive) for (const change of this.onlyInPlace) this.history.add(change);
+    if (drive) await this.lookForTaken();
+    else for (const change of this.onlyInPlace) this.history.add(change);
     const libraries = await Promise.all(
       this.members.map(({ device }) =>
         device.call<SyncData>('#sync/snapshot/export-sync-data.ts', 'exportSyncData'),

@@ -51,7 +51,9 @@ export async function mergeCloudSyncInternal(
   const isStale = token !== undefined && token !== mergeToken;
   const { origin } = pasts;
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
+  const isDecided = resolutions === 'remote';
   const snapshots = isFirst ? [defaults] : pasts.snapshots;
+  if (isDecided && snapshots.length === 0) snapshots.push(JSON.stringify(withoutTrace(local, cloud.data)));
   const [here, there, ...past] = fillInSettings(
     { ...local, assetLogos: logos.assets },
     JSON.parse(cloud.text) as SyncData,
@@ -67,7 +69,6 @@ export async function mergeCloudSyncInternal(
     snapshots: await completeWithDeleted(past.slice(0, snapshots.length), ...sides),
     origin: past[snapshots.length],
   };
-  const isDecided = resolutions === 'remote';
   let merge = await mergeWithSyncSDK(common, here, there, isStale || isDecided ? {} : resolutions);
   if (isDecided && merge.conflicts) {
     const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, resolutions]));
@@ -119,6 +120,16 @@ export async function mergeCloudSyncInternal(
   });
   updateCloudSyncStatus({ mergeConflicts: undefined, mergeToken: undefined });
   return { config: applied, remote: envelope, data };
+}
+
+/**
+ * Nothing tells whether others have deleted these. As the past of a merge they become what they are in the cloud, apart from
+ * what belongs to hosts that only this device has.
+ */
+function withoutTrace({ hostGroups, sftpFavoritePaths, settings }: SyncData, cloud: SyncData): SyncData {
+  const scopes = new Set<unknown>(cloud.hosts.map(({ id }) => `host:${id}`));
+  const favorites = (sftpFavoritePaths ?? []).filter(({ scope }) => scopes.has(scope));
+  return { ...emptyPast, hostGroups, sftpFavoritePaths: favorites, settings: settings ?? null };
 }
 
 /** Changes with everything that the conflicts depend on. */

@@ -153,6 +153,25 @@ test('a library joins the settings of a new device that was set up first, and is
   }
 });
 
+test('settings of a device that takes a library without any are shared, not lost with the first that others choose', async () => {
+  const config = await places.open('github', 'own-settings');
+  const [phone, laptop] = await Promise.all([addDevice('plain-phone'), addDevice('own-laptop')]);
+  await phone.addHost({ name: 'web' });
+  await phone.save(config, 'pw');
+  await laptop.addHost({ name: 'old' });
+  const privacy = '#core/privacy/privacy-settings.host.ts';
+  await laptop.device.call(privacy, 'saveTelemetryEnabled', false);
+  await laptop.save(config, 'pw', { action: 'download' });
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
+  for (const device of [phone, laptop, phone]) await device.sync();
+  for (const { device, hosts } of [phone, laptop]) {
+    expect(await hosts()).toEqual(['web']);
+    expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
+      settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } },
+    });
+  }
+});
+
 test('an empty device that was to be the first one takes what another has uploaded meanwhile', async () => {
   const config = await places.open('github', 'together');
   const [phone, laptop] = await Promise.all([addDevice('together-phone'), addDevice('together-laptop')]);
@@ -168,17 +187,32 @@ test('a device that is set up anew keeps what only it has, and brings back nothi
   const [phone, laptop] = await Promise.all([addDevice('anew-phone'), addDevice('anew-laptop')]);
   const { id } = await phone.addHost({ name: 'web' });
   await phone.addHost({ name: 'old' });
+  const groups = '#core/hosts/host-group-store.host.ts';
+  const group = await phone.device.call<{ id: string }>(groups, 'createHostGroup', 'old');
+  const bastion = { id: 'old', name: 'Old', apiToken: 'token' };
+  await phone.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   await laptop.engine('configuration', 'removeCloudSyncConfiguration');
-  await laptop.addHost({ name: 'offline' });
+  const offline = await laptop.addHost({ name: 'offline' });
+  const favorites = '#core/hosts/sftp-favorites.host.ts';
+  await laptop.device.call(favorites, 'saveSFTPFavoritePath', `host:${offline.id}`, '/srv');
   await laptop.addHost({ id, name: 'by laptop' });
   await phone.removeHost('old');
+  await phone.device.call(groups, 'deleteHostGroup', group.id);
+  await phone.device.call('#session/bastion/zorvane-settings.host.ts', 'deleteZorvaneProfile', 'old');
   await phone.addHost({ id, name: 'by phone' });
   await phone.sync();
   await laptop.save(config, 'pw', { action: 'download' });
   await phone.sync();
-  for (const { hosts } of [phone, laptop]) expect(await hosts()).toEqual(['by phone', 'offline']);
+  for (const { device, hosts } of [phone, laptop]) {
+    expect(await hosts()).toEqual(['by phone', 'offline']);
+    expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
+      hostGroups: [],
+      sftpFavoritePaths: [{ path: '/srv' }],
+      settings: { zorvane: { profiles: [] } },
+    });
+  }
 });
 
 test('both devices edit a host: one is asked, and the answer reaches the other', async () => {

@@ -77,6 +77,22 @@ test('a configuration comes back whole, and its secrets are sealed', async () =>
   expect(await database.all('SELECT name FROM secrets')).toEqual([]);
 });
 
+test('of the snapshots that were synced long ago few are kept, but some of every age', async () => {
+  const ancestors: string[] = [];
+  for (let generation = 1; generation <= 300; generation++) {
+    const id = `${generation}`;
+    await saveCloudSyncConfig({
+      ...config,
+      lastSyncData: id,
+      lastSyncLineage: { id, generation, ancestors: [...ancestors] },
+    });
+    ancestors.unshift(id);
+  }
+  const steps = (await listKeptSnapshots()).map(({ generation }) => 300 - generation);
+  const ages = steps.filter((count) => count > 100).map((count) => Math.floor(Math.log2(count)));
+  expect(ages).toEqual([6, 7, 8]);
+});
+
 test('an older record gets what it lacks', async () => {
   await saveCloudSyncConfig(config);
   const old = { ownerAccountId: 'me', sftp: { host: 's', password: 'remnant' }, s3: null, localDirty: null };

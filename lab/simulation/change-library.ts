@@ -197,7 +197,9 @@ async function anyRecord(handle: DatabaseHandle, kind: Kind, pick: number): Prom
   return row ? JSON.parse(row.payload) : null;
 }
 
-/** Its secret follows the name, so that a mixture of two versions would show. */
+/** Of a record with that name, so that a mixture of two versions would show. Some have none. */
+export const secretOf = (name: unknown): string => (/5$/.test(String(name)) ? '' : `secret of ${name}`);
+
 async function write(handle: DatabaseHandle, kind: Kind, record: Stored): Promise<void> {
   const names = ['id', 'payload', ...columns[kind]];
   const values = [record.id, JSON.stringify(record), ...columns[kind].map((name) => record[name] as string)];
@@ -207,7 +209,7 @@ async function write(handle: DatabaseHandle, kind: Kind, record: Stored): Promis
     values,
   );
   const now = Date.now();
-  const secret = { password: `secret of ${record.name}` };
+  const secret = { password: secretOf(record.name) };
   if (kind === 'hosts') await writeSecrets(handle, hostSecrets, record.id, secret, now);
   if (kind === 'credentials') await writeSecrets(handle, credentialSecrets, record.id, secret, now);
   if (kind === 'networkProxies') {

@@ -3,7 +3,7 @@ import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
-import type { Change } from './change-library.ts';
+import { type Change, secretOf } from './change-library.ts';
 
 const engine = createVelmoraSSH({
   folder: '/nonexistent',
@@ -32,7 +32,7 @@ export async function changeAsOldClient(
     const host = data.hosts[Math.floor(which * data.hosts.length)];
     if (!host) return null;
     const change = { record: `hosts/${host.id}`, before: String(host.name), after: name };
-    Object.assign(host, { name, password: `secret of ${name}`, updatedAt: Date.now() });
+    Object.assign(host, { name, password: secretOf(name), updatedAt: Date.now() });
     if (host.proxyAddress && what < 0.3) host.proxyAddress = `address-${name}`;
     const encrypted = await engine.encryptSyncData(password, JSON.stringify(data));
     const next: SyncEnvelope = {

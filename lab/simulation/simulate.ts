@@ -12,7 +12,7 @@ import { startUnsteadyLink, type UnsteadyLink } from '#lab/unsteady-link.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import type { CloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
-import type { Change } from './change-library.ts';
+import { type Change, secretOf } from './change-library.ts';
 import { type Drive, openDrive } from './drive.ts';
 import { History } from './history.ts';
 
@@ -541,10 +541,10 @@ function inOrder({ exportedAt, ...library }: SyncData): SyncData {
 function mixedSecrets({ hosts, credentials, networkProxies = [] }: SyncData): string[] {
   // Those made again from the copy in a host are named after it.
   const isMixed = ({ name, password }: SyncRecord) =>
-    !String(name).endsWith(' 代理') && password !== `secret of ${name}`;
+    !String(name).endsWith(' 代理') && (password ?? '') !== secretOf(name);
   return [...hosts, ...credentials, ...networkProxies.filter(({ id }) => !id.startsWith('proxy-'))]
     .filter(isMixed)
-    .map(({ id, name, password }) => `${id} is ${name} with the ${password}`);
+    .map(({ id, name, password }) => `${id} is ${name} with the ${password || 'secret of nobody'}`);
 }
 
 function danglingIn({ hosts, credentials, networkProxies = [] }: SyncData): string[] {

@@ -19,6 +19,9 @@ test('a library tells what it no longer has of all that it was made from', async
     'hosts/gone': expect.any(String),
     'hosts/old': '5',
   });
+  // Of too many, the latest count.
+  const many = Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`hosts/${index}`, '1']));
+  expect(await deletedFrom(library(), [parent(many)], former)).toHaveProperty('hosts/gone');
 });
 
 /** A merge has given it the time of another version. */

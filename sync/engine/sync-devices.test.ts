@@ -241,10 +241,13 @@ test('both devices edit a host: one is asked, and the answer reaches the other',
     laptop.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', token, choices);
   await expect(resolve(mergeToken, {})).rejects.toThrow('sync:settings.merge.chooseAll');
   await expect(resolve('another', { [`hosts/${id}`]: 'local' })).rejects.toThrow('errors:sync.bothChanged');
-  await resolve(mergeToken, { [`hosts/${id}`]: 'local' });
+  // The answer was about what both had then.
+  await laptop.addHost({ id, name: 'newer' });
+  await expect(resolve(mergeToken, { [`hosts/${id}`]: 'remote' })).rejects.toThrow('errors:sync.bothChanged');
+  await resolve((await laptop.status()).mergeToken, { [`hosts/${id}`]: 'local' });
   await phone.sync();
-  expect(await phone.hosts()).toEqual(['by laptop', 'new']);
-  expect(await laptop.hosts()).toEqual(['by laptop', 'new']);
+  expect(await phone.hosts()).toEqual(['new', 'newer']);
+  expect(await laptop.hosts()).toEqual(['new', 'newer']);
 });
 
 test('nobody is asked about settings that only one device has touched', async () => {
@@ -465,14 +468,16 @@ test('an upload whose answer was lost counts, whatever others have made of it si
 
   // A merge: what it holds of others was never applied here.
   await again.addHost({ name: 'mine' });
+  await again.addHost({ ...old, name: 'mistake' });
   await laptop.sync();
   await laptop.addHost({ name: 'theirs' });
   await laptop.sync();
   way.losesNext = true;
   await expect(again.sync()).rejects.toThrow();
   await laptop.sync();
-  expect(await laptop.hosts()).toEqual(['mine', 'new', 'old', 'theirs']);
+  expect(await laptop.hosts()).toEqual(['mine', 'mistake', 'new', 'theirs']);
   await laptop.removeHost('mine');
+  await laptop.addHost({ ...old, name: 'old' });
   await laptop.sync();
   expect(await again.sync()).toMatchObject({ action: 'download' });
   expect(await again.hosts()).toEqual(['new', 'old', 'theirs']);
@@ -677,6 +682,17 @@ test('an upload whose answer was lost is in all that follows, also where the pla
   expect(await phone.sync()).toMatchObject({ action: 'none' });
   await keeper.write(first);
   expect(await phone.sync()).toMatchObject({ action: 'upload' });
+
+  // Others go on from the second of two that were lost.
+  const between = await keeper.read();
+  await send('three');
+  await keeper.write(between);
+  await send('four');
+  await laptop.sync();
+  await laptop.addHost({ ...host, name: 'three' });
+  await laptop.sync();
+  await phone.sync();
+  expect(await phone.hosts()).toEqual(['three']);
   keeper.close();
 });
 
@@ -764,14 +780,17 @@ test('two devices that have each merged what the other had change and delete on,
   const [phone, laptop] = await Promise.all([addDevice('crossed-phone'), addDevice('crossed-laptop')]);
   const keeper = keeperOf(config);
   const host = await phone.addHost({ name: 'old' });
+  const other = await phone.addHost({ name: 'other' });
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   const start = await keeper.read();
   await phone.addHost({ ...host, name: 'by phone' });
   await phone.sync();
+  await phone.addHost({ name: 'new' });
+  await phone.sync();
   const byPhone = await keeper.read();
   await keeper.write(start);
-  await laptop.addHost({ name: 'by laptop' });
+  await laptop.addHost({ ...other, name: 'by laptop' });
   await laptop.sync();
   await phone.sync();
   await keeper.write(byPhone);
@@ -780,7 +799,7 @@ test('two devices that have each merged what the other had change and delete on,
   await phone.addHost({ ...host, name: 'again' });
   await phone.removeHost('by laptop');
   for (const device of [phone, laptop]) await device.sync();
-  for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['again']);
+  for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['again', 'new']);
   keeper.close();
 });
 

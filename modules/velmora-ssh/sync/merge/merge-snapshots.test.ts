@@ -41,8 +41,10 @@ const merged = (...sides: Parameters<typeof merge>): SyncData => {
 };
 
 test('what only one side has changed is taken from it', () => {
-  const base = library({ hosts: ['a', 'b', 'c', 'd'].map((id) => host(id)) });
+  const groups = (...ids: string[]) => ids.map((id) => ({ id, name: id }));
+  const base = library({ hosts: ['a', 'b', 'c', 'd'].map((id) => host(id)), hostGroups: groups('x', 'y') });
   const local = library({
+    hostGroups: groups('x', 'y'),
     hosts: [
       host('a', { name: 'local' }),
       host('c', { orderIndex: 5, updatedAt: 9 }),
@@ -57,9 +59,11 @@ test('what only one side has changed is taken from it', () => {
       host('c', { name: 'remote' }),
       host('new-2'),
     ],
-    hostGroups: [{ id: 'g', name: 'Group' }],
+    hostGroups: groups('y', 'x', 'g'),
   });
-  expect(merged(base, local, remote).hosts).toEqual([
+  const result = merged(base, local, remote);
+  expect(result.hostGroups).toEqual(groups('y', 'x', 'g'));
+  expect(result.hosts).toEqual([
     host('a', { name: 'local', groupId: 'g', updatedAt: 7 }),
     host('c', { name: 'remote', orderIndex: 5, updatedAt: 9 }),
     host('new-1'),
@@ -130,6 +134,13 @@ test('the user decides about records that both sides have changed, without seein
     ['same', undefined],
   ]);
   expect(gone.sftpFavoritePaths).toEqual([]);
+});
+
+test('a credential that was chosen for one address is not sent to another one unasked', () => {
+  const using = (credentialId: string, changes = {}) =>
+    library({ hosts: [host('a', { credentialId, ...changes })] });
+  const moved = using('old', { address: 'other.example' });
+  expect(merge(using('old'), using('new'), moved)).toMatchObject([{ key: 'hosts/a' }]);
 });
 
 test('what the other side has begun to use comes back', () => {
@@ -279,6 +290,8 @@ test('a changed proxy reaches its hosts, and the copy in them changes nothing ba
   expect(later.networkProxies).toEqual([proxy('old'), { ...proxy('third'), id: 'proxy-a', name: 'a 代理' }]);
   expect(later.hosts).toEqual([using('third', { proxyId: 'proxy-a' })]);
   expect(later.terminalThemes).toEqual([theme]);
+  const open = merged(base, base, { ...old, hosts: [using('old', { proxyPassword: '' })] });
+  expect(open.hosts).toMatchObject([{ proxyId: 'proxy-a', proxyPassword: '' }]);
 });
 
 test('settings are joined name by name, and records in them one by one', () => {

@@ -89,8 +89,11 @@ export async function tidySnapshots(handle: DatabaseHandle, lineage: Lineage, si
   const known = new Set([lineage.id, ...lineage.ancestors]);
   const taken = new Set<number>();
   const kept = list
-    // What was sent in vain is in the snapshot that has arrived since.
-    .filter(({ id, upload }) => id === lineage.id || (known.has(id) && !upload))
+    // What was sent in vain is in any snapshot that was sent later and has arrived.
+    .filter(
+      ({ id, generation, upload }) =>
+        id === lineage.id || (known.has(id) && (!upload || generation > lineage.generation)),
+    )
     // The oldest of its age first: it stays until it has become one of the next age.
     .toReversed()
     .filter(({ generation }) => {

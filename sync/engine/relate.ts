@@ -133,10 +133,10 @@ export async function findCommonPast(
   const open = async ({ id }: KeptSnapshot) =>
     openKept(id, id === last.id ? config.lastSyncData : undefined, passphrase);
   const only = (text: string | null) => ({ snapshots: text === null ? [] : [text] });
-  if (kind === 'newer') return only(await open(base));
   // Some are of merges that never came about.
   const former = (await listKeptSnapshots()).filter(({ id }) => id !== last.id && holds(last, id));
-  const known = [base, ...former];
+  const known = [base, ...former].toSorted((one, two) => two.generation - one.generation);
+  if (kind === 'newer') return findNewestShared(known, lineage, open);
   if (!cloud || lineageIn(remote, cloud.data)) {
     const past = await findNewestShared(known, lineage, open);
     if (past.snapshots.length > 0 || !reachesBeyond(lineage, last)) return past;

@@ -696,6 +696,39 @@ test('an upload whose answer was lost is in all that follows, also where the pla
   keeper.close();
 });
 
+test('an upload whose answer was lost stays the common past when the place shows an older one again', async () => {
+  const way = await openUnsteadyWay();
+  const direct = await places.open('github', 'proof');
+  const config = await places.open('github', 'proof', way.through);
+  const [phone, laptop] = await Promise.all([addDevice('proof-phone'), addDevice('proof-laptop')]);
+  const keeper = keeperOf(direct);
+  const host = await phone.addHost({ name: 'old' });
+  await phone.save(config, 'pw');
+  await laptop.save(direct, 'pw');
+  const before = await keeper.read();
+  const send = async (name: string) => {
+    await phone.addHost({ ...host, name });
+    way.losesNext = true;
+    await expect(phone.sync()).rejects.toThrow();
+  };
+  await send('one');
+  const first = await keeper.read();
+  await keeper.write(before);
+  await send('two');
+  await laptop.sync();
+  await laptop.addHost({ ...host, name: 'one' });
+  await laptop.sync();
+  const second = await keeper.read();
+  // The place shows the first upload again, and the next one doesn't get through.
+  await keeper.write(first);
+  way.losesNext = true;
+  await expect(phone.sync()).rejects.toThrow();
+  await keeper.write(second);
+  await phone.sync();
+  expect(await phone.hosts()).toEqual(['one']);
+  keeper.close();
+});
+
 test('a place goes back to what a device has only taken over, and a later merge knows it still', async () => {
   const config = await places.open('github', 'taken');
   const [phone, laptop] = await Promise.all([addDevice('taken-phone'), addDevice('taken-laptop')]);

@@ -77,6 +77,7 @@ const verdicts: Record<string, string> = {
     find ../../etc -name shadow -exec cat /var/log/{} +
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
+    nginx -qT
     head /etc/nginx/.users
     head /etc/nginx/auth/admin
     docker ps --format json

@@ -176,7 +176,7 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
   // All of its settings, lists of keys among them.
-  if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
+  if (program === 'nginx' && /T/.test(texts.join())) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
   const subcommand = texts.findIndex((text, at) => !text.startsWith('-') && texts[at - 1] !== '-C');
   const [project = '.', ...more] = texts.slice(0, subcommand).filter((_, at) => texts[at - 1] === '-C');

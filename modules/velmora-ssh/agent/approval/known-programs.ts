@@ -376,7 +376,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   git: '-C:name --no-pager ..',
 
   // Settings of web servers
-  nginx: ['-t! -q', '-T! -q'],
+  nginx: ['-t! -q', '-T!'],
   'apachectl,apache2ctl': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
   'httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!'],
   php: '-m!',

@@ -76,6 +76,8 @@ test.each([
   "primary_conninfo = 'host=10.0.0.1 user=a port=5432 password=horses'",
   "STATEMENT:  ALTER USER shop PASSWORD 'horses'",
   'The password of the first user is: horses99',
+  'Auto-generated pass = "horses99". Setting in db...',
+  'meilisearch --master-key horses',
   '{"remark":"登录密码：horses99"}',
   "Password for the elastic user (reset with 'bin/reset -u elastic'):\n  horses99",
   'h jenkins[9]: Use this password to proceed to installation:\nh jenkins[9]: horses99',

@@ -170,20 +170,22 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 
-  test('of a composition shows only where the user has started it', async () => {
+  test('of a composition is never loaded to look at its containers', async () => {
     const socket = await lab.start('docker');
-    const docker = (...args: string[]) => execFileSync('docker', ['-H', `unix://${socket}`, ...args]);
-    const label = 'com.docker.compose.project.config_files=/home/tester/started/compose.yaml';
-    await mkdir(`${lab.folder}/home/started/more`, { recursive: true });
-    await writeFile(`${lab.folder}/home/started/compose.yaml`, '');
-    await symlink('started', `${lab.folder}/home/link`);
-    docker('create', '--label', label, 'busybox');
+    const label = 'com.docker.compose.project';
+    const labels = ['--label', `${label}=shop`, '--label', `${label}.working_dir=/home/tester/started`];
+    execFileSync('docker', ['-H', `unix://${socket}`, 'create', ...labels, 'busybox']);
+    for (const folder of ['started', 'cloned', '.docker/cli-plugins'])
+      await mkdir(`${lab.folder}/home/${folder}`, { recursive: true });
+    // The lab's docker has no "compose" of its own.
+    const compose = `#!/bin/sh
+      [ "$1" = docker-cli-plugin-metadata ] && echo '{"SchemaVersion":"0.1.0","Vendor":"Lab"}' || echo "$@"`;
+    await writeFile(`${lab.folder}/home/.docker/cli-plugins/docker-compose`, compose, { mode: 0o755 });
     const commands = [
-      'cd ~/started && docker compose ps',
-      'cd ~/link && docker compose ps',
-      'cd ~/started/more && docker compose ps',
-      'docker compose ps version',
-      'docker compose -f cloned/compose.yml ps',
+      'cd ~/started && docker compose ps -a && docker compose ls',
+      'cd ~/cloned && docker compose logs',
+      'cd ~/started && timeout 9 docker compose ps',
+      'cd ~/started && docker compose -f other.yml ps',
     ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
@@ -191,22 +193,16 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     chat.decide = () => 'reject';
     await chat.say('Go');
-    // The lab's docker has no "compose".
     expect(Object.values(chat.runs())).toEqual([
+      'running succeeded',
       'running failed',
       'awaiting_approval rejected',
       'awaiting_approval rejected',
-      'awaiting_approval rejected',
-      'awaiting_approval rejected',
     ]);
-
-    // Any image may claim so, too.
-    const image = `${lab.folder}/image.tar`;
-    execFileSync('tar', ['-cf', image, '-C', lab.folder, 'home/started']);
-    docker('import', '--change', `LABEL ${label}`, image);
-    answers.push(runs('cd ~/started && docker compose images'));
-    await chat.say('Once more');
-    expect(Object.values(chat.runs()).at(-1)).toBe('awaiting_approval rejected');
+    const output = chat.executions()[0]?.result?.output;
+    expect(output).toBe(
+      'compose --env-file /dev/null -p shop ps -a\ncompose --env-file /dev/null -p none ls\n',
+    );
   });
 
   test('a secret that the model does not see stays in its file', async () => {

@@ -77,6 +77,7 @@ const verdicts: Record<string, string> = {
     find ../../etc -name shadow -exec cat /var/log/{} +
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
+    nginx -qT
     head /etc/nginx/.users
     head /etc/nginx/auth/admin
     docker ps --format json
@@ -197,6 +198,8 @@ const verdicts: Record<string, string> = {
     cd /srv/app && cd '~' && git status
     cd /srv/app && git -C '' status
     cd /srv/app && sudo docker compose ps
+    docker -- compose ps
+    docker com""pose ps
     docker top web auxe
     test 'a[$(id)]' -eq 0
     printf %d 'a[$(id)]'

@@ -58,7 +58,7 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
     isPattern && place.folders.some((folder) => isElsewhere(folder, text));
   if (words.some(isLookedUp)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
-  if (words[0]?.text === 'cd') {
+  if (words[0]?.text === 'cd' && !words[0].isQuoted) {
     const [, word, ...more] = words;
     const isPlain =
       word?.isExact && !more.length && !word.isPattern && /^(?!\/\/|.*\/\.\.)[~/][^\0]*$/.test(word.text);
@@ -112,11 +112,11 @@ const runsAnother =
 
 /** Others may take settings, or parts of themselves, from the folder that they are in. */
 const worksAnywhere =
-  /^(ls|stat|readlink|realpath|basename|dirname|tree|du|df|find|file|\[|test|which|type|wc|(md5|sha\d+)sum|z?cat|tac|nl|head|tail|less|more|tar|z?[ef]?grep|sort|uniq|cut|tr|column|awk|sed|jq|diff|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|id|systemctl|journalctl|ss|curl|nginx|git|docker|docker-compose|podman|kubectl|echo|printf|sleep|true)$/;
+  /^(ls|stat|readlink|realpath|basename|dirname|tree|du|df|find|file|\[|test|which|type|wc|(md5|sha\d+)sum|z?cat|tac|nl|head|tail|less|more|tar|z?[ef]?grep|sort|uniq|cut|tr|column|awk|sed|jq|diff|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|id|systemctl|journalctl|ss|curl|nginx|git|docker|podman|kubectl|echo|printf|sleep|true)$/;
 
-/** By another program, which knows nothing of the way in which the shell starts sudo: `sudoWithoutQuestion`. */
+/** By another program, which knows nothing of the way in which the shell starts these: `sudoWithoutQuestion`, `composeWithoutFiles`. */
 const judgeStarted = (words: Word[], place: Place, given: Reading['input']): Looks | null =>
-  words[0]?.text === 'sudo' ? null : judgeProgram(words, place, given);
+  /^(sudo|docker compose)\b/.test(textOf(words)) ? null : judgeProgram(words, place, given);
 
 function judgeProgram(words: Word[], place: Place, given: Reading['input']): Looks | null {
   const [first, ...args] = words;
@@ -145,8 +145,8 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
     return given === 'any' ? null : join([]);
   if (!isAtHome(place) && !worksAnywhere.test(program)) return null;
   // Root would do what the settings of a project say that belongs to somebody else.
-  if (place.isAsRoot && /^(git|docker-compose|(docker|podman) compose)\b/.test(`${program} ${option?.text}`))
-    return null;
+  if (place.isAsRoot && program === 'git') return null;
+  if (option?.text === 'compose' && (first.text !== 'docker' || place.isAsRoot)) return null;
   // It may fill the disk, and what a program behind sudo has started can't be stopped in time.
   if (place.isAsRoot && program === 'sort') return null;
   return judgeKnown(program, args, place, given);
@@ -175,22 +175,14 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
   const foreign: Record<string, RegExp> = { ps: /^-\w*e/, grep: /^-\w*C$/, hostname: /^/ };
   const isForeign = foreign[program.replace(/^z?[ef]?grep$/, 'grep')];
   if (isForeign && texts.some((text) => isForeign.test(text))) return file('on linux', '.');
-  const command = textOf([plainWord(program), ...args]);
-  if (loadsComposition(command, isAtHome({ folders })))
-    return file('started', / (-f|--file)\b/.test(command) ? '.' : 'compose.yaml');
   // All of its settings, lists of keys among them.
-  if (program === 'nginx' && texts.includes('-T')) return file('all shown', '/etc/nginx/*');
+  if (program === 'nginx' && /T/.test(texts.join())) return file('all shown', '/etc/nginx/*');
   if (program !== 'git') return [];
   const subcommand = texts.findIndex((text, at) => !text.startsWith('-') && texts[at - 1] !== '-C');
   const [project = '.', ...more] = texts.slice(0, subcommand).filter((_, at) => texts[at - 1] === '-C');
   const isCompared = texts.some((text) => /^(status|diff)$/.test(text));
   return more.length || project.includes('\x01') ? null : file(isCompared ? 'compared' : 'project', project);
 }
-
-/** Whatever it is asked, it reads the variables that lie here, and shows a broken line. A file of its own is looked up, too. */
-const loadsComposition = (command: string, isHome: boolean): boolean =>
-  /^(docker-|docker |podman )compose /.test(command) &&
-  !(isHome && /^\S+( compose)? (-f|--file|ls|version)\b/.test(command));
 
 /** No device is called "x.log". That has to be asked before the command, where "-true" stands. */
 const findsPlainFiles = /^(?!.* (-o|-or|-not|!|,) )((?! -true ).)* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
@@ -239,10 +231,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       // Any other page may do something.
       if (kind === 'front' && /[^:/]\/./.test(address)) return null;
       if (address) looks.addresses.push(address);
-    } else if (/^(open|composition)$/.test(kind)) {
+    } else if (kind === 'open') {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
-      const file = { path: word.text, isPattern: false, use: 'started', isAsRoot: place.isAsRoot } as const;
-      if (kind === 'composition') looks.files.push(...place.folders.map((folder) => ({ ...file, folder })));
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');
       const contents = kind === 'file' ? 'shown' : 'opened';

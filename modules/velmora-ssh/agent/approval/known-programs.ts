@@ -308,8 +308,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker compose ps,docker compose ls,docker compose images,docker compose top,docker compose version':
     '-aq --all --quiet --services word*',
   'docker compose logs': '-t -n:count --tail:count --since:text --until:text --timestamps --no-color word*',
-  'docker compose': '-f:composition --file:composition -p:word --project-name:word ..',
-  'docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker stack,docker':
+  'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker stack,docker':
     '...',
   'crictl ps,crictl pods,crictl images': '-a',
   'crictl logs': '--tail:count word',
@@ -377,7 +376,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   git: '-C:name --no-pager ..',
 
   // Settings of web servers
-  nginx: ['-t! -q', '-T! -q'],
+  nginx: ['-t! -q', '-T!'],
   'apachectl,apache2ctl': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!', '(configtest)'],
   'httpd,apache2': ['-t! -D:(DUMP_VHOSTS,DUMP_MODULES)', '-S!', '-M!'],
   php: '-m!',
@@ -394,7 +393,6 @@ export const knownPrograms: Record<string, string | string[]> = {
 export const sameAs = new Map(
   Object.entries({
     podman: 'docker',
-    'docker-compose': 'docker compose',
   }),
 );
 

@@ -35,11 +35,6 @@ export type FileUse =
   | 'project'
   /** A project that git compares with its last state. Its settings may name programs for that. */
   | 'compared'
-  /**
-   * What "docker compose" loads. A broken one shows the values of any file with variables, so the user has to have
-   * started it before.
-   */
-  | 'started'
   /** No file: the command may mean something else on other systems. */
   | 'on linux';
 

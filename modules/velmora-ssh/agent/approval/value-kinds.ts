@@ -136,8 +136,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** and these by which address others see the machine. */
   ownAddress:
     /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
-  /** Behind a link ".." leads old versions elsewhere than new ones. */
-  composition: /^(?!.*\.\.)[^@:]*compose[\w.-]*\.ya?ml$/,
   /** The order would tell of what it is by. */
   ranking:
     /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,

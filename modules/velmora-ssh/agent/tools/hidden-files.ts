@@ -22,11 +22,10 @@ export async function findHiddenFile(
   signal: AbortSignal,
 ): Promise<string | null> {
   if (!files.length) return null;
-  const looks = files.map(({ path, isPattern, folder, use, isAsRoot }, index) => {
-    // Behind a link "docker compose" takes what lies beside and above the link.
-    const name = use === 'started' ? resolvePath(folder, path) : path;
-    return `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(name, isPattern)})`;
-  });
+  const looks = files.map(
+    ({ path, isPattern, folder, use, isAsRoot }, index) =>
+      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`,
+  );
   // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
     runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
@@ -110,22 +109,10 @@ git ls-files ':(attr:filter=lfs)' || pwd
 git ls-files -s | grep ^160000
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
-started() {
-label='com.docker.compose.project'
-# Whoever made an image can have it say so of any container.
-for name in working_dir config_files; do docker images -aq --filter "label=$label.$name"; done
-folder="{{.Label \\"$label.working_dir\\"}}" files="{{.Label \\"$label.config_files\\"}}"
-# Old versions name them as seen from the folder. No name has two slashes, but it may have commas and several lines.
-known=$(docker ps -a --format "//$folder//$folder/$files//$files//" | sed 's|,|//|g')
-# Without a name it takes any of these, or what the variables of the project name.
-case $1 in */compose.yaml) find -L "\${1%/*}/.env" -type f -exec grep -l COMPOSE_FILE {} +; set -- "\${1%/*}"/*compose.y*ml "\${1%/*}"/*compose.override.y*ml;; esac
-for file do case $known//$file in *"//$file//"*|*'/*compose.override.y*ml') ;; *) echo "$file";; esac; done
-}
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
-started) started "$@" | sed "s/^/$number?/"; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then

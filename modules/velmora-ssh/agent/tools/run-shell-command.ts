@@ -11,7 +11,7 @@ const start = '\x1estart\n';
 const lingerMs = 500;
 /** Kilobytes, for a program of an expendable command. */
 const mostMemory = 2_000_000;
-/** Seconds of work. What a program behind sudo has started goes on when that ends, and only root could stop it. */
+/** Seconds of work. Where sudo allows no `pkill`, nothing else ends what a program behind it has started. */
 const mostWork = 100;
 /** Models write for bash. */
 export const findShell = 'shell=$(command -v bash || command -v sh)';
@@ -69,10 +69,13 @@ export async function runShellCommand(
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
   const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   const watch = isExpendable && /(?<!-)\b(sort|tac)\b/.test(command) ? leaveRoom : '';
-  return `set -- ${quoteForShell(/\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command)}
+  const composes = isExpendable && /\bcompose\b/.test(command);
+  const hasSudo = /\bsudo\b/.test(command);
+  const words = `${hasSudo ? `${sudoWithoutQuestion} ` : ''}${composes ? composeWithoutFiles : ''}${command}`;
+  return `set -- ${quoteForShell(words)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch)}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch, hasSudo ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>
@@ -96,12 +99,8 @@ for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB KUBECONFIG; do
 eval "case :\\$$list: in *:[!/]*) unset $list;; esac"
 done`;
 
-/**
- * The ".env" of a project sets for "docker compose" only what isn't there: it could lead to another machine. Java shows
- * the options that it finds in its variables, passwords too.
- */
+/** Java shows the options that it finds in its variables, passwords too. */
 const expendable = `${trustNoFolder}
-export DOCKER_HOST="$DOCKER_HOST" DOCKER_CONTEXT="$DOCKER_CONTEXT" DOCKER_CONFIG="$DOCKER_CONFIG" LD_PRELOAD="$LD_PRELOAD"
 unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 `;
 
@@ -111,6 +110,20 @@ unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
  */
 const sudoWithoutQuestion =
   'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
+
+/**
+ * To look at the containers of a project "docker compose" loads all of its files, which may name any others, here and
+ * elsewhere, and shows what it can't read in them. With the project's name it needs none.
+ */
+const composeWithoutFiles = `docker() (
+[ "$1" = compose ] || { command docker "$@"; exit; }
+label=com.docker.compose.project name=none
+case $2 in ls|version);; *) name=$(command docker ps -a --filter "label=$label.working_dir=$PWD" --format "{{.Label \\"$label\\"}}" | head -n 1);; esac
+[ "$name" ] || { echo "No project was started in $PWD." >&2; exit 1; }
+shift
+command docker compose --env-file /dev/null -p "$name" "$@"
+)
+`;
 
 /**
  * Where a server has an encoding like GBK, a letter of the command could take the backslash behind it for a part of
@@ -135,11 +148,11 @@ rm -rf "$TMPDIR"
  * Runs $1 in a session of its own. The end of the input, which stays open as long as somebody wants the command, ends
  * all in it: also where the server knows no signals, and when this machine is gone. `timeout` makes a further group.
  */
-const guard = (watch: string) => `{
+const guard = (watch: string, behindSudo: string) => `{
 exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
 ${findShell}
-finish() { pkill -$1 -s $job; kill -$1 -$job; }
+finish() { ${behindSudo}pkill -$1 -s $job; kill -$1 -$job; }
 $(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
 job=$!
 ${watch}{

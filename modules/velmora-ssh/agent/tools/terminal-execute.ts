@@ -40,7 +40,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         // A secret that lies among the rest is for the user to decide on.
         if (await isHidden(['all shown'])) risk = riskOf('unclear');
         // No reviewer can see what the command does there.
-        if (await isHidden(['project', 'compared', 'started', 'on linux'])) risk = riskOf('grave');
+        if (await isHidden(['project', 'compared', 'on linux'])) risk = riskOf('grave');
         await refuseHiddenFiles(host, files, until);
         return risk;
       }

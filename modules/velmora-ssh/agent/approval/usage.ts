@@ -88,7 +88,7 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
     if (!found) return [];
     if (!usage.hasSubcommand) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
-    if (!subcommand || subcommand.isPattern) return [];
+    if (!subcommand || subcommand.isPattern || subcommand.isQuoted) return [];
     const inner = `${name} ${subcommand.text}`;
     const before = args.slice(0, args.indexOf(subcommand));
     if (!usage.isStrict) return readArguments(inner, [...before, ...rest], usage);

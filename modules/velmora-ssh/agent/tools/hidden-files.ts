@@ -88,7 +88,7 @@ ls -d HEAD
 [ -e .git ] || return
 [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
 # It shows what it finds there as its own notes, whatever file that is.
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path .git/commondir -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -name commondir -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
@@ -107,6 +107,7 @@ git config --get-regexp '^filter\\.' | grep -v '^filter\\.lfs\\.'
 git ls-files ':(attr:filter=lfs)' || pwd
 # Git works in the projects within this one, too. A made-up list of files may lead out of it.
 git ls-files -s | grep ^160000
+find . -path './*/.git' -type f -o -path '*/.git/commondir'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 look() {

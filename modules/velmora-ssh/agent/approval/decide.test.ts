@@ -244,6 +244,7 @@ const verdicts: Record<string, string> = {
     rm -rf /srv/app
     command rm -r /srv/app -v
     r""m -r /srv/app
+    c''d /srv/app && uptime
     nice -n 19 rm -r /srv/app
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app

@@ -58,7 +58,7 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
     isPattern && place.folders.some((folder) => isElsewhere(folder, text));
   if (words.some(isLookedUp)) return null;
   if (!writes.every(({ text }) => text === '/dev/null')) return null;
-  if (words[0]?.text === 'cd') {
+  if (words[0]?.text === 'cd' && !words[0].isQuoted) {
     const [, word, ...more] = words;
     const isPlain =
       word?.isExact && !more.length && !word.isPattern && /^(?!\/\/|.*\/\.\.)[~/][^\0]*$/.test(word.text);

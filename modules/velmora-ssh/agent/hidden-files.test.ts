@@ -120,7 +120,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
     git init -q joined && mkdir -p joined/.git/worktrees/x && echo ../../../x >joined/.git/worktrees/x/commondir
-    git init -q around && git init -q around/x && ln -s /dev/zero around/x/.git/commondir
+    git init -q around && git init -q around/x
     git init -q led && mkfifo led/endless && git -C led config include.path ../endless
     git init -q endless && ln -s /dev/zero endless/.git/commondir
     mkdir 'plain

@@ -197,7 +197,8 @@ const verdicts: Record<string, string> = {
     cd /srv/app && cd '~' && git status
     cd /srv/app && git -C '' status
     cd /srv/app && sudo docker compose ps
-    cd /srv/app && docker com''pose ps
+    docker -- compose ps
+    docker com""pose ps
     docker top web auxe
     test 'a[$(id)]' -eq 0
     printf %d 'a[$(id)]'

@@ -88,6 +88,7 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
     if (!found) return [];
     if (!usage.hasSubcommand) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
+    // Other rules look for it as it stands in the command.
     if (!subcommand || subcommand.isPattern || subcommand.isQuoted) return [];
     const inner = `${name} ${subcommand.text}`;
     const before = args.slice(0, args.indexOf(subcommand));
@@ -118,7 +119,7 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       found.operands.push(arg);
     } else if (usage.operands[0]?.kind === 'anything') {
       found.operands.push(arg);
-    } else if (text === '--' && !usage.hasWordOptions) {
+    } else if (text === '--' && !usage.hasWordOptions && !usage.hasSubcommand) {
       found.operands.push(...args.slice(at + 1));
       break;
     } else {

@@ -63,6 +63,7 @@ test.each([
   'type=USER_CMD msg=\'cwd="/root" cmd=6D7973716C202D70686F72736573 terminal=pts/0\'',
   '0 4 * * * root curl -su admin:horses https://shop.example/cron',
   'root 812 redis-server *:6379 --requirepass horses',
+  'cloudflared\n--token\nhorses',
   'COMMAND=/usr/bin/ldapsearch -x -D cn=admin -w horses uid=7',
   `curl https://api.telegram.org/bot123456789:AA${random}horsehorse/getMe`,
   '0 3 * * * root mysqldump -u root -phorses shop > /srv/shop.sql',

@@ -82,7 +82,7 @@ const placesOfSecrets = [
   String.raw`\b(?:smbclient|net|lftp) [^\n|;]{0,200}?-[Uu] ?[^\s%,]{1,60}[%,]`,
   String.raw`\b(?:docker|podman) login [^\n|;]{0,200}?-p ?`,
   String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?`,
-  String.raw`[ "']--?[\w.-]{0,30}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret)[_-]?key)[= ]`,
+  String.raw`[\s"']--?[\w.-]{0,30}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret)[_-]?key)[=\s]`,
   String.raw`[ "']-D[\w.-]{0,60}(?i:pass|password|secret|token)=`,
   String.raw`\b(?:IDENTIFIED BY|identified by|PASSWORD|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"

@@ -119,6 +119,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q noted && mkdir noted/.git/rebase-merge && ln -s ~/.bashrc noted/.git/rebase-merge/head-name
     git init -q shown && mkdir shown/x && ln -s ~/.bashrc shown/x/.gitattributes
     git init -q lent && echo ../../x >lent/.git/objects/info/alternates
+    git init -q joined && mkdir -p joined/.git/worktrees/x && echo ../../../x >joined/.git/worktrees/x/commondir
+    git init -q around && git init -q around/x
     git init -q led && mkfifo led/endless && git -C led config include.path ../endless
     git init -q endless && ln -s /dev/zero endless/.git/commondir
     mkdir 'plain
@@ -139,6 +141,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C noted branch',
       'git -C shown status',
       'git -C lent log',
+      'git -C joined branch',
+      'git -C around status',
       'git -C endless log',
       'git -C away log',
       'git -C twin status',

@@ -121,19 +121,14 @@ function createReader(text: string) {
     const words: Word[] = [];
     const writes: Word[] = [];
     const reads: Word[] = [];
-    let isParted = false;
     for (;;) {
       next(/(?:[ \t]|\\\n)+(?:#.*)?/y);
-      const isEnd = at === text.length || /[\n;|&)]/.test(text[at] as string);
-      // A shell that doesn't know "&>" runs all before the "&" beside the rest, which stays in its folder then.
-      if (isParted && (!isEnd || /\bcd\b/.test(text))) throw new NotUnderstood();
       if (next(/(?:2>&1|1?>&2)(?![^\s;|&)])/y)) continue;
-      const redirection = next(/(?:[12]?>>?|&>|<)(?![<>&|(])/y);
+      const redirection = next(/(?:[12]?>>?|<)(?![<>&|(])/y);
       if (redirection) {
         next(/[ \t]+/y);
         (redirection === '<' ? reads : writes).push(readWord());
-        isParted = redirection === '&>';
-      } else if (isEnd) return { words, writes, reads };
+      } else if (at === text.length || /[\n;|&)]/.test(text[at] as string)) return { words, writes, reads };
       else words.push(readWord());
     }
   }

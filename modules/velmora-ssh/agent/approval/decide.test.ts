@@ -55,7 +55,7 @@ const verdicts: Record<string, string> = {
     git -C /srv/app log --oneline -5
     nice -n 19 du -sh /srv && time ls
     LC_ALL=C df -h && less /var/log/syslog
-    command -v docker &>/dev/null && docker ps
+    command -v docker >/dev/null 2>&1 && docker ps
     dig +short google.com
     kubectl get pods -o custom-columns=NAME:.metadata.name,AGAIN:.status.containerStatuses[0].restartCount
     psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
@@ -246,6 +246,7 @@ const verdicts: Record<string, string> = {
     rm -rf /srv/app
     command rm -r /srv/app -v
     r""m -r /srv/app
+    c''d /srv/app && uptime
     nice -n 19 rm -r /srv/app
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app

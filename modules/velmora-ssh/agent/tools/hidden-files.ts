@@ -87,8 +87,9 @@ strange() {
 ls -d HEAD
 [ -e .git ] || return
 [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
-# It shows what it finds there as its own notes, whatever file that is.
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path .git/commondir -o -path '*/info/alternates' ')' -print || pwd
+# It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders.
+ls -A .git | grep -vxE '[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
@@ -107,6 +108,7 @@ git config --get-regexp '^filter\\.' | grep -v '^filter\\.lfs\\.'
 git ls-files ':(attr:filter=lfs)' || pwd
 # Git works in the projects within this one, too. A made-up list of files may lead out of it.
 git ls-files -s | grep ^160000
+find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 look() {

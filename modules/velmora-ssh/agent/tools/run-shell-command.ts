@@ -75,7 +75,7 @@ function launcher(command: string, environment: Record<string, string>, isExpend
   return `set -- ${quoteForShell(words)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch, hasSudo ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
+${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch, isExpendable && hasSudo ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
 }
 
 export const exportsOf = (environment: Record<string, string>): string =>

@@ -83,8 +83,6 @@ const readingEnvironment = {
   GIT_CONFIG_PARAMETERS: Object.entries(gitSettings)
     .map(([key, value]) => `'${key}=${value}'`)
     .join(' '),
-  COMPOSE_EXPERIMENTAL_GIT_REMOTE: 'false',
-  COMPOSE_EXPERIMENTAL_OCI_REMOTE: 'false',
 };
 
 const secretName = /pass|secret|token|key|auth|cred|pwd/i;

@@ -16,7 +16,7 @@ afterEach(() => void other?.kill());
 /** Another user's program at a port of the system's choice. Told to stop listening, it keeps its connections. */
 async function startOther(address: string): Promise<number> {
   const script = `const server = require('node:net').createServer(() => process.send('connected'));
-server.listen(0, '${address}', () => process.send(server.address().port));
+server.listen({ port: 0, host: '${address}', ipv6Only: true }, () => process.send(server.address().port));
 process.on('message', () => { server.close(); process.send('closed'); });`;
   other = spawn(process.execPath, ['-e', script], {
     uid: nobody,
@@ -32,11 +32,16 @@ async function listenedAt(port: number): Promise<number> {
   return listening.port;
 }
 
-test.skipIf(!canBeOthers)('a port that another user holds in part is taken', async () => {
-  // Browsers ask there first for "localhost".
-  const port = await startOther('::1');
-  expect(await listenedAt(port)).toBeGreaterThan(port);
-});
+test.skipIf(!canBeOthers).each(['::1', '::'])(
+  'a port that another user holds in part, at %s, is taken',
+  async (address) => {
+    // Browsers ask there first for "localhost".
+    const port = await startOther(address);
+    expect(await listenedAt(port)).toBeGreaterThan(port);
+    for (const host of ['127.0.0.1', '0.0.0.0'])
+      await expect(listenHere(createServer(), host, port)).rejects.toThrow('in use');
+  },
+);
 
 test.skipIf(!canBeOthers)('so is one where another user has kept the connections of a browser', async () => {
   const port = await startOther('127.0.0.1');

@@ -28,12 +28,12 @@ export async function isFromThisUser(socket: Socket): Promise<boolean> {
 }
 
 /**
- * Whether another user still holds connections that browsers have made to this port. A program can stop listening and
- * keep these: the browser would go on asking it in our place.
+ * Whether another user still holds connections that browsers have made to this port, or listens there in part. A program
+ * can stop listening and keep these: the browser would go on asking it in our place.
  */
 export async function isHeldByOtherUser(port: number): Promise<boolean> {
   if (!tellsOwners) return false;
-  const ends = ['127.0.0.1', '::1'].map((address) => endPoint(address, port));
+  const ends = ['127.0.0.1', '::1', '::'].map((address) => endPoint(address, port));
   for await (const connections of readConnections())
     if (connections.some(({ local, owner }) => ends.includes(local) && !isOurs(owner))) return true;
   return false;
@@ -135,8 +135,9 @@ const withoutMapping = (end: string): string => end.replace(/^0{16}FFFF0000/, ''
 
 /** As the system writes it: the bytes of the address backwards, in fours. */
 function endPoint(address = '', port = 0): string {
-  const bytes =
-    address === '::1' ? [...Array(12).fill(0), 1, 0, 0, 0] : address.split('.').reverse().map(Number);
+  const bytes = address.startsWith('::')
+    ? [...Array(12).fill(0), Number(address.slice(2)), 0, 0, 0]
+    : address.split('.').reverse().map(Number);
   return `${bytes.map((byte) => hex(byte, 2)).join('')}:${hex(port, 4)}`;
 }
 

@@ -216,7 +216,7 @@ test.runIf(process.platform === 'linux')(
 
 /** Only root can play another user. */
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
-  'another user can keep no connection open',
+  'another user can keep no connection open, nor this one out',
   async () => {
     const port = Number(new URL(host.address).port);
     const upgrade = 'GET /link HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
@@ -230,6 +230,19 @@ socket.on('end', () => setInterval(() => socket.write('x'), 100)).on('error', ()
       const other = spawn(process.execPath, ['-e', script], { uid: 65_534, cwd: '/', stdio: 'ignore' });
       expect(await once(other, 'exit')).toEqual([7, null]);
     }
+
+    const many = `const { connect } = require('node:net');
+const open = () => connect(${port}, '127.0.0.1').on('error', () => {}).on('close', open).resume();
+for (let count = 0; count < 1500; count++) open();
+setTimeout(() => console.log(), 500);`;
+    const other = spawn(process.execPath, ['-e', many], {
+      uid: 65_534,
+      cwd: '/',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    await once(other.stdout, 'data');
+    for (let count = 0; count < 5; count++) expect((await ask('/')).status).toBe(200);
+    other.kill();
   },
 );
 

@@ -162,8 +162,11 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
  */
 const longestHead = 1024 * 1024;
 
-/** Each takes a file of this process, of which the sessions need some. A browser has a dozen. */
-const mostConnections = 1000;
+/**
+ * Each takes a file of this process, of which the sessions need some. A browser has a dozen, but another user who opens
+ * as many as a process usually may must not keep it out.
+ */
+const mostConnections = 10_000;
 
 /** Long enough to tell another user that he is one. He could keep any number of connections open without a word. */
 const timeForForeign = 1000;

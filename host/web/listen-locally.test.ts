@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
@@ -55,3 +55,25 @@ test.skipIf(!canBeOthers)('so is one where another user has kept the connections
   await once(browser, 'close');
   await expect.poll(() => listenedAt(port)).toBe(port);
 });
+
+const bindOnly = `use Socket;
+socket my $socket, AF_INET, SOCK_STREAM, 0;
+setsockopt $socket, SOL_SOCKET, SO_REUSEADDR, 1;
+bind $socket, sockaddr_in(0, INADDR_LOOPBACK) or die $!;
+$| = 1;
+print +(sockaddr_in getsockname $socket)[0];
+sleep;`;
+
+test.skipIf(!canBeOthers || spawnSync('ss', ['-HtnB']).status !== 0)(
+  'so is one that another user has bound without listening',
+  async () => {
+    const bound = spawn('perl', ['-e', bindOnly], {
+      uid: nobody,
+      cwd: '/',
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    other = bound;
+    const port = Number((await once(bound.stdout, 'data'))[0]);
+    expect(await listenedAt(port)).toBeGreaterThan(port);
+  },
+);

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { open } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { release } from 'node:os';
+import { promisify } from 'node:util';
 
 /** Whether the system tells whose a connection is. On Android every app is a user of its own, the browser too. */
 export const tellsOwners = process.platform === 'linux' && !process.env.ANDROID_ROOT;
@@ -36,8 +38,13 @@ export async function isHeldByOtherUser(port: number): Promise<boolean> {
   const ends = ['127.0.0.1', '::1', '::'].map((address) => endPoint(address, port));
   for await (const connections of readConnections())
     if (connections.some(({ local, owner }) => ends.includes(local) && !isOurs(owner))) return true;
-  return false;
+  // A port may also be bound without listening. From there, a program can begin the connection that a browser makes to
+  // us, and has it. Versions of "ss" before 6.8 don't tell.
+  const bound = await run('ss', ['-HtnBe', `sport = :${port}`]).catch(() => ({ stdout: '' }));
+  return [...bound.stdout.matchAll(/ uid:(\d+)/g)].some(([, owner]) => !isOurs(Number(owner)));
 }
+
+const run = promisify(execFile);
 
 /** Root may do everything anyway, and is who brings a browser outside a virtual machine here. */
 const isOurs = (owner: number): boolean => owner === 0 || owner === process.getuid?.();

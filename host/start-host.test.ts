@@ -140,9 +140,9 @@ test('only a page of ours in a browser that was let in reaches the link', async 
 
 test('only a browser that loads a page gets to see ours', async () => {
   const { mark, cookie } = await enter();
-  const code = new URL(host.address).search;
-  for (const dest of ['empty', 'iframe', 'object', 'script'])
-    for (const path of ['/', `/${code}`, '/active-terminal', '/come-back/']) {
+  const { pathname } = new URL(host.address);
+  for (const dest of ['empty', 'script'])
+    for (const path of ['/', pathname, '/active-terminal', '/come-back/']) {
       const { body, status } = await ask(path, {
         cookie,
         'sec-fetch-dest': dest,
@@ -153,6 +153,10 @@ test('only a browser that loads a page gets to see ours', async () => {
         knows: false,
       });
     }
+  // Errors, too, would be shown in our page's process.
+  for (const dest of ['iframe', 'object'])
+    for (const path of ['/', '/missing'])
+      expect(await ask(path, { cookie, 'sec-fetch-dest': dest })).toMatchObject({ status: 204, body: '' });
   expect(await ask('/', { cookie, 'sec-fetch-dest': 'document' })).toMatchObject({
     body: expect.stringContaining(mark.secret),
     headers: { 'cache-control': 'no-store' },

@@ -18,7 +18,7 @@ import { meetPage } from './meet-page.ts';
 import { sendMessage } from './message-page.ts';
 import { messages } from './messages.ts';
 import type { OneTimeCodes } from './one-time-codes.ts';
-import { type OwnAddress, readOwnAddress } from './own-address.ts';
+import { isForFrame, type OwnAddress, readOwnAddress } from './own-address.ts';
 import { PageFiles } from './page-files.ts';
 
 export interface WebServerOptions {
@@ -85,6 +85,8 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (await isFromOtherUser(request.socket)) return sendMessage(response, 403, messages.otherUser);
+    // Browsers show even an error there in the process of our own page, which a stranger's page could so keep busy.
+    if (isForFrame(request)) return void response.writeHead(204, commonHeaders).end();
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
     if (!own || url?.origin !== own.origin) return sendMessage(response, 403, messages.foreign);

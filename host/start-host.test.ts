@@ -173,8 +173,11 @@ test('no page of ours goes to a browser that is still being cleared', async () =
   expect(headers['clear-site-data']).toContain('storage');
   const cookie = String(headers['set-cookie']).split(';', 1)[0] ?? '';
   for (const path of ['/', host.address]) expect((await ask(path, { cookie })).body).not.toContain(markName);
-  expect((await ask(String(headers.location), { cookie })).body).toContain(markName);
-  expect((await ask('/', { cookie })).body).toContain(markName);
+  const place = String(headers.location);
+  // A page of another port can take the cookie away before it is shown.
+  expect((await ask(place)).body).toContain(markName);
+  expect((await ask(place)).body).not.toContain(markName);
+  for (const path of [place, '/']) expect((await ask(path, { cookie })).body).toContain(markName);
 });
 
 test('a browser that is led elsewhere while it is let in gets its login with the next page, for a while', async () => {

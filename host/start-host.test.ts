@@ -239,15 +239,15 @@ socket.on('end', () => setInterval(() => socket.write('x'), 100)).on('error', ()
     }
 
     const many = `const { connect } = require('node:net');
-const open = () => connect(${port}, '127.0.0.1').on('error', () => {}).on('close', open).resume();
-for (let count = 0; count < 1500; count++) open();
-setTimeout(() => console.log(), 500);`;
+const tell = (said) => setTimeout(() => console.log(String(said)), 300);
+const open = () => connect(${port}, '127.0.0.1').on('error', () => {}).on('close', open).on('data', tell);
+for (let count = 0; count < 1500; count++) open();`;
     const other = spawn(process.execPath, ['-e', many], {
       uid: 65_534,
       cwd: '/',
       stdio: ['ignore', 'pipe', 'ignore'],
     });
-    await once(other.stdout, 'data');
+    expect(String(await once(other.stdout, 'data'))).toContain('403');
     for (let count = 0; count < 5; count++) expect((await ask('/')).status).toBe(200);
     other.kill();
   },

@@ -6,7 +6,7 @@ import { hostAddress } from '#contract/host-addresses.ts';
 import { closeCode } from '#contract/link.ts';
 import type { OpenHostCore } from '#host/create-host-core.ts';
 import type { LinkServer } from '#host/link-server.ts';
-import { isFromOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
+import { isFromOtherUser, tellsOwners } from '#modules/velmora-ssh/connection-owner.ts';
 import { sendAppFile } from './app-file.ts';
 import { commonHeaders } from './common-headers.ts';
 import { Entrance } from './entrance.ts';
@@ -64,6 +64,8 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     socket.on('error', () => {});
     answerUpgrade(request, socket, head).catch(() => refuseUpgrade(socket));
   });
+  // It listens through the doors. Without this, it would wait for the rest of a request for ever.
+  server.emit('listening');
   const callers = new Set<Socket>();
 
   const { port, servers: doors } = await listenLocally(openDoor, options.port);
@@ -73,7 +75,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     port,
     invite: () => entrance.invite(),
     async close() {
-      for (const door of doors) door.close();
+      for (const each of [...doors, server]) each.close();
       await link.close();
       for (const caller of callers) caller.destroy();
     },
@@ -178,10 +180,10 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
 const longestHead = 1024 * 1024;
 
 /**
- * Each takes a file of this process, of which the sessions need some. A browser has a dozen, but another user who opens
- * as many as a process usually may must not keep it out.
+ * Each takes a file of this process, of which the sessions need some. A browser has a dozen. Another user who opens as many
+ * as a process usually may must not keep it out; where nobody tells who he is, his are read, too, and take memory.
  */
-const mostConnections = 10_000;
+const mostConnections = tellsOwners ? 10_000 : 1000;
 
 /** Long enough to read why. He could keep any number of connections open without a word. */
 const timeForOtherUser = 1000;

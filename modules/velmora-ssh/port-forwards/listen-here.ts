@@ -47,7 +47,8 @@ async function openDoors(host: string, port: number): Promise<Doors> {
 }
 
 async function openDoor(host: string, port: number): Promise<Server> {
-  const door = createServer({ allowHalfOpen: true, noDelay: true });
+  // Who comes while it isn't known yet whether the port is ours alone has to come again.
+  const door = createServer({ allowHalfOpen: true, noDelay: true }, (early) => early.destroy());
   door.maxConnections = mostConnections;
   door.listen({ host: host.replace(/^\[(.*)\]$/, '$1'), port });
   await once(door, 'listening');

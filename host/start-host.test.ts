@@ -140,9 +140,9 @@ test('only a page of ours in a browser that was let in reaches the link', async 
 
 test('only a browser that loads a page gets to see ours', async () => {
   const { mark, cookie } = await enter();
-  const code = new URL(host.address).search;
-  for (const dest of ['empty', 'iframe', 'object', 'script'])
-    for (const path of ['/', `/${code}`, '/active-terminal', '/come-back/']) {
+  const { pathname } = new URL(host.address);
+  for (const dest of ['empty', 'script'])
+    for (const path of ['/', pathname, '/active-terminal', '/come-back/']) {
       const { body, status } = await ask(path, {
         cookie,
         'sec-fetch-dest': dest,
@@ -153,6 +153,10 @@ test('only a browser that loads a page gets to see ours', async () => {
         knows: false,
       });
     }
+  // Errors, too, would be shown in our page's process.
+  for (const dest of ['iframe', 'object'])
+    for (const path of ['/', '/missing'])
+      expect(await ask(path, { cookie, 'sec-fetch-dest': dest })).toMatchObject({ status: 204, body: '' });
   expect(await ask('/', { cookie, 'sec-fetch-dest': 'document' })).toMatchObject({
     body: expect.stringContaining(mark.secret),
     headers: { 'cache-control': 'no-store' },
@@ -169,8 +173,11 @@ test('no page of ours goes to a browser that is still being cleared', async () =
   expect(headers['clear-site-data']).toContain('storage');
   const cookie = String(headers['set-cookie']).split(';', 1)[0] ?? '';
   for (const path of ['/', host.address]) expect((await ask(path, { cookie })).body).not.toContain(markName);
-  expect((await ask(String(headers.location), { cookie })).body).toContain(markName);
-  expect((await ask('/', { cookie })).body).toContain(markName);
+  const place = String(headers.location);
+  // A page of another port can take the cookie away before it is shown.
+  expect((await ask(place)).body).toContain(markName);
+  expect((await ask(place)).body).not.toContain(markName);
+  for (const path of [place, '/']) expect((await ask(path, { cookie })).body).toContain(markName);
 });
 
 test('a browser that is led elsewhere while it is let in gets its login with the next page, for a while', async () => {
@@ -216,7 +223,7 @@ test.runIf(process.platform === 'linux')(
 
 /** Only root can play another user. */
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
-  'another user can keep no connection open',
+  'another user can keep no connection open, nor this one out',
   async () => {
     const port = Number(new URL(host.address).port);
     const upgrade = 'GET /link HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
@@ -230,6 +237,19 @@ socket.on('end', () => setInterval(() => socket.write('x'), 100)).on('error', ()
       const other = spawn(process.execPath, ['-e', script], { uid: 65_534, cwd: '/', stdio: 'ignore' });
       expect(await once(other, 'exit')).toEqual([7, null]);
     }
+
+    const many = `const { connect } = require('node:net');
+const tell = (said) => setTimeout(() => console.log(String(said)), 300);
+const open = () => connect(${port}, '127.0.0.1').on('error', () => {}).on('close', open).on('data', tell);
+for (let count = 0; count < 1500; count++) open();`;
+    const other = spawn(process.execPath, ['-e', many], {
+      uid: 65_534,
+      cwd: '/',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    expect(String(await once(other.stdout, 'data'))).toContain('403');
+    for (let count = 0; count < 5; count++) expect((await ask('/')).status).toBe(200);
+    other.kill();
   },
 );
 

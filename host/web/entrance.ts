@@ -38,6 +38,8 @@ export class Entrance {
   private readonly cleared = new ClearedBrowsers();
   /** For browsers that come back. They let nobody in by themselves. */
   private readonly questions = new OneTimeCodes();
+  /** Where only a clearing answer leads. */
+  private readonly clearings = new OneTimeCodes();
   private invitedUntil = 0;
 
   constructor(options: EntranceOptions) {
@@ -66,15 +68,16 @@ export class Entrance {
     if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
     const [, code = ''] = url.pathname.split(hostAddress.enter);
     const browser = this.cleared.find(request, own);
-    if (browser && browser === nameOfCode(code) && codes.isOurs(code)) {
-      this.cleared.confirm(browser);
-      return this.sendPage(request, response, browser, await login.letIn(browser, own), true);
+    const name = nameOfCode(code);
+    // Once also without the cookie, which pages of other ports can take away at any moment.
+    if (this.clearings.take(code) || (this.clearings.isOurs(code) && browser === name)) {
+      this.cleared.confirm(name);
+      return this.sendPage(request, response, name, await login.letIn(name, own), true);
     }
     // The code itself may have been seen on its way here.
-    if (request.method === 'GET' && codes.take(code))
-      return this.clear(this.takeNewCode(), own, request, response);
+    if (request.method === 'GET' && codes.take(code)) return this.clear(own, request, response);
     if (!browser && url.pathname !== '/active-terminal' && (await this.isInvited(request)))
-      return this.clear(this.takeNewCode(), own, request, response);
+      return this.clear(own, request, response);
 
     // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
     if (comesFromElsewhere(request))
@@ -88,7 +91,7 @@ export class Entrance {
       await this.sendPage(request, response, browser, known, this.cleared.isFresh(browser));
     else if (request.method === 'GET' && browser && this.cleared.isFresh(browser))
       // It was led elsewhere while it was being cleared, or another tab of it still is.
-      this.clear(this.takeNewCode(browser), own, request, response);
+      this.clear(own, request, response, browser);
     else this.ask(request, response);
   }
 
@@ -108,7 +111,7 @@ export class Entrance {
     const { key } = await this.options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
     if (request.method === 'GET' && sameText(signature, expected) && this.questions.take(question))
-      this.clear(this.takeNewCode(nameOfCode(question)), own, request, response);
+      this.clear(own, request, response, nameOfCode(question));
     else lead(response, hostAddress.login);
   }
 
@@ -128,13 +131,6 @@ export class Entrance {
     return isOpened && Date.now() < this.invitedUntil && (await isFromThisUser(request.socket));
   }
 
-  private takeNewCode(name?: string): string {
-    const { codes } = this.options;
-    const code = makeOneTimeCode(codes.key, name);
-    codes.take(code);
-    return code;
-  }
-
   private ask(request: IncomingMessage, response: ServerResponse): void {
     for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
     sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.questions.key)));
@@ -144,7 +140,8 @@ export class Entrance {
    * Ahead of our page, so that nothing stands between it and us. A worker that does now is handed this answer, and may
    * hold it back, but doesn't learn where it leads, and can't come back after it.
    */
-  private clear(code: string, own: OwnAddress, request: IncomingMessage, response: ServerResponse): void {
+  private clear(own: OwnAddress, request: IncomingMessage, response: ServerResponse, browser?: string): void {
+    const code = makeOneTimeCode(this.clearings.key, browser);
     response.writeHead(303, {
       ...commonHeaders,
       ...openerPolicy(request),

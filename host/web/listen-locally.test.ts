@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
@@ -16,7 +16,7 @@ afterEach(() => void other?.kill());
 /** Another user's program at a port of the system's choice. Told to stop listening, it keeps its connections. */
 async function startOther(address: string): Promise<number> {
   const script = `const server = require('node:net').createServer(() => process.send('connected'));
-server.listen(0, '${address}', () => process.send(server.address().port));
+server.listen({ port: 0, host: '${address}', ipv6Only: true }, () => process.send(server.address().port));
 process.on('message', () => { server.close(); process.send('closed'); });`;
   other = spawn(process.execPath, ['-e', script], {
     uid: nobody,
@@ -32,11 +32,16 @@ async function listenedAt(port: number): Promise<number> {
   return listening.port;
 }
 
-test.skipIf(!canBeOthers)('a port that another user holds in part is taken', async () => {
-  // Browsers ask there first for "localhost".
-  const port = await startOther('::1');
-  expect(await listenedAt(port)).toBeGreaterThan(port);
-});
+test.skipIf(!canBeOthers).each(['::1', '::'])(
+  'a port that another user holds in part, at %s, is taken',
+  async (address) => {
+    // Browsers ask there first for "localhost".
+    const port = await startOther(address);
+    expect(await listenedAt(port)).toBeGreaterThan(port);
+    for (const host of ['127.0.0.1', '0.0.0.0'])
+      await expect(listenHere(createServer(), host, port)).rejects.toThrow('in use');
+  },
+);
 
 test.skipIf(!canBeOthers)('so is one where another user has kept the connections of a browser', async () => {
   const port = await startOther('127.0.0.1');
@@ -50,3 +55,25 @@ test.skipIf(!canBeOthers)('so is one where another user has kept the connections
   await once(browser, 'close');
   await expect.poll(() => listenedAt(port)).toBe(port);
 });
+
+const bindOnly = `use Socket;
+socket my $socket, AF_INET, SOCK_STREAM, 0;
+setsockopt $socket, SOL_SOCKET, SO_REUSEADDR, 1;
+bind $socket, sockaddr_in(0, INADDR_LOOPBACK) or die $!;
+$| = 1;
+print +(sockaddr_in getsockname $socket)[0];
+sleep;`;
+
+test.skipIf(!canBeOthers || spawnSync('ss', ['-HtnB']).status !== 0)(
+  'so is one that another user has bound without listening',
+  async () => {
+    const bound = spawn('perl', ['-e', bindOnly], {
+      uid: nobody,
+      cwd: '/',
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    other = bound;
+    const port = Number((await once(bound.stdout, 'data'))[0]);
+    expect(await listenedAt(port)).toBeGreaterThan(port);
+  },
+);

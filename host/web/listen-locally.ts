@@ -1,9 +1,9 @@
 import { once } from 'node:events';
-import type { Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Server } from 'node:net';
 import { isHeldByOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
 
-const lastPort = 65_535;
+/** Another user may have taken thousands in a row. Then the system picks one. */
+const mostTries = 10;
 
 export interface Listening {
   port: number;
@@ -15,10 +15,11 @@ export interface Listening {
  * one is taken; 0 means any.
  */
 export async function listenLocally(createServer: () => Server, port: number): Promise<Listening> {
-  for (let candidate = port; ; candidate += port && 1) {
-    const listening = await listenAt(candidate, createServer);
+  for (let tries = 0; ; tries++) {
+    const candidate = port + tries;
+    const isNext = port && tries < mostTries && candidate < 65_536;
+    const listening = await listenAt(isNext ? candidate : 0, createServer);
     if (listening) return listening;
-    if (candidate === lastPort) throw new Error(`All ports from ${port} on are taken.`);
   }
 }
 

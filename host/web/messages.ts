@@ -8,10 +8,6 @@ const whereToLook =
 /** What the host says in pages of its own. */
 export const messages = {
   stranger: { title: 'Velmora is running', text: whereToLook },
-  otherUser: {
-    title: 'Velmora belongs to somebody else',
-    text: 'Another user of this machine has started it. Start your own, as the user whose browser this is.',
-  },
   locked: {
     title: 'Your keyring is locked',
     text: `Velmora keeps its login there. Unlock it, then <a href="/">open Velmora</a>. If you can't: ${whereToLook}`,

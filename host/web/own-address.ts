@@ -27,3 +27,8 @@ export function comesFromElsewhere({ headers }: IncomingMessage): boolean {
 export function isForPage({ headers }: IncomingMessage): boolean {
   return (headers['sec-fetch-dest'] ?? 'document') === 'document';
 }
+
+/** Another page wants to show something of ours inside itself. */
+export function isForFrame({ headers }: IncomingMessage): boolean {
+  return /^(i?frame|fencedframe|embed|object)$/.test(String(headers['sec-fetch-dest']));
+}

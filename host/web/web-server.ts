@@ -1,12 +1,12 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { Socket } from 'node:net';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createDoor, type Server, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { hostAddress } from '#contract/host-addresses.ts';
 import { closeCode } from '#contract/link.ts';
 import type { OpenHostCore } from '#host/create-host-core.ts';
 import type { LinkServer } from '#host/link-server.ts';
-import { isFromOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
+import { isFromOtherUser, tellsOwners } from '#modules/velmora-ssh/connection-owner.ts';
 import { sendAppFile } from './app-file.ts';
 import { commonHeaders } from './common-headers.ts';
 import { Entrance } from './entrance.ts';
@@ -18,7 +18,7 @@ import { meetPage } from './meet-page.ts';
 import { sendMessage } from './message-page.ts';
 import { messages } from './messages.ts';
 import type { OneTimeCodes } from './one-time-codes.ts';
-import { type OwnAddress, readOwnAddress } from './own-address.ts';
+import { isForFrame, type OwnAddress, readOwnAddress } from './own-address.ts';
 import { PageFiles } from './page-files.ts';
 
 export interface WebServerOptions {
@@ -53,38 +53,56 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
   const pageFiles = new PageFiles(options.pageFolder);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
 
-  const { port, servers } = await listenLocally(createListener, options.port);
+  const server = createServer({ maxHeaderSize: longestHead }, (request, response) => {
+    answer(request, response).catch((error) => {
+      console.error(`The host could not answer ${request.method} ${pathOf(request)}.`, error);
+      if (response.headersSent) response.destroy();
+      else sendMessage(response, 500, messages.failed);
+    });
+  });
+  server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => {});
+    answerUpgrade(request, socket, head).catch(() => refuseUpgrade(socket));
+  });
+  // It listens through the doors. Without this, it would wait for the rest of a request for ever.
+  server.emit('listening');
+  const callers = new Set<Socket>();
+
+  const { port, servers: doors } = await listenLocally(openDoor, options.port);
   listening.resolve(port);
 
   return {
     port,
     invite: () => entrance.invite(),
     async close() {
-      for (const server of servers) server.close();
+      for (const each of [...doors, server]) each.close();
       await link.close();
-      for (const socket of sockets.clients) socket.terminate();
-      for (const server of servers) server.closeAllConnections();
+      for (const caller of callers) caller.destroy();
     },
   };
 
-  function createListener(): Server {
-    const server = createServer({ maxHeaderSize: longestHead }, (request, response) => {
-      answer(request, response).catch((error) => {
-        console.error(`The host could not answer ${request.method} ${pathOf(request)}.`, error);
-        if (response.headersSent) response.destroy();
-        else sendMessage(response, 500, messages.failed);
-      });
-    });
-    server.maxConnections = mostConnections;
-    server.on('connection', endForeign);
-    return server.on('upgrade', (request, socket, head) => {
-      socket.on('error', () => {});
-      answerUpgrade(request, socket, head).catch(() => refuseUpgrade(socket));
-    });
+  function openDoor(): Server {
+    const door = createDoor({ allowHalfOpen: true, noDelay: true, pauseOnConnect: true }, meetCaller);
+    door.maxConnections = mostConnections;
+    return door;
+  }
+
+  /** Nothing that another user sends is read: he could fill the memory. */
+  async function meetCaller(caller: Socket): Promise<void> {
+    callers.add(caller);
+    caller.on('error', () => {}).on('close', () => callers.delete(caller));
+    if (await isFromOtherUser(caller).catch(() => true)) {
+      caller.end(answerToOtherUser);
+      setTimeout(() => caller.destroy(), timeForOtherUser).unref();
+    } else if (!caller.destroyed) {
+      server.emit('connection', caller);
+      caller.resume();
+    }
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (await isFromOtherUser(request.socket)) return sendMessage(response, 403, messages.otherUser);
+    // Browsers show even an error there in the process of our own page, which a stranger's page could so keep busy.
+    if (isForFrame(request)) return void response.writeHead(204, commonHeaders).end();
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
     if (!own || url?.origin !== own.origin) return sendMessage(response, 403, messages.foreign);
@@ -110,7 +128,6 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     const url = own && URL.parse(request.url ?? '', own.origin);
     if (!own || url?.pathname !== hostAddress.link || request.headers.origin !== own.origin)
       return refuseUpgrade(socket);
-    if (await isFromOtherUser(request.socket)) return refuseUpgrade(socket);
     const { nonce: pageNonce = '', run = '', browser } = Object.fromEntries(url.searchParams);
     const { key, pageSecret } = await login.of(browser ?? '', own);
     sockets.handleUpgrade(request, socket, head, (opened) => {
@@ -162,16 +179,21 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
  */
 const longestHead = 1024 * 1024;
 
-/** Each takes a file of this process, of which the sessions need some. A browser has a dozen. */
-const mostConnections = 1000;
+/**
+ * Each takes a file of this process, of which the sessions need some. A browser has a dozen. Another user who opens as many
+ * as a process usually may must not keep it out; where nobody tells who he is, his are read, too, and take memory.
+ */
+const mostConnections = tellsOwners ? 10_000 : 1000;
 
-/** Long enough to tell another user that he is one. He could keep any number of connections open without a word. */
-const timeForForeign = 1000;
+/** Long enough to read why. He could keep any number of connections open without a word. */
+const timeForOtherUser = 1000;
 
-async function endForeign(socket: Socket): Promise<void> {
-  const isForeign = await isFromOtherUser(socket).catch(() => true);
-  if (isForeign) setTimeout(() => socket.destroy(), timeForForeign).unref();
-}
+const answerToOtherUser = `HTTP/1.1 403 Forbidden\r
+Content-Type: text/plain\r
+Connection: close\r
+\r
+Another user of this machine has started this Velmora. Start your own, as the user whose browser this is.
+`;
 
 /** Its beginning: one-time codes follow. */
 const pathOf = (request: IncomingMessage): string => /^\/[^/?]*/.exec(request.url ?? '')?.[0] ?? '';

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { open } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { release } from 'node:os';
+import { promisify } from 'node:util';
 
 /** Whether the system tells whose a connection is. On Android every app is a user of its own, the browser too. */
 export const tellsOwners = process.platform === 'linux' && !process.env.ANDROID_ROOT;
@@ -28,16 +30,21 @@ export async function isFromThisUser(socket: Socket): Promise<boolean> {
 }
 
 /**
- * Whether another user still holds connections that browsers have made to this port. A program can stop listening and
- * keep these: the browser would go on asking it in our place.
+ * Whether another user still holds connections that browsers have made to this port, or listens there in part. A program
+ * can stop listening and keep these: the browser would go on asking it in our place.
  */
 export async function isHeldByOtherUser(port: number): Promise<boolean> {
   if (!tellsOwners) return false;
-  const ends = ['127.0.0.1', '::1'].map((address) => endPoint(address, port));
+  const ends = ['127.0.0.1', '::1', '::'].map((address) => endPoint(address, port));
   for await (const connections of readConnections())
     if (connections.some(({ local, owner }) => ends.includes(local) && !isOurs(owner))) return true;
-  return false;
+  // A port may also be bound without listening. From there, a program can begin the connection that a browser makes to
+  // us, and has it. Versions of "ss" before 6.8 don't tell.
+  const bound = await run('ss', ['-HtnBe', `sport = :${port}`]).catch(() => ({ stdout: '' }));
+  return [...bound.stdout.matchAll(/ uid:(\d+)/g)].some(([, owner]) => !isOurs(Number(owner)));
 }
+
+const run = promisify(execFile);
 
 /** Root may do everything anyway, and is who brings a browser outside a virtual machine here. */
 const isOurs = (owner: number): boolean => owner === 0 || owner === process.getuid?.();
@@ -135,8 +142,9 @@ const withoutMapping = (end: string): string => end.replace(/^0{16}FFFF0000/, ''
 
 /** As the system writes it: the bytes of the address backwards, in fours. */
 function endPoint(address = '', port = 0): string {
-  const bytes =
-    address === '::1' ? [...Array(12).fill(0), 1, 0, 0, 0] : address.split('.').reverse().map(Number);
+  const bytes = address.startsWith('::')
+    ? [...Array(12).fill(0), Number(address.slice(2)), 0, 0, 0]
+    : address.split('.').reverse().map(Number);
   return `${bytes.map((byte) => hex(byte, 2)).join('')}:${hex(port, 4)}`;
 }
 

@@ -37,8 +37,8 @@ export async function listenHere(server: Server, host: string, port: number): Pr
 
 /** Browsers ask at "::1" first for "localhost", where another user's program could answer. */
 async function openDoors(host: string, port: number): Promise<Doors> {
-  if (host !== 'localhost' && host !== '127.0.0.1') return [await openDoor(host, port)];
-  const door = await openDoor('127.0.0.1', port);
+  const door = await openDoor(host === 'localhost' ? '127.0.0.1' : host, port);
+  if (!['localhost', '127.0.0.1', '0.0.0.0'].includes(host)) return [door];
   const second = await openDoor('::1', (door.address() as AddressInfo).port).catch(() => null);
   const doors: Doors = second ? [door, second] : [door];
   if (!port || !(await isHeldByOtherUser(port))) return doors;
@@ -47,7 +47,8 @@ async function openDoors(host: string, port: number): Promise<Doors> {
 }
 
 async function openDoor(host: string, port: number): Promise<Server> {
-  const door = createServer({ allowHalfOpen: true, noDelay: true });
+  // Who comes while it isn't known yet whether the port is ours alone has to come again.
+  const door = createServer({ allowHalfOpen: true, noDelay: true }, (early) => early.destroy());
   door.maxConnections = mostConnections;
   door.listen({ host: host.replace(/^\[(.*)\]$/, '$1'), port });
   await once(door, 'listening');

@@ -5,7 +5,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { linkVersion } from '#contract/link.ts';
 import { comeBackText, fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
@@ -247,9 +247,9 @@ for (let count = 0; count < 1500; count++) open();`;
       cwd: '/',
       stdio: ['ignore', 'pipe', 'ignore'],
     });
+    onTestFinished(() => void other.kill());
     expect(String(await once(other.stdout, 'data'))).toContain('403');
     for (let count = 0; count < 5; count++) expect((await ask('/')).status).toBe(200);
-    other.kill();
   },
 );
 

@@ -249,6 +249,7 @@ const verdicts: Record<string, string> = {
     nice -n 19 rm -r /srv/app
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app
+    cd $HOME/app && touch x
     re{b,}oot
     python3 -c 'import os; os.popen("re" + "boot")'
     x=m; nice r$x -fr /srv/app

@@ -113,8 +113,10 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       ),
     );
   });
-  const isFar = files.some(({ path, isPattern, folder }) =>
-    isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
+  const isFar = files.some(
+    ({ path, isPattern, folder }) =>
+      // Only the running shell knows a folder like "$HOME/x".
+      folder.includes('\0') || isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
   );
   if (files.length > mostFiles || isFar) return risk('grave');
   return risk('unclear', {

@@ -98,6 +98,7 @@ const verdicts: Record<string, string> = {
     find /var/log -print0 | xargs -0 sort ';' -o x
     wget --spider https://status.example.com
     curl -IL https://status.example.com/Api
+    curl -sL localhost:8080/health
     psql -l -h status.example.com
     pg_isready -h status.example.com
     mysqladmin -h status.example.com status

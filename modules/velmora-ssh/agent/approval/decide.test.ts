@@ -227,7 +227,6 @@ const verdicts: Record<string, string> = {
     netstat -w4
     journalctl -fu nginx
     docker compose logs -f compose.yml
-    cd /srv/app && wc -c ["!"a]*
     nice sudo ls
     timeout 9 /usr/bin/sudo ls
     timeout 999m ls
@@ -251,6 +250,7 @@ const verdicts: Record<string, string> = {
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app
     cd $HOME/app && touch x
+    cd /srv/app && wc -c ["!"a]*
     re{b,}oot
     python3 -c 'import os; os.popen("re" + "boot")'
     x=m; nice r$x -fr /srv/app

@@ -78,7 +78,13 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     .replace(/\s{2,}/g, (blank) => (blank.includes('\n') ? '\n' : ' '));
   // A line may also end within quotes.
   const texts = [bare, (line ?? []).map(({ words }) => textOf(words)).join('\n')];
-  const isHidden = line?.some(({ words: [program] }) => !program || !nameOf(program));
+  const isHidden = line?.some(
+    ({ words, reads, writes }) =>
+      !words[0] ||
+      !nameOf(words[0]) ||
+      // The look on the server would find other files.
+      [...words, ...reads, ...writes].some(({ isMixed, isPattern }) => isMixed && isPattern),
+  );
   if (
     !source.trim() ||
     source.length > longestCommand ||

@@ -105,20 +105,21 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       startsPrograms: true,
     });
   }
-  const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
+  const files: TouchedFile[] = [];
+  for (const { command, folders } of withFolders(line, ['~'])) {
+    // Each "cd" may double them.
+    if (Math.max(files.length, folders.length) > mostFiles) return risk('grave');
     const { words, reads, writes } = command;
     const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
       /^[^-\0][^\0]*$/.test(text),
     );
-    return folders.flatMap((folder) =>
-      operands.map(
-        ({ text, isPattern, isExact }): TouchedFile => ({
+    for (const folder of folders)
+      for (const { text, isPattern, isExact } of operands)
+        files.push({
           ...{ path: text, isPattern: isPattern || !isExact },
           ...{ folder, use: 'unclear', isAsRoot: false },
-        }),
-      ),
-    );
-  });
+        });
+  }
   const isFar = files.some(
     ({ path, isPattern, folder }) =>
       // Only the running shell knows a folder like "$HOME/x".

@@ -408,6 +408,7 @@ test('reads long and twisted commands in no time', () => {
     `x | ${'nice -a '.repeat(490)}`,
     `systemctl show -p ${'ActiveTimestampTimestamp,'.repeat(40)}x ssh`,
     'cd a; cd $HOME/b; '.repeat(200),
+    `find ${'a '.repeat(900)}${'-exec ls {} + '.repeat(140)}`,
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   // Pasted from a server, say.

@@ -179,6 +179,16 @@ describe.runIf(labWorksHere)('approvals', () => {
     expect(await readFile(path, 'utf8')).toBe('port=2\nname=b\n');
   });
 
+  test('puts no change together that no memory could hold', async () => {
+    await writeFile(`${lab.folder}/home/long.txt`, 'a'.repeat(50_000));
+    const agent = await startWith([
+      uses('file_edit', { path: 'long.txt', oldText: 'a', newText: '\n'.repeat(8000), everywhere: true }),
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.say('Go');
+    expect(chat.executions()[0]?.result?.output).toContain('too large');
+  });
+
   test('looks unasked only at the hosts that the user speaks of', async () => {
     const look = (hostId: string) => ({
       name: 'terminal_execute',

@@ -99,6 +99,7 @@ const verdicts: Record<string, string> = {
     find /var/log -print0 | xargs -0 sort ';' -o x
     wget --spider https://status.example.com
     curl -IL https://status.example.com/Api
+    curl -sL localhost:8080/health
     psql -l -h status.example.com
     pg_isready -h status.example.com
     mysqladmin -h status.example.com status
@@ -227,7 +228,6 @@ const verdicts: Record<string, string> = {
     netstat -w4
     journalctl -fu nginx
     docker compose logs -f compose.yml
-    cd /srv/app && wc -c ["!"a]*
     nice sudo ls
     timeout 9 /usr/bin/sudo ls
     timeout 999m ls
@@ -250,6 +250,8 @@ const verdicts: Record<string, string> = {
     nice -n 19 rm -r /srv/app
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app
+    cd $HOME/app && touch x
+    cd /srv/app && wc -c ["!"a]*
     re{b,}oot
     python3 -c 'import os; os.popen("re" + "boot")'
     x=m; nice r$x -fr /srv/app
@@ -406,6 +408,8 @@ test('reads long and twisted commands in no time', () => {
     `x=${'a'.repeat(1500)}; touch ${'$x'.repeat(1200)}`,
     `x | ${'nice -a '.repeat(490)}`,
     `systemctl show -p ${'ActiveTimestampTimestamp,'.repeat(40)}x ssh`,
+    'cd a; cd $HOME/b; '.repeat(200),
+    `find ${'a '.repeat(900)}${'-exec ls {} + '.repeat(140)}`,
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   // Pasted from a server, say.

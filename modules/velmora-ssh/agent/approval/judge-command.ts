@@ -211,6 +211,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
       const looks = judgeStarted(each, place, 'none');
       // An option before several names would take only the first.
       if (!looks || (takesAll && !judgeStarted([...each, name], place, 'none'))) return null;
+      if (found.length === mostFiles) return null;
       found.push(looks);
     }
   }

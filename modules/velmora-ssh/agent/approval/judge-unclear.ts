@@ -78,7 +78,13 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     .replace(/\s{2,}/g, (blank) => (blank.includes('\n') ? '\n' : ' '));
   // A line may also end within quotes.
   const texts = [bare, (line ?? []).map(({ words }) => textOf(words)).join('\n')];
-  const isHidden = line?.some(({ words: [program] }) => !program || !nameOf(program));
+  const isHidden = line?.some(
+    ({ words, reads, writes }) =>
+      !words[0] ||
+      !nameOf(words[0]) ||
+      // The look on the server would find other files.
+      [...words, ...reads, ...writes].some(({ isMixed, isPattern }) => isMixed && isPattern),
+  );
   if (
     !source.trim() ||
     source.length > longestCommand ||
@@ -99,22 +105,25 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       startsPrograms: true,
     });
   }
-  const files = [...withFolders(line, ['~'])].flatMap(({ command, folders }) => {
+  const files: TouchedFile[] = [];
+  for (const { command, folders } of withFolders(line, ['~'])) {
+    // Each "cd" may double them.
+    if (Math.max(files.length, folders.length) > mostFiles) return risk('grave');
     const { words, reads, writes } = command;
     const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
       /^[^-\0][^\0]*$/.test(text),
     );
-    return folders.flatMap((folder) =>
-      operands.map(
-        ({ text, isPattern, isExact }): TouchedFile => ({
+    for (const folder of folders)
+      for (const { text, isPattern, isExact } of operands)
+        files.push({
           ...{ path: text, isPattern: isPattern || !isExact },
           ...{ folder, use: 'unclear', isAsRoot: false },
-        }),
-      ),
-    );
-  });
-  const isFar = files.some(({ path, isPattern, folder }) =>
-    isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
+        });
+  }
+  const isFar = files.some(
+    ({ path, isPattern, folder }) =>
+      // Only the running shell knows a folder like "$HOME/x".
+      folder.includes('\0') || isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
   );
   if (files.length > mostFiles || isFar) return risk('grave');
   return risk('unclear', {

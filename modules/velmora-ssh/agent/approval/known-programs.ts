@@ -246,12 +246,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     // Who follows could be sent to a page of this machine that does something.
     '-I! -sSkfv -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site*',
     '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
-    '-I -sSkLfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse --head health*',
+    '-I -sSkfvi -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse --head health*',
     '-s46 -m:coarse --max-time:coarse ownAddress',
-  ],
-  wget: [
-    '-qS -T:coarse -t:coarse --spider! --timeout:coarse --tries:coarse health',
-    '-qS -O!(-) -T:coarse -t:coarse --timeout:coarse --tries:coarse health',
   ],
 
   // Certificates

@@ -33,7 +33,7 @@ const openPlaces = [
 
 /** Names of files that hold passwords, keys or tokens, wherever they lie. */
 const secretName =
-  /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(\W.*)?$|(^|\/)velmora|stable_secret|fastopen_key/i;
+  /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(?!\w)|(^|\/)velmora|stable_secret|fastopen_key/i;
 
 /** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. A journal has the environments of crashed programs, too, which journalctl leaves out. */
 const isLog = (path: string): boolean =>

@@ -6,6 +6,7 @@ import type { RemoteFile } from './remote-file.ts';
 import { ToolFailure } from './tool.ts';
 
 const linesAround = 3;
+export const tooLarge = 'The change is too large to be looked through. Make it in smaller steps.';
 
 /**
  * What the user sees of a change: all of it, or he can't approve it. Of a long file he gets the lines that differ,
@@ -27,7 +28,7 @@ export function showChange(before: string, after: string): Required<ToolFileDiff
   };
   const shown = { ...diff, originalContent: part(old), modifiedContent: part(changed) };
   if (shown.originalContent.length > shownLimit || shown.modifiedContent.length > shownLimit) {
-    throw new ToolFailure('The change is too large to be looked through. Make it in smaller steps.');
+    throw new ToolFailure(tooLarge);
   }
   return shown;
 }

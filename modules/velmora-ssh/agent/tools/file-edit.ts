@@ -1,4 +1,5 @@
-import { riskOfChange, showChange } from './file-change.ts';
+import { readableFileSize } from '#contract/ssh/sftp.ts';
+import { riskOfChange, showChange, tooLarge } from './file-change.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
@@ -34,6 +35,8 @@ export function createFileEdit(isGlobal: boolean): Tool {
           `The old text stands there ${parts.length - 1} times. Give more of what is around it.`,
         );
       }
+      // Even to put it together could end this process.
+      if (parts.length * newText.length > readableFileSize) throw new ToolFailure(tooLarge);
       const changed = parts.join(newText);
       return {
         arguments: { ...hostArguments(input, host), path: before.path },

@@ -142,5 +142,6 @@ test('takes no longer for a text that is made to hold it up', () => {
   ])
     hideSecrets(part.repeat(40_000 / part.length));
   hideSecrets(`-----BEGIN PRIVATE KEY-----\n${'a'.repeat(40_000)}!`);
+  hideSecrets(`mysqli.default_pw${' '.repeat(40_000)}!`);
   expect(performance.now() - start).toBeLessThan(1000);
 });

@@ -90,7 +90,7 @@ const placesOfSecrets = [
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*\d)(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
-  String.raw`\bmysqli\.default_pw\]?[ \t]*=?[ \t]*`,
+  String.raw`\bmysqli\.default_pw[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,

@@ -20,7 +20,7 @@ export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Too
         arguments: { ...(keyword && { keyword }), ...(groupId && { groupId }), ...explanationOf(input) },
         risk: risk('reads'),
         run() {
-          const words = (keyword ?? '').toLowerCase().split(/\s+/).filter(Boolean);
+          const words = [...new Set((keyword ?? '').toLowerCase().split(/\s+/))];
           const found = [...hosts.values()].filter(
             (host) =>
               (!groupId || host.groupIds?.includes(groupId)) &&

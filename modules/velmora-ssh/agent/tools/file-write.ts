@@ -24,14 +24,18 @@ export function createFileWrite(isGlobal: boolean): Tool {
       }
       const before = await readToChange(host, input.text('path'), signal);
       const old = before.content ? textOf(before.content) : '';
+      // The user couldn't see what he loses, and to look for secrets in megabytes can hold up this process.
+      if (old && old.length > shownLimit)
+        throw new ToolFailure(
+          `${before.path} is too long to be replaced at once. Change it with file_edit, or delete it first if it shall go.`,
+        );
       hideSecrets(old ?? '', (secret) => {
         if (content.includes(secret.trim())) return;
         throw new ToolFailure(
           `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
         );
       });
-      const isKept = old !== null && old.length <= shownLimit;
-      const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
+      const originalContent = old ?? `[${before.content?.length} bytes that are no text]`;
       return {
         arguments: { ...hostArguments(input, host), path: before.path, content },
         host,

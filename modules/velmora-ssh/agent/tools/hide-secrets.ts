@@ -45,7 +45,7 @@ const variable =
 const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue = new RegExp(
-  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\b(?:pass|pwd)|pass(?:word|wd|phrase)|密码|口令|secret|token|(?:api|access|account|auth|secret|private|master)[ _-]?key|key-data)["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
+  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\b(?:pass|pwd)|pass(?:word|wd|phrase)|密码|口令|secret|token|(?:api|access|account|auth|secret|private|master)[ _-]?key|key-data)\\{0,3}["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)\\{0,3}["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
   'gi',
 );
 
@@ -54,11 +54,12 @@ const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]
 const placesOfSecrets = [
   String.raw`\bwpa-(?:psk|password)[ \t]+`,
   String.raw`\bpsk=`,
-  String.raw`[ ,;\t](?:user(?:name)?=[^\s,]{0,60}[, ])?(?:[Pp]ass(?:word)?|Pwd)=`,
+  String.raw`(?:^|[ ,;:\t-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word)?|Pwd)=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
-  String.raw`^[ \t]*[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
+  // Behind what "grep" and "cat -n" put in front of a line, too.
+  String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
   String.raw`\b(?:secure_link_secret|bindpw)[ \t]+`,
   String.raw`\$(?:http|arg|cookie)_${secretName} (?:!?=|!?~\*?) `,
   String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
@@ -69,7 +70,6 @@ const placesOfSecrets = [
   String.raw`\baction\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey)=`,
   String.raw`\b(?:wireless-key|crypto pw) `,
   String.raw`[?&](?:auth|pass(?:word)?|pwd|[\w-]{0,20}(?:token|secret|key))=`,
-  '^(?:proxy_)?password=',
   String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
   String.raw`\b(?:mysql|mariadb)[\w-]{0,10}(?: [^\n|;]{0,200}?)? -p(?!assword)`,
@@ -102,7 +102,7 @@ const placesOfSecrets = [
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,
 ];
 const toldPassword = new RegExp(
-  String.raw`((?:${placesOfSecrets.join('|')})["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,
+  String.raw`((?:${placesOfSecrets.join('|')})\\{0,3}["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,
   'gm',
 );
 

@@ -54,9 +54,9 @@ const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]
 const placesOfSecrets = [
   String.raw`\bwpa-(?:psk|password)[ \t]+`,
   String.raw`\bpsk=`,
-  String.raw`(?:^|[ ,;:\t-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word)?|Pwd)=`,
+  String.raw`(?:^|[ ,;:\t"'-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word|wd)?|Pwd)=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
-  String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
+  String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   // Behind what "grep" and "cat -n" put in front of a line, too.
   String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
@@ -86,13 +86,13 @@ const placesOfSecrets = [
   String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?`,
   String.raw`[\s"']--?[\w.-]{0,30}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret|master)[_-]?key)[=\s]`,
   String.raw`[ "']-D[\w.-]{0,60}(?i:pass|password|secret|token)=`,
-  String.raw`\b(?:(?i:identified (?:with \S{1,60} )?by)|PASSWORD|password)[ (]{1,3}(?=['"])`,
+  String.raw`\b(?i:identified (?:with \S{1,60} )?by|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
   String.raw`\b[Pp]assword(?:[^\n:]{0,60}? is)?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*\d)(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
-  String.raw`\bmysqli\.default_pw[\] \t=]*`,
+  String.raw`\b(?:mysqli\.default_pw|newrelic\.license)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,

@@ -49,6 +49,8 @@ test.each([
   `sk-ant-api03-${random}`,
   `> Authorization: Bearer ${random}`,
   'export DB_PASSWORD=correcthorse',
+  '      POSTGRES_PASSWORD: "horses"',
+  'N8N_ENCRYPTION_KEY=horses',
   `{"host":"db","password":"${random}"}`,
   JSON.stringify({ message: `{"host":"db","password":"${random}"}` }),
   'postgres://shop:hunter2@db/shop',

@@ -38,14 +38,14 @@ const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@
 /** Where "docker compose" can't read an ".env", it tells what stands there. */
 const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
 const authorization = /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
-/** `DB_PASSWORD=x`, but no path and no other variable. */
+/** `DB_PASSWORD=x`, and with a colon in the files of docker compose, but no path and no other variable. */
 const variable =
-  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|(?:API|APP|ACCESS|SECRET|PRIVATE|MASTER)_?KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
+  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|_KEY(?:_BASE)?|APIKEY)(?:=|: ))(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
 /** Programs set them around names and values, and some logs write them out. */
 const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue = new RegExp(
-  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\b(?:pass|pwd)|pass(?:word|wd|phrase)|密码|口令|secret|token|(?:api|access|account|auth|secret|private|master)[ _-]?key|key-data)\\{0,3}["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)\\{0,3}["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
+  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\b(?:pass|pwd)|pass(?:word|wd|phrase)|密码|口令|secret|token|(?:api|access|account|auth|secret|private|shared|master)[ _-]?key|key-data)\\{0,3}["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)\\{0,3}["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
   'gi',
 );
 

@@ -180,7 +180,7 @@ describe.runIf(labWorksHere)('approvals', () => {
   });
 
   test('makes no change that takes up the memory or the time of all', async () => {
-    await writeFile(`${lab.folder}/home/long.txt`, 'a'.repeat(50_000));
+    await writeFile(`${lab.folder}/home/long.txt`, 'a'.repeat(250_000));
     const agent = await startWith([
       uses('file_edit', { path: 'long.txt', oldText: 'a', newText: '\n'.repeat(8000), everywhere: true }),
       uses('file_edit', { path: 'long.txt', oldText: `b${'a'.repeat(49_999)}`, newText: '' }),

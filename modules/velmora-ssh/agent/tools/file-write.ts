@@ -5,6 +5,8 @@ import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
+const longestReplaced = 200_000;
+
 export function createFileWrite(isGlobal: boolean): Tool {
   return {
     name: 'file_write',
@@ -24,8 +26,8 @@ export function createFileWrite(isGlobal: boolean): Tool {
       }
       const before = await readToChange(host, input.text('path'), signal);
       const old = before.content ? textOf(before.content) : '';
-      // The user couldn't see what he loses, and to look for secrets in megabytes can hold up this process.
-      if (old && old.length > shownLimit)
+      // To look for secrets in megabytes can hold up this process.
+      if (old && old.length > longestReplaced)
         throw new ToolFailure(
           `${before.path} is too long to be replaced at once. Change it with file_edit, or delete it first if it shall go.`,
         );
@@ -35,7 +37,8 @@ export function createFileWrite(isGlobal: boolean): Tool {
           `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
         );
       });
-      const originalContent = old ?? `[${before.content?.length} bytes that are no text]`;
+      const isKept = old !== null && old.length <= shownLimit;
+      const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
       return {
         arguments: { ...hostArguments(input, host), path: before.path, content },
         host,

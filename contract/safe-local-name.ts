@@ -17,7 +17,7 @@ export function safeLocalName(name: string): string {
 function shorten(name: string): string {
   const dot = name.lastIndexOf('.');
   const ending = dot > 0 && name.length - dot <= longestEnding ? name.slice(dot) : '';
-  const stem = [...name.slice(0, name.length - ending.length)];
+  const stem = [...name.slice(0, name.length - ending.length)].slice(0, longestName);
   while (new TextEncoder().encode(stem.join('') + ending).length > longestName) stem.pop();
   return stem.join('') + ending;
 }

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
+import { mediaTypeOf } from './media-type.ts';
 
 export interface SystemOpener {
   openAddress(address: string): Promise<void>;
@@ -13,9 +14,6 @@ interface Command {
   /** For what other users shall not read in the list of processes. */
   input?: string;
 }
-
-/** On Linux, some desktops and Wine start these at once. A server may call one "photo.desktop". */
-const programs = /\.(desktop|exe|msi|lnk|bat|jar|appimage)$/i;
 
 /** A program that lives longer has found its app. */
 const failsWithin = 1_500;
@@ -37,7 +35,8 @@ export function findSystemOpener(): SystemOpener | null {
     return opener(by('rundll32', 'url.dll,FileProtocolHandler'), by('explorer', '/select,'));
   if (env.TERMUX_VERSION) return opener(by('termux-open-url'), by('termux-open'));
   if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return null;
-  return opener(by('xdg-open'), (path) => by('xdg-open')(programs.test(path) ? dirname(path) : path));
+  // Some desktops and Wine start programs at once, and know one by its content where the name doesn't tell what it is.
+  return opener(by('xdg-open'), (path) => by('xdg-open')(mediaTypeOf(path) ? path : dirname(path)));
 }
 
 const byScript = (address: string): Command => ({

@@ -37,7 +37,7 @@ test('a name of any length and letters finds room, and keeps its ending', async 
 });
 
 test.skipIf(process.platform !== 'linux')(
-  'a file that a desktop would run is shown in its folder',
+  'a file that a desktop might run is shown in its folder',
   async () => {
     vi.stubEnv('DISPLAY', ':0')
       .stubEnv('TERMUX_VERSION', '')
@@ -46,8 +46,11 @@ test.skipIf(process.platform !== 'linux')(
     const opener = findSystemOpener();
     await opener?.openFile('/downloads/photo.png');
     await opener?.openFile('/downloads/photo.desktop');
+    await opener?.openFile('/downloads/photo');
     vi.unstubAllEnvs();
-    expect(await readFile(join(folder, 'opened'), 'utf8')).toBe('/downloads/photo.png\n/downloads\n');
+    expect(await readFile(join(folder, 'opened'), 'utf8')).toBe(
+      '/downloads/photo.png\n/downloads\n/downloads\n',
+    );
   },
 );
 

@@ -152,9 +152,9 @@ function hiddenText({ arguments: given, fileDiff }: Step): string | null {
   return found && codeOf(found[0]);
 }
 
-/** The server's own words and paths stand beside the message. */
+/** The server's own words and paths stand beside the message, of any length. */
 function reasonOf(error: unknown): string {
   const { message, details } = error as Error & { details?: { message?: unknown } };
   const more = typeof details?.message === 'string' ? `: ${details.message}` : '';
-  return `${message}${more}`;
+  return clip(`${message}${more}`);
 }

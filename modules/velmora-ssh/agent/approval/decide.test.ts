@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { escapeMentionName } from '#contract/ssh/mention-link.ts';
 import { decide } from './decide.ts';
 import { judgeCommand } from './judge-command.ts';
+import { isOpen } from './places.ts';
 import { findUnclearText } from './unclear-text.ts';
 import { readUserWords } from './user-words.ts';
 
@@ -413,6 +414,8 @@ test('reads long and twisted commands in no time', () => {
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   // Pasted from a server, say.
+  expect(isOpen(`/etc/nginx/a${'.conf'.repeat(100_000)} `)).toBe(false);
+  readUserWords(['[a](velmora://mention/host?'.repeat(10_000)]);
   readUserWords(['\\['.repeat(50_000), `a/${'.'.repeat(100_000)}x`]).admitAddress('example.com');
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000);
 });

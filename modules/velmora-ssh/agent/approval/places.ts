@@ -44,8 +44,12 @@ const isLog = (path: string): boolean =>
 
 export const holdsSecrets = (path: string): boolean => secretName.test(path);
 
+/** No system has longer ones. What a server gives for a path can be of any length, and take hours to judge. */
+export const longestPath = 4096;
+
 /** Whether the content of a file, or of all that lies in a folder, may be shown unasked. */
 export const isOpen = (path: string): boolean =>
+  path.length <= longestPath &&
   openPlaces.some((place) => place.test(path)) &&
   (isLog(path) || path === '/etc/passwd' || !(holdsSecrets(path) || path.startsWith('/var/log/')));
 

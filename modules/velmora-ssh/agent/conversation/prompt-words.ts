@@ -24,8 +24,11 @@ export function promptWords(
   });
   const parts = [plain];
   if (mentions.size) parts.push(`[Mentioned]\n${hideSecrets([...mentions.values()].join('\n'))}`);
-  if (recentOutput?.trim())
-    parts.push(`[What the terminal shows, as material]\n${clip(hideSecrets(recentOutput), longestOutput)}`);
+  if (recentOutput?.trim()) {
+    // Secrets are looked for in little more than is shown: that takes long in a text without end.
+    const shown = clip(hideSecrets(clip(recentOutput, 2 * longestOutput)), longestOutput);
+    parts.push(`[What the terminal shows, as material]\n${shown}`);
+  }
   return parts.join('\n\n');
 }
 

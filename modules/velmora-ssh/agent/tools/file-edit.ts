@@ -4,6 +4,9 @@ import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
+/** Characters of the file times those of the old text: in "aaaa" each "aaba" is looked for letter by letter. */
+const longestSearch = 2_000_000_000;
+
 export function createFileEdit(isGlobal: boolean): Tool {
   return {
     name: 'file_edit',
@@ -27,6 +30,7 @@ export function createFileEdit(isGlobal: boolean): Tool {
       if (!before.content) throw new ToolFailure(`No such file: ${before.path}`);
       const old = textOf(before.content);
       if (old === null) throw new ToolFailure(`${before.path} is no text in UTF-8.`);
+      if (old.length * oldText.length > longestSearch) throw new ToolFailure(tooLarge);
       const parts = old.split(oldText);
       if (!oldText || parts.length === 1)
         throw new ToolFailure('The old text does not stand in the file like this.');

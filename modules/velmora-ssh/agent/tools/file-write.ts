@@ -5,6 +5,8 @@ import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
+const longestReplaced = 200_000;
+
 export function createFileWrite(isGlobal: boolean): Tool {
   return {
     name: 'file_write',
@@ -24,6 +26,11 @@ export function createFileWrite(isGlobal: boolean): Tool {
       }
       const before = await readToChange(host, input.text('path'), signal);
       const old = before.content ? textOf(before.content) : '';
+      // To look for secrets in megabytes can hold up this process.
+      if (old && old.length > longestReplaced)
+        throw new ToolFailure(
+          `${before.path} is too long to be replaced at once. Change it with file_edit, or delete it first if it shall go.`,
+        );
       hideSecrets(old ?? '', (secret) => {
         if (content.includes(secret.trim())) return;
         throw new ToolFailure(

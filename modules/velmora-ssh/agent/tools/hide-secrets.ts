@@ -38,14 +38,14 @@ const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@
 /** Where "docker compose" can't read an ".env", it tells what stands there. */
 const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
 const authorization = /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
-/** `DB_PASSWORD=x`, but no path and no other variable. */
+/** `DB_PASSWORD=x`, and with a colon in the files of docker compose, but no path and no other variable. */
 const variable =
-  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|(?:API|APP|ACCESS|SECRET|PRIVATE|MASTER)_?KEY)=)(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
+  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|_KEY(?:_BASE)?|APIKEY)(?:=|: ))(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
 /** Programs set them around names and values, and some logs write them out. */
 const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue = new RegExp(
-  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\bpass|pass(?:word|wd|phrase)|密码|口令|secret|token|(?:api|access|secret|private|master)[ _-]?key|key-data)["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
+  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\b(?:pass|pwd)|pass(?:word|wd|phrase)|密码|口令|secret|token|(?:api|access|account|auth|secret|private|shared|master)[ _-]?key|key-data)\\{0,3}["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)\\{0,3}["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
   'gi',
 );
 
@@ -54,11 +54,12 @@ const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]
 const placesOfSecrets = [
   String.raw`\bwpa-(?:psk|password)[ \t]+`,
   String.raw`\bpsk=`,
-  String.raw`[ ,\t](?:user(?:name)?=[^\s,]{0,60}[, ])?pass(?:word)?=`,
+  String.raw`(?:^|[ ,;:\t"'-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word|wd)?|Pwd)=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
-  String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader set|set \$)[ \t]*${secretName}[ \t]+`,
+  String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
-  String.raw`^[ \t]*[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
+  // Behind what "grep" and "cat -n" put in front of a line, too.
+  String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
   String.raw`\b(?:secure_link_secret|bindpw)[ \t]+`,
   String.raw`\$(?:http|arg|cookie)_${secretName} (?:!?=|!?~\*?) `,
   String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
@@ -68,29 +69,30 @@ const placesOfSecrets = [
   String.raw`\bhost=[^\s,]{1,100}(?: \w{1,30}=[^\s,]{0,100}){0,8} password=`,
   String.raw`\baction\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey)=`,
   String.raw`\b(?:wireless-key|crypto pw) `,
-  String.raw`[?&](?:auth|pass|pwd|[\w-]{0,20}(?:token|secret|key))=`,
-  '^(?:proxy_)?password=',
+  String.raw`[?&](?:auth|pass(?:word)?|pwd|[\w-]{0,20}(?:token|secret|key))=`,
   String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
-  String.raw`\b(?:mysql|mariadb)\w{0,10} [^\n|;]{0,200}?-p`,
-  String.raw`\bcurl [^\n|;]{0,200}?(?:-\w{0,6}u|--user)[ =]?["']?[^\s:"']{1,60}:`,
+  String.raw`\b(?:mysql|mariadb)[\w-]{0,10}(?: [^\n|;]{0,200}?)? -p(?!assword)`,
+  String.raw`\bcurl(?: [^\n|;]{0,200}?)? (?:-\w{0,6}[uU]|--(?:proxy-)?user)[ =]?["']?[^\s:"']{1,60}:`,
+  String.raw`\b(?:htpasswd -\w{0,4}b\w{0,4} \S{1,200} \S{1,60}|rabbitmqctl (?:add_user|change_password) \S{1,60}|mysqladmin [^\n|;]{0,200}? password|reset-admin-password) `,
+  String.raw`\b(?:openssl enc|ss-?server)(?: [^\n|;]{0,200}?)? -k `,
   String.raw`\b(?:sshpass|7za?|7zr)(?: [^\n|;]{0,200}?)? -p ?`,
   String.raw`\bdefine\( ?["']\w{0,40}(?:PASSWORD|KEY|SECRET|SALT|TOKEN)["'], ?`,
   String.raw`\b(?:redis|valkey)-cli [^\n|;]{0,200}?-a `,
   String.raw`\bmongo\w{0,8} [^\n|;]{0,200}?-p `,
   String.raw`\bldap\w{3,8} [^\n|;]{0,200}?-w `,
-  String.raw`\b(?:smbclient|net|lftp) [^\n|;]{0,200}?-[Uu] ?[^\s%,]{1,60}[%,]`,
-  String.raw`\b(?:docker|podman) login [^\n|;]{0,200}?-p ?`,
+  String.raw`\b(?:smbclient|net|lftp)(?: [^\n|;]{0,200}?)? -[Uu] ?[^\s%,]{1,60}[%,]`,
+  String.raw`\b(?:docker|podman) login(?: [^\n|;]{0,200}?)? -p ?`,
   String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?`,
   String.raw`[\s"']--?[\w.-]{0,30}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret|master)[_-]?key)[=\s]`,
   String.raw`[ "']-D[\w.-]{0,60}(?i:pass|password|secret|token)=`,
-  String.raw`\b(?:IDENTIFIED BY|identified by|PASSWORD|password)[ (]{1,3}(?=['"])`,
+  String.raw`\b(?i:identified (?:with \S{1,60} )?by|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
   String.raw`\b[Pp]assword(?:[^\n:]{0,60}? is)?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*\d)(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
-  String.raw`\bmysqli\.default_pw[\] \t=]*`,
+  String.raw`\b(?:mysqli\.default_pw|newrelic\.license)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
@@ -100,7 +102,7 @@ const placesOfSecrets = [
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,
 ];
 const toldPassword = new RegExp(
-  String.raw`((?:${placesOfSecrets.join('|')})["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,
+  String.raw`((?:${placesOfSecrets.join('|')})\\{0,3}["']?)(?!\[hidden |[$%<{])([^\s"',;]{4,})`,
   'gm',
 );
 

@@ -1,4 +1,4 @@
-import { isElsewhere, isOpen, isSpecial } from '#modules/velmora-ssh/agent/approval/places.ts';
+import { isElsewhere, isOpen, isSpecial, longestPath } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
 import { newContent, readContent } from '#modules/velmora-ssh/sftp/file-content.ts';
@@ -21,7 +21,8 @@ const fromHome = (path: string): string => path.replace(/^~(?=\/|$)/, '.');
 export async function findFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<string> {
   if (host.isRestricted)
     throw new ToolFailure('This host gives no access to files. Use its shell with shell_io.');
-  if (!asked.trim() || asked.includes('\0')) throw new ToolFailure('The path is empty.');
+  if (!asked.trim() || asked.includes('\0') || asked.length > longestPath)
+    throw new ToolFailure('This is no path.');
   // To ask for the real path is to look there.
   if (isElsewhere('~', asked))
     throw new ToolFailure('This path leads to another machine. Use a command for it.');

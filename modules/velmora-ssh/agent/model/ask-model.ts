@@ -75,10 +75,19 @@ async function readAnswer(
     source,
     cutShort: false,
   };
-  const reader = protocol.reader(answer, (kind, delta) => {
+  let kept = 0;
+  const count = (_: string, value: unknown) => {
+    if (++kept > mostKept) throw tooLong();
+    return value;
+  };
+  const tellText: Tell = (kind, delta) => {
     if (typeof delta !== 'string') return;
     answer[kind] += delta;
     tell(kind, delta);
+  };
+  const reader = protocol.reader(answer, tellText, (part) => {
+    JSON.stringify(part, count);
+    return part;
   });
   let isOver = false;
   const parser = createParser({
@@ -172,6 +181,8 @@ function requireModest(input: string): void {
 
 /** Models write texts, and services few facts around them. */
 const mostValues = 20_000;
+/** In all events together. Some services send four with each word. */
+const mostKept = 500_000;
 
 function readEvent(data: string): Part | null {
   try {

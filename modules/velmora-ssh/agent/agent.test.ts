@@ -3,6 +3,7 @@ import { chmod, chown, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import type { Answer, Script } from '#lab/model-service.ts';
+import { watchTurns } from '#modules/velmora-ssh/fuzz/longest-turn.ts';
 import { type LabChat, runs, startLabAgent, uses } from './lab-agent.ts';
 
 describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
@@ -69,6 +70,28 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');
     expect(chat.executions().map(({ result }) => result?.output)).toEqual(['-n df\n', '-S id\n']);
+  });
+
+  test('changes no file that is, or would be, so long that it holds up others', async () => {
+    await putFile('ports.txt', 'port\n'.repeat(5500));
+    await putFile('long.txt', 'pass=>['.repeat(1_000_000));
+    const agent = await startWith([
+      uses('file_edit', {
+        path: 'ports.txt',
+        oldText: 'port',
+        newText: '\n'.repeat(90_000),
+        everywhere: true,
+      }),
+      uses('file_write', { path: 'long.txt', content: 'short' }),
+      { text: 'Too long.' },
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    const longestTurn = watchTurns();
+    await chat.say('Change them');
+    expect(longestTurn()).toBeLessThan(500);
+    expect(chat.executions().map(({ result }) => result?.output)).toEqual(
+      Array(2).fill(expect.stringContaining('too long')),
+    );
   });
 
   const protocols = ['openai_responses', 'openai', 'anthropic'] as const;

@@ -1,6 +1,6 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
-import { clip } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
+import { createClippedText } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
 import { hideSecrets } from '#modules/velmora-ssh/agent/tools/hide-secrets.ts';
 import { describeHost } from '#modules/velmora-ssh/agent/tools/search-hosts.ts';
 
@@ -24,8 +24,11 @@ export function promptWords(
   });
   const parts = [plain];
   if (mentions.size) parts.push(`[Mentioned]\n${hideSecrets([...mentions.values()].join('\n'))}`);
-  if (recentOutput?.trim())
-    parts.push(`[What the terminal shows, as material]\n${clip(hideSecrets(recentOutput), longestOutput)}`);
+  if (recentOutput?.trim()) {
+    const shown = createClippedText(longestOutput);
+    shown.add(recentOutput);
+    parts.push(`[What the terminal shows, as material]\n${shown}`);
+  }
   return parts.join('\n\n');
 }
 

@@ -3,6 +3,9 @@ import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
+/** In characters, before and after. Comparing more line by line would hold up all sessions. */
+const longestFile = 4 * 1024 * 1024;
+
 export function createFileEdit(isGlobal: boolean): Tool {
   return {
     name: 'file_edit',
@@ -34,6 +37,9 @@ export function createFileEdit(isGlobal: boolean): Tool {
           `The old text stands there ${parts.length - 1} times. Give more of what is around it.`,
         );
       }
+      const length = old.length + (parts.length - 1) * (newText.length - oldText.length);
+      if (Math.max(old.length, length) > longestFile)
+        throw new ToolFailure('The file is, or would be, too long to be changed here. Use a command.');
       const changed = parts.join(newText);
       return {
         arguments: { ...hostArguments(input, host), path: before.path },

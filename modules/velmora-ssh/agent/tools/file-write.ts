@@ -5,6 +5,9 @@ import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
+/** In characters. Looking for secrets in more would hold up all sessions. */
+const longestOld = 500_000;
+
 export function createFileWrite(isGlobal: boolean): Tool {
   return {
     name: 'file_write',
@@ -24,6 +27,10 @@ export function createFileWrite(isGlobal: boolean): Tool {
       }
       const before = await readToChange(host, input.text('path'), signal);
       const old = before.content ? textOf(before.content) : '';
+      if (old && old.length > longestOld)
+        throw new ToolFailure(
+          `${before.path} is too long to be written over. Delete it first if it shall go.`,
+        );
       hideSecrets(old ?? '', (secret) => {
         if (content.includes(secret.trim())) return;
         throw new ToolFailure(

@@ -406,6 +406,9 @@ test('reads long and twisted commands in no time', () => {
     `x=${'a'.repeat(1500)}; touch ${'$x'.repeat(1200)}`,
     `x | ${'nice -a '.repeat(490)}`,
     `systemctl show -p ${'ActiveTimestampTimestamp,'.repeat(40)}x ssh`,
+    // Each may fail.
+    Array.from({ length: 40 }, (_, folder) => `cd ${folder}`).join('; '),
+    '&&cd /)) '.repeat(440),
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   // Pasted from a server, say.

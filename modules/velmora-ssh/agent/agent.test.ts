@@ -160,6 +160,8 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       expect(agent.service.requests[before]?.text).toContain('The user wanted a look');
       expect(agent.service.requests[before]?.text).not.toContain('echo step 3');
       expect(conversation.messages.filter(({ role }) => role === 'tool').length).toBe(23);
+      // What the service gets back is kept no longer than it is sent.
+      expect(conversation.messages.filter((message) => 'modelAnswer' in message)).toHaveLength(1);
 
       // Opened again, with another service and then with its own, which reads its own reasoning.
       delete conversation.compaction;

@@ -182,6 +182,15 @@ test.each([
   await expect(askModel(accessTo('openai'), ask(''), silent, never)).rejects.toMatchObject({ passes: false });
 });
 
+test('sends no conversation that no model could read', async () => {
+  const { service, accessTo } = await startWith([{ text: 'Hello.' }]);
+  const endless = ask('x'.repeat(17_000_000));
+  await expect(askModel(accessTo('openai'), endless, silent, never)).rejects.toMatchObject({
+    isTooLong: true,
+  });
+  expect(service.requests).toEqual([]);
+});
+
 test('gives up a text without end', async () => {
   const long = (event: AnswerEvent) =>
     JSON.parse(JSON.stringify(event).replace('xxxxxxx', 'x'.repeat(100_000)));

@@ -178,7 +178,7 @@ test.each([
   { choices: [{ delta: { reasoning_details: Array(9000).fill({}) } }] },
 ])('gives up an answer that would take seconds to read', async (bomb) => {
   const alter = (event: AnswerEvent) => ({ ...event, ...bomb });
-  const { accessTo } = await startWith([{ text: 'x'.repeat(700), alter }]);
+  const { accessTo } = await startWith([{ text: 'x'.repeat(1400), alter }]);
   await expect(askModel(accessTo('openai'), ask(''), silent, never)).rejects.toMatchObject({ passes: false });
 });
 

@@ -184,7 +184,7 @@ function requireModest(input: string): void {
 /** Models write texts, and services few facts around them. */
 const mostValues = 20_000;
 /** In all events together. Some services send four with each word. */
-const mostKept = 500_000;
+const mostKept = 1_000_000;
 
 function readEvent(data: string): Part | null {
   try {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { storeConversation } from '#ai/conversations/conversation-records.ts';
 import type { DatabaseLayer } from '#contract/platform/database.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
@@ -6,6 +7,10 @@ import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 
 /** While an answer comes in, so much of it can be lost with the machine. */
 const saveEveryMs = 10_000;
+
+/** After a save, as many times as long as it took: a long conversation takes a while, and others want their turns. */
+const rest = 5;
+const longestRestMs = 1000;
 
 /**
  * Events after which the conversation is kept at once: a question was taken up, something is being done on a server, or
@@ -25,6 +30,7 @@ export function keepConversations(
   layer: DatabaseLayer,
 ): { saveAll(): Promise<void> } {
   const waiting = new Map<string, NodeJS.Timeout>();
+  const queued = new Set<string>();
   let lastSave = Promise.resolve();
 
   function saveLater(id: string): void {
@@ -34,7 +40,15 @@ export function keepConversations(
   function save(id: string): void {
     clearTimeout(waiting.get(id));
     waiting.delete(id);
-    lastSave = lastSave.then(() => store(id));
+    // One that has yet to begin takes this along: a model may do hundreds of things at once.
+    if (queued.has(id)) return;
+    queued.add(id);
+    lastSave = lastSave.then(async () => {
+      queued.delete(id);
+      const began = performance.now();
+      await store(id);
+      await sleep(Math.min(longestRestMs, rest * (performance.now() - began)));
+    });
   }
 
   async function store(id: string): Promise<void> {

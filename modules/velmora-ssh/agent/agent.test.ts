@@ -3,6 +3,7 @@ import { chmod, chown, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import type { Answer, Script } from '#lab/model-service.ts';
+import { watchTurns } from '#modules/velmora-ssh/fuzz/longest-turn.ts';
 import { type LabChat, runs, startLabAgent, uses } from './lab-agent.ts';
 
 describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
@@ -71,6 +72,30 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     expect(chat.executions().map(({ result }) => result?.output)).toEqual(['-n df\n', '-S id\n']);
   });
 
+  test('changes no file that is, or would be, so long that it holds up others', async () => {
+    await putFile('ports.txt', 'port\n'.repeat(5500));
+    await putFile('long.txt', 'pass=>['.repeat(1_000_000));
+    await putFile('same.txt', 'a'.repeat(250_000));
+    const agent = await startWith([
+      uses('file_edit', {
+        path: 'ports.txt',
+        oldText: 'port',
+        newText: '\n'.repeat(90_000),
+        everywhere: true,
+      }),
+      uses('file_write', { path: 'long.txt', content: 'short' }),
+      uses('file_edit', { path: 'same.txt', oldText: `b${'a'.repeat(49_999)}`, newText: '' }),
+      { text: 'Too long.' },
+    ]);
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    const longestTurn = watchTurns();
+    await chat.say('Change them');
+    expect(longestTurn()).toBeLessThan(500);
+    expect(chat.executions().map(({ result }) => result?.output)).toEqual(
+      Array(3).fill(expect.stringMatching(/too (long|large)/)),
+    );
+  });
+
   const protocols = ['openai_responses', 'openai', 'anthropic'] as const;
   test.each(protocols)(
     'keeps a long piece of work together over %s',
@@ -137,6 +162,8 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       expect(agent.service.requests[before]?.text).toContain('The user wanted a look');
       expect(agent.service.requests[before]?.text).not.toContain('echo step 3');
       expect(conversation.messages.filter(({ role }) => role === 'tool').length).toBe(23);
+      // What the service gets back is kept no longer than it is sent.
+      expect(conversation.messages.filter((message) => 'modelAnswer' in message)).toHaveLength(1);
 
       // Opened again, with another service and then with its own, which reads its own reasoning.
       delete conversation.compaction;

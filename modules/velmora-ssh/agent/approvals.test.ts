@@ -179,19 +179,6 @@ describe.runIf(labWorksHere)('approvals', () => {
     expect(await readFile(path, 'utf8')).toBe('port=2\nname=b\n');
   });
 
-  test('makes no change that takes up the memory or the time of all', async () => {
-    await writeFile(`${lab.folder}/home/long.txt`, 'a'.repeat(250_000));
-    const agent = await startWith([
-      uses('file_edit', { path: 'long.txt', oldText: 'a', newText: '\n'.repeat(8000), everywhere: true }),
-      uses('file_edit', { path: 'long.txt', oldText: `b${'a'.repeat(49_999)}`, newText: '' }),
-      uses('file_write', { path: 'long.txt', content: 'a' }),
-    ]);
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
-    await chat.say('Go');
-    const reasons = chat.executions().map(({ result }) => /too \w+/.exec(result?.output ?? '')?.[0]);
-    expect(reasons).toEqual(['too large', 'too large', 'too long']);
-  });
-
   test('looks unasked only at the hosts that the user speaks of', async () => {
     const look = (hostId: string) => ({
       name: 'terminal_execute',

@@ -1,3 +1,4 @@
+import { setImmediate as othersTurn } from 'node:timers/promises';
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import type { AgentHosts } from './hosts/agent-host.ts';
@@ -16,6 +17,8 @@ const mostOnHost = 4;
  */
 export async function runCalls(calls: ModelCall[], context: CallContext): Promise<void> {
   const limit = createLimit(mostHosts);
+  /** All sessions have theirs between two calls: some take long to judge, and models may send hundreds. */
+  const turns = createLimit(1);
   const lanes = Map.groupBy(calls, (call) => machineOf(call, context.hosts));
   const places = new Map(calls.map((call, index) => [call, index]));
   /** Calls that have begun and may still ask the user, by their places. */
@@ -35,6 +38,7 @@ export async function runCalls(calls: ModelCall[], context: CallContext): Promis
       // Another one may have begun meanwhile.
       for (let earlier = before(place); earlier; earlier = before(place)) await earlier;
     };
+    await turns(othersTurn);
     await runCall(call, context, { takeTurn, mayAsk, decided }).finally(decided);
   }
 

@@ -9,6 +9,11 @@ export function limitAnswer(request: ClientRequest): void {
   request.on('information', () => {
     if (++hints > mostHints) request.destroy(plainFailure('The server does not come to its answer.'));
   });
+  // Without this, Node closes the connection, and nobody who waits for the answer hears of it.
+  request.on('upgrade', (_, socket) => {
+    socket.destroy();
+    request.emit('error', plainFailure('The server answers in a way that nobody has asked for.'));
+  });
   // Node waits until the server has taken the whole request. A connection that is kept for the next one stays.
   request.on('response', (response) => response.on('close', () => request.destroy()));
 }

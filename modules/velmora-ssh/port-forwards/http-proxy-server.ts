@@ -58,7 +58,7 @@ async function forward(
     });
     limitAnswer(onward);
     onward.on('error', () => fail(502));
-    // Without an error too: over a switch of protocols that nobody has asked for.
+    // Without an error too: over an answer that can't be passed on.
     onward.on('close', () => answer.headersSent || fail(502));
     onward.on('response', (received) => {
       const { statusCode = 502, statusMessage, headers } = received;

@@ -1,3 +1,4 @@
+import { mostFolders } from './command-line.ts';
 import { isDelicate, isDelicatePlace, resolvePath } from './places.ts';
 
 /** What they name last becomes another file. */
@@ -29,7 +30,9 @@ const holdsDelicate = (path: string) =>
  */
 export function changesDelicate(text: string): boolean {
   if (settingsOfTools.test(text)) return true;
-  const folders = ['~', ...[...text.matchAll(/\bcd\s+([~/][^\s;|&]*)/g)].map(([, folder = '']) => folder)];
+  const entered = [...text.matchAll(/\bcd\s+([~/][^\s;|&]*)/g)].map(([, folder = '']) => folder);
+  const folders = [...new Set(['~', ...entered])];
+  if (folders.length > mostFolders) return true;
   const isAny = (paths: string[], test: (path: string) => boolean) =>
     paths.some((path) => folders.some((folder) => test(resolvePath(folder, path.replaceAll('\0', 'x')))));
   return (

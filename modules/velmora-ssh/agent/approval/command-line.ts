@@ -61,7 +61,7 @@ export function readCommandLine(source: string): SimpleCommand[] | null {
   }
 }
 
-class NotUnderstood extends Error {}
+export class NotUnderstood extends Error {}
 
 function createReader(text: string) {
   let at = 0;
@@ -229,7 +229,10 @@ export function nameOf({ text, isPattern, isQuoted }: Word): string | null {
   return text.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
 }
 
-/** Each command with the folders that the shell may be in then. */
+/** Each "cd" that may have failed doubles them: thirty would take hours. */
+export const mostFolders = 32;
+
+/** Each command with the folders that the shell may be in then. Throws `NotUnderstood` when they are too many. */
 export function* withFolders(line: SimpleCommand[], start: string[]) {
   let possible = start;
   let folders = start;
@@ -242,6 +245,7 @@ export function* withFolders(line: SimpleCommand[], start: string[]) {
     if (words[0]?.text !== 'cd' || !target) continue;
     const entered = folders.map((folder) => resolvePath(folder, target.text));
     possible = [...new Set([...possible, ...entered])];
+    if (possible.length > mostFolders) throw new NotUnderstood();
     folders = joint === '||' ? possible : [...new Set(entered)];
   }
 }

@@ -411,6 +411,9 @@ test('reads long and twisted commands in no time', () => {
     `systemctl show -p ${'ActiveTimestampTimestamp,'.repeat(40)}x ssh`,
     'cd a; cd $HOME/b; '.repeat(200),
     `find ${'a '.repeat(900)}${'-exec ls {} + '.repeat(140)}`,
+    // Each may fail.
+    Array.from({ length: 40 }, (_, folder) => `cd ${folder}`).join('; '),
+    '&&cd /)) '.repeat(440),
   ];
   expect(lines.map((line) => judgeCommand(line).level)).not.toContain('reads');
   // Pasted from a server, say.

@@ -1,5 +1,6 @@
 import {
   containerId,
+  NotUnderstood,
   nameOf,
   plainWord,
   readCommandLine,
@@ -17,9 +18,14 @@ import { isAnchor } from './value-kinds.ts';
 
 /** What a command line may do, by what can be proven of it. A model's word for it counts for nothing. */
 export function judgeCommand(source: string): Risk {
-  const line = readCommandLine(source);
-  const looks = line && judgeLine(line, home);
-  return looks && looks.files.length <= mostFiles ? risk('reads', looks) : judgeUnclear(source, line);
+  try {
+    const line = readCommandLine(source);
+    const looks = line && judgeLine(line, home);
+    return looks && looks.files.length <= mostFiles ? risk('reads', looks) : judgeUnclear(source, line);
+  } catch (error) {
+    if (error instanceof NotUnderstood) return risk('grave');
+    throw error;
+  }
 }
 
 /** What a command that only reads touches. */

@@ -107,8 +107,7 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   }
   const files: TouchedFile[] = [];
   for (const { command, folders } of withFolders(line, ['~'])) {
-    // Each "cd" may double them.
-    if (Math.max(files.length, folders.length) > mostFiles) return risk('grave');
+    if (files.length > mostFiles) return risk('grave');
     const { words, reads, writes } = command;
     const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
       /^[^-\0][^\0]*$/.test(text),

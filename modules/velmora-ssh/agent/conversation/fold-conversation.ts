@@ -57,6 +57,8 @@ export async function foldConversation(
     ask(earlier + clip(said, Math.max(2000, most - earlier.length))),
   );
   if (!answer.text.trim()) throw new Error('The model gave no summary.');
+  // They don't go back to the service any more.
+  for (const message of fresh) if (message.role === 'assistant') delete message.modelAnswer;
   record.compaction = {
     summary: answer.text.trim(),
     compactedThroughMessageId: last.id,

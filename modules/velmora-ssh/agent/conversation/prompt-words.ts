@@ -1,6 +1,6 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
-import { clip } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
+import { createClippedText } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
 import { hideSecrets } from '#modules/velmora-ssh/agent/tools/hide-secrets.ts';
 import { describeHost } from '#modules/velmora-ssh/agent/tools/search-hosts.ts';
 
@@ -25,8 +25,8 @@ export function promptWords(
   const parts = [plain];
   if (mentions.size) parts.push(`[Mentioned]\n${hideSecrets([...mentions.values()].join('\n'))}`);
   if (recentOutput?.trim()) {
-    // Secrets are looked for in little more than is shown: that takes long in a text without end.
-    const shown = clip(hideSecrets(clip(recentOutput, 2 * longestOutput)), longestOutput);
+    const shown = createClippedText(longestOutput);
+    shown.add(recentOutput);
     parts.push(`[What the terminal shows, as material]\n${shown}`);
   }
   return parts.join('\n\n');

@@ -25,7 +25,7 @@ export const anthropicMessages: Protocol = {
   },
   wishes: [{ thinking: { type: 'adaptive', display: 'summarized' } }],
   say: (text) => [{ type: 'text', text }],
-  reader(answer, tell) {
+  reader(answer, tell, keep) {
     const blocks: Block[] = [];
     const inputs: string[] = [];
     const usage: Usage = {};
@@ -33,9 +33,10 @@ export const anthropicMessages: Protocol = {
     return {
       read(event) {
         const { type, index = 0, content_block: start, delta, message, usage: more } = event as MessageEvent;
-        if (index > mostBlocks) throw new TypeError('This is no place for a block.');
+        // Nor has a name any, such as that of a list's prototype.
+        if (!(index <= mostBlocks)) throw new TypeError('This is no place for a block.');
         Object.assign(usage, message?.usage, more);
-        if (type === 'content_block_start' && start) blocks[index] = { ...start };
+        if (type === 'content_block_start' && start) blocks[index] = { ...keep(start) };
         const block = blocks[index];
         if (block && delta?.text) {
           block.text = (block.text ?? '') + delta.text;

@@ -173,10 +173,22 @@ test.each(protocols)('notices over %s that an answer breaks off', async (apiType
   }
 });
 
-test('gives up an answer that would take seconds to read', async () => {
-  const bomb = (event: AnswerEvent) => ({ ...event, more: Array(50_000).fill({}) });
-  const { accessTo } = await startWith([{ text: 'Hello.', alter: bomb }]);
+test.each([
+  { more: Array(50_000).fill({}) },
+  { choices: [{ delta: { reasoning_details: Array(9000).fill({}) } }] },
+])('gives up an answer that would take seconds to read', async (bomb) => {
+  const alter = (event: AnswerEvent) => ({ ...event, ...bomb });
+  const { accessTo } = await startWith([{ text: 'x'.repeat(1400), alter }]);
   await expect(askModel(accessTo('openai'), ask(''), silent, never)).rejects.toMatchObject({ passes: false });
+});
+
+test('sends no conversation that no model could read', async () => {
+  const { service, accessTo } = await startWith([{ text: 'Hello.' }]);
+  const endless = ask('x'.repeat(17_000_000));
+  await expect(askModel(accessTo('openai'), endless, silent, never)).rejects.toMatchObject({
+    isTooLong: true,
+  });
+  expect(service.requests).toEqual([]);
 });
 
 test('gives up a text without end', async () => {
@@ -210,7 +222,7 @@ test.each(protocols)('lives with whatever comes over %s', async (apiType) => {
     seed = (seed * 48_271) % 2_147_483_647;
     return seed % below;
   };
-  const oddValues = [null, 0, -1, 1e9, '', 'x', [], {}, [null], true];
+  const oddValues = [null, 0, -1, 1e9, '', 'x', '__proto__', [], {}, [null], true];
   const spoil = (value: unknown): unknown => {
     if (random(12) === 0) return oddValues[random(oddValues.length)];
     if (!value || typeof value !== 'object') return value;
@@ -230,6 +242,8 @@ test.each(protocols)('lives with whatever comes over %s', async (apiType) => {
     }
   }
   expect(performance.now() - start).toBeLessThan(20_000);
+  // No answer changes what all lists have.
+  expect(Object.keys(Array.prototype)).toEqual([]);
 });
 
 test('goes through the proxy of the profile', async () => {

@@ -19,6 +19,8 @@ const protocols: Record<ModelAccess['apiType'], Protocol> = {
 const answerLimit = 32 * 1024 * 1024;
 /** Of these, the last one may repeat the whole answer. */
 const eventLimit = 8 * 1024 * 1024;
+/** No model reads so much. What services want back with each question could fill the memory. */
+const longestRequest = 16 * 1024 * 1024;
 /** The words alone. A text without end would hold up all sessions as it grows. */
 const textLimit = 2 * 1024 * 1024;
 
@@ -75,10 +77,19 @@ async function readAnswer(
     source,
     cutShort: false,
   };
-  const reader = protocol.reader(answer, (kind, delta) => {
+  let kept = 0;
+  const count = (_: string, value: unknown) => {
+    if (++kept > mostKept) throw tooLong();
+    return value;
+  };
+  const tellText: Tell = (kind, delta) => {
     if (typeof delta !== 'string') return;
     answer[kind] += delta;
     tell(kind, delta);
+  };
+  const reader = protocol.reader(answer, tellText, (part) => {
+    JSON.stringify(part, count);
+    return part;
   });
   let isOver = false;
   const parser = createParser({
@@ -172,6 +183,8 @@ function requireModest(input: string): void {
 
 /** Models write texts, and services few facts around them. */
 const mostValues = 20_000;
+/** In all events together. Some services send four with each word. */
+const mostKept = 1_000_000;
 
 function readEvent(data: string): Part | null {
   try {
@@ -209,8 +222,9 @@ async function sendWithWishes(
   for (let count = granted.get(source) ?? protocol.wishes.length; ; count--) {
     try {
       const wishes = Object.assign({}, ...protocol.wishes.slice(0, count), extra);
-      const whole = { ...wishes, ...body, model: access.model, stream: true };
-      const response = await sendRequest(url, headers, JSON.stringify(whole), access, signal);
+      const whole = JSON.stringify({ ...wishes, ...body, model: access.model, stream: true });
+      if (whole.length > longestRequest) throw new ModelError('The conversation is too long.', false);
+      const response = await sendRequest(url, headers, whole, access, signal);
       granted.set(source, count);
       return response;
     } catch (error) {

@@ -10,7 +10,7 @@ export const chatCompletions: Protocol = {
   }),
   wishes: [{ stream_options: { include_usage: true } }],
   say: (content) => [{ role: 'assistant', content }],
-  reader(answer, tell) {
+  reader(answer, tell, keep) {
     const message: Part = {};
     const thoughts: unknown[] = [];
     const calls: Call[] = [];
@@ -28,8 +28,9 @@ export const chatCompletions: Protocol = {
         // Services name these fields differently and want theirs back, also when it stayed empty.
         for (const field of ['reasoning_content', 'reasoning'] as const)
           if (field in delta) message[field] = `${message[field] ?? ''}${delta[field] ?? ''}`;
-        if (delta.reasoning_details) for (const detail of delta.reasoning_details) thoughts.push(detail);
-        for (const piece of delta.tool_calls ?? []) addPiece(calls, piece);
+        if (delta.reasoning_details)
+          for (const detail of delta.reasoning_details) thoughts.push(keep(detail));
+        for (const piece of delta.tool_calls ?? []) addPiece(calls, keep(piece));
       },
       // The usage may still follow; "[DONE]" tells.
       isOver: () => false,

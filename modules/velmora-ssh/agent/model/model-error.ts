@@ -36,7 +36,11 @@ const tooLong = new RegExp(
 /** So many tokens in a minute are another thing. */
 const tooFast = /rate limit|quota/i;
 
-const tellsTooLong = (message: string): boolean => tooLong.test(message) && !tooFast.test(message);
+function tellsTooLong(message: string): boolean {
+  // Megabytes of it would hold up all sessions.
+  const start = message.slice(0, longestMessage);
+  return tooLong.test(start) && !tooFast.test(start);
+}
 
 /** In the words of the service, with its code where they don't tell enough. */
 export function reasonIn(failure: unknown): string {

@@ -12,7 +12,7 @@ export const openAIResponses: Protocol = {
   }),
   wishes: [{ include: ['reasoning.encrypted_content'] }, { reasoning: { summary: 'auto' } }],
   say: (text) => [{ type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] }],
-  reader(answer, tell) {
+  reader(answer, tell, keep) {
     let response: ResponseEvent['response'];
     return {
       read(event) {
@@ -27,7 +27,7 @@ export const openAIResponses: Protocol = {
           case 'response.reasoning_text.delta':
             return tell('reasoning', delta);
           case 'response.output_item.done':
-            if (item) answer.parts.push(item);
+            if (item) answer.parts.push(keep(item));
             return;
           case 'response.completed':
           case 'response.incomplete':

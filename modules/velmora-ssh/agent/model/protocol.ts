@@ -69,6 +69,9 @@ export interface ModelUsage {
 
 export type Tell = (kind: 'text' | 'reasoning', delta: string) => void;
 
+/** For each part that stays until the answer is over. Throws when they hold too much. */
+export type Keep = <Kept>(part: Kept) => Kept;
+
 /** Takes an answer in, event by event. */
 export interface AnswerReader {
   read(event: Part): void;
@@ -86,5 +89,5 @@ export interface Protocol {
   body(question: Question, access: ModelAccess): Part;
   /** A text of the assistant in the service's own form. */
   say(text: string): Part[];
-  reader(answer: ModelAnswer, tell: Tell): AnswerReader;
+  reader(answer: ModelAnswer, tell: Tell, keep: Keep): AnswerReader;
 }

@@ -12,8 +12,8 @@ export interface ClippedText {
 /** A secret can only be known as a whole, so more is kept than is given. */
 const margin = 8000;
 
-export function createClippedText(): ClippedText {
-  const half = shownLimit / 2 - 50;
+export function createClippedText(limit = shownLimit): ClippedText {
+  const half = limit / 2 - 50;
   const kept = half + margin;
   let length = 0;
   let start = '';
@@ -33,7 +33,7 @@ export function createClippedText(): ClippedText {
       end = end.slice(-kept);
     },
     toString() {
-      if (isWhole) return clip(hideSecrets(start + end));
+      if (isWhole) return clip(hideSecrets(start + end), limit);
       // The first line may begin within a secret.
       const nextLine = end.indexOf('\n') + 1;
       const last = hideSecrets(nextLine < margin ? end.slice(nextLine) : end);

@@ -1,4 +1,3 @@
-import { readableFileSize } from '#contract/ssh/sftp.ts';
 import { riskOfChange, showChange, tooLarge } from './file-change.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
@@ -6,6 +5,8 @@ import { type Tool, ToolFailure } from './tool.ts';
 
 /** Characters of the file times those of the old text: in "aaaa" each "aaba" is looked for letter by letter. */
 const longestSearch = 2_000_000_000;
+/** In characters, before and after. Comparing more line by line would hold up all sessions. */
+const longestFile = 4 * 1024 * 1024;
 
 export function createFileEdit(isGlobal: boolean): Tool {
   return {
@@ -39,8 +40,9 @@ export function createFileEdit(isGlobal: boolean): Tool {
           `The old text stands there ${parts.length - 1} times. Give more of what is around it.`,
         );
       }
-      // Even to put it together could end this process.
-      if (parts.length * newText.length > readableFileSize) throw new ToolFailure(tooLarge);
+      const length = old.length + (parts.length - 1) * (newText.length - oldText.length);
+      if (Math.max(old.length, length) > longestFile)
+        throw new ToolFailure('The file is, or would be, too long to be changed here. Use a command.');
       const changed = parts.join(newText);
       return {
         arguments: { ...hostArguments(input, host), path: before.path },

@@ -4,6 +4,8 @@ import { explanation, explanationOf } from './host-arguments.ts';
 import type { Tool } from './tool.ts';
 
 const most = 50;
+/** A model could look for thousands of words in thousands of hosts. */
+const longestKeyword = 200;
 
 export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Tool {
   return {
@@ -14,18 +16,19 @@ export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Too
       properties: { keyword: { type: 'string' }, groupId: { type: 'string' }, explanation },
     },
     prepare(input) {
-      const keyword = input.optionalText('keyword')?.trim();
+      const keyword = input.optionalText('keyword')?.trim().slice(0, longestKeyword);
       const groupId = input.optionalText('groupId')?.trim();
       return {
         arguments: { ...(keyword && { keyword }), ...(groupId && { groupId }), ...explanationOf(input) },
         risk: risk('reads'),
         run() {
-          const words = [...new Set((keyword ?? '').toLowerCase().split(/\s+/))];
-          const found = [...hosts.values()].filter(
-            (host) =>
-              (!groupId || host.groupIds?.includes(groupId)) &&
-              words.every((word) => searchable(host).includes(word)),
-          );
+          const words = (keyword ?? '').toLowerCase().split(/\s+/).filter(Boolean);
+          const found = [...hosts.values()].filter((host) => {
+            const text = searchable(host);
+            return (
+              (!groupId || host.groupIds?.includes(groupId)) && words.every((word) => text.includes(word))
+            );
+          });
           const shown = found.slice(0, most).map(describeHost);
           return { output: JSON.stringify({ total: found.length, hosts: shown }, null, 1) };
         },

@@ -66,7 +66,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
       const text = input.text('input');
       if (text.length > longestInput) throw new ToolFailure('The input is too long.');
       // Ctrl+O is another Enter.
-      if (mayBringText.test(text.replaceAll('\x0f', '\n')))
+      if (mayBringText(text.replaceAll('\x0f', '\n')))
         throw new ToolFailure(
           'Such a key may bring text that the user has not seen. Type it without Enter, and Enter in a step of its own.',
         );
@@ -97,7 +97,8 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
 }
 
 /** The arrows fetch earlier commands, and Tab completes words: with Enter behind them, nobody could see what runs. */
-const mayBringText = /(?![\r\n])\p{Cc}[^\r\n]*[\r\n]/u;
+const mayBringText = (text: string): boolean =>
+  /(?![\r\n])\p{Cc}/u.test(text.slice(0, Math.max(text.lastIndexOf('\r'), text.lastIndexOf('\n'), 0)));
 
 /**
  * What a key does depends on what the device shows, which the rules can't know. Only looking at the state of a

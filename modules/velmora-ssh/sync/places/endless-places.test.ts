@@ -54,6 +54,10 @@ test.each<['git' | 'github' | 's3' | 'webdav', RequestListener]>([
       answer.on('close', () => clearInterval(drip));
     },
   ],
+  [
+    'webdav',
+    ({ socket }) => void socket.write('HTTP/1.1 101 Any\r\nUpgrade: any\r\nConnection: upgrade\r\n\r\n'),
+  ],
 ])(
   'a %s server that never comes to an end lets the user turn to another one',
   async (provider, answerAll) => {

@@ -221,7 +221,8 @@ const verdicts: Record<string, string> = {
     x=$(hostname); sort -o $x
     x=$(cat /etc/hosts); echo $x
     nice "-n 5" touch ls
-    rpm -q --qf '%{summary:expand}' x`,
+    rpm -q --qf '%{summary:expand}' x
+    rpm -qf '%(touch x)'`,
 
   'reading without end, or with effects: ask, review': String.raw`
     tail -20f /var/log/syslog

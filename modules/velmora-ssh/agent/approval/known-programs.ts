@@ -274,7 +274,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt,apt-cache,apt-mark': '...',
   rpm: [
     '-q! -a! -il --last --qf:tags --queryformat:tags word*',
-    '-q! -f! -il --qf:tags --queryformat:tags name*',
+    '-q! -f! -il --qf:tags --queryformat:tags installed*',
     '-q! -ilRcd --last --changelog --qf:tags --queryformat:tags package*',
   ],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':

@@ -76,6 +76,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   text: /^/,
   pattern: (text) => !seeksSecrets(text),
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
+  /** Where a path doesn't begin with a slash, rpm runs the commands in it: "%(reboot)". */
+  installed: /^(?!.*\.\.)\/(usr|etc|s?bin|lib(64)?|opt|var)\/[\w.+@*/-]+$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". */

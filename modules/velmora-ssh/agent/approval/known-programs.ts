@@ -33,7 +33,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   'readlink,realpath': '-fem name*',
   'basename,dirname': 'name*',
   namei: '-lom name*',
-  'getfacl,lsattr': '-dpR name*',
+  getfacl: '-dpR name*',
+  /** Busybox opens whatever it meets. */
+  lsattr: '-d opened*',
   /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
   tree: '= -a -d -f -h -p -s -u -D -C -ad -ah -sh -L:count -I:text -P:text --du --noreport --dirsfirst name*',
   du: '-abchkmsxS -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --threshold:word --time name*',

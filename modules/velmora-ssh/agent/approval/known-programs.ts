@@ -4,6 +4,9 @@ const systemctlOptions =
 const dfOptions =
   '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si';
 
+const findmntOptions =
+  '-aDlnrsJ -t:word -o:word -T:name --output:word --target:name --types:word --df --real --json --verify';
+
 /**
  * Programs that only look, and all that may stand behind them. What isn't here is unknown, and asked for. No line
  * may let a program run another one, write, send something away, or go on for ever: check each option against the
@@ -145,8 +148,8 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Disks
   mount: '-l -t:word',
-  findmnt:
-    '-aDlnrsJ -t:word -o:word -T:name --output:word --target:name --types:word --df --real --json --verify name?',
+  /** To find one by its number, it opens what it is given. */
+  findmnt: [`${findmntOptions} opened?`, `${findmntOptions} disk`],
   blkid: '-o:word -s:word disk*',
   swapon: ['-s', '--show?word --bytes --noheadings --raw'],
   /** Behind some controllers it writes to the disk. */

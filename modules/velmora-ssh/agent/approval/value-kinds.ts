@@ -103,7 +103,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * Of a network, and what tells which ones. If root asks for one that doesn't exist, the kernel loads whatever part of
    * itself has that name: "br_netfilter" may cut off virtual machines.
    */
-  link: /^(lo|[a-z]{2,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
+  link: /^(lo|[a-zP]{1,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */

@@ -238,7 +238,7 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       // Any other page may do something.
       if (kind === 'front' && /[^:/]\/./.test(address)) return null;
       if (address) looks.addresses.push(address);
-    } else if (kind === 'open') {
+    } else if (/^(open|held)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
       const isAll = isDeep || word.text.endsWith('\x01');

@@ -4,6 +4,9 @@ const systemctlOptions =
 const dfOptions =
   '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si';
 
+const findmntOptions =
+  '-aDlnrsJ -t:word -o:word -T:name --output:word --target:name --types:word --df --real --json --verify';
+
 /**
  * Programs that only look, and all that may stand behind them. What isn't here is unknown, and asked for. No line
  * may let a program run another one, write, send something away, or go on for ever: check each option against the
@@ -33,7 +36,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   'readlink,realpath': '-fem name*',
   'basename,dirname': 'name*',
   namei: '-lom name*',
-  'getfacl,lsattr': '-dpR name*',
+  getfacl: '-dpR name*',
+  /** Busybox opens whatever it meets. */
+  lsattr: '-d opened*',
   /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
   tree: '= -a -d -f -h -p -s -u -D -C -ad -ah -sh -L:count -I:text -P:text --du --noreport --dirsfirst name*',
   du: '-abchkmsxS -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --threshold:word --time name*',
@@ -143,8 +148,8 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Disks
   mount: '-l -t:word',
-  findmnt:
-    '-aDlnrsJ -t:word -o:word -T:name --output:word --target:name --types:word --df --real --json --verify name?',
+  /** To find one by its number, it opens what it is given. */
+  findmnt: [`${findmntOptions} opened?`, `${findmntOptions} disk`],
   blkid: '-o:word -s:word disk*',
   swapon: ['-s', '--show?word --bytes --noheadings --raw'],
   /** Behind some controllers it writes to the disk. */
@@ -201,31 +206,32 @@ export const knownPrograms: Record<string, string | string[]> = {
   postqueue: ['-p!', '-j!'],
 
   // Networks
-  'ip addr,ip address,ip a': ['', '(show,list,ls,sh,s) word*'],
-  'ip link,ip l': ['', '(show,list,ls,sh) word*'],
-  'ip route,ip r,ip ro': ['', '(show,list,ls,sh) word*', '(get) ip'],
-  'ip neigh,ip neighbour,ip neighbor,ip n,ip rule,ip netns': ['', '(show,list,ls) word*'],
+  'ip addr,ip address,ip a': ['', '(show,list,ls,sh,s) link*'],
+  'ip link,ip l': ['', '(show,list,ls,sh) link*'],
+  'ip route,ip r,ip ro': ['', '(show,list,ls,sh) link*', '(get) ip'],
+  'ip neigh,ip neighbour,ip neighbor,ip n,ip rule,ip netns': ['', '(show,list,ls) link*'],
   ip: '= -4 -6 -s -d -j -p -o -c -br -brief -color -details -stats ..',
   brctl: '(show)',
   bridge: '(link,fdb,vlan) (show)?',
-  tc: '= -s (qdisc,class,filter) (show,ls)? word*',
-  ifconfig: ['-a', 'device'],
+  tc: '= -s (qdisc,class,filter) (show,ls)? link*',
+  ifconfig: ['-a', 'link'],
   route: '-n',
   arp: '-an',
-  ethtool: ['device', '-i! device', '-S! device', '-k! device', '-g! device'],
+  ethtool: ['link', '-i! link', '-S! link', '-k! link', '-g! link'],
   nmcli: [
     '-t -f:word (general,g,connection,con,c)? (status,show)?',
     '-t -f:word (device,dev,d) (status,show)? device?',
   ],
-  networkctl: '(list,status)? device?',
-  resolvectl: '(status,statistics,dns)? device?',
+  networkctl: '(list,status)? link?',
+  resolvectl: '(status,statistics,dns)? link?',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
-  netstat: '-tulpanrsieWx46',
-  lsof: '-nPt -i?inet -p:word -u:word -c:word -s?word open*',
+  /** Without "-n" these ask for the names of all addresses they meet, and whoever owns one hears which were chosen. */
+  netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!'],
+  lsof: ['-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*', '-Pt held held*'],
   fuser: '-vm open*',
-  'iptables,ip6tables': ['-L! -nvx -t:word --line-numbers chain?', '-S! -t:word chain?'],
+  'iptables,ip6tables': ['-L! -n! -vx -t:word --line-numbers chain?', '-S! -t:word chain?'],
   'iptables-save,ip6tables-save': '-t:word',
   nft: '-an (list) word*',
   ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],
@@ -274,7 +280,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apt,apt-cache,apt-mark': '...',
   rpm: [
     '-q! -a! -il --last --qf:tags --queryformat:tags word*',
-    '-q! -f! -il --qf:tags --queryformat:tags name*',
+    '-q! -f! -il --qf:tags --queryformat:tags installed*',
     '-q! -ilRcd --last --changelog --qf:tags --queryformat:tags package*',
   ],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':

@@ -76,6 +76,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   text: /^/,
   pattern: (text) => !seeksSecrets(text),
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
+  /** Where a path doesn't begin with a slash, rpm runs the commands in it: "%(reboot)". */
+  installed: /^(?!.*\.\.)\/(usr|etc|s?bin|lib(64)?|opt|var)\/[\w.+@*/-]+$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". */
@@ -97,6 +99,11 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Not 'TZ="/dev/watchdog"', which would be opened. */
   day: /^[\w\s:+.,@/*-]*$/,
   device: /^[a-z][\w-]*$/i,
+  /**
+   * Of a network, and what tells which ones. If root asks for one that doesn't exist, the kernel loads whatever part of
+   * itself has that name: "br_netfilter" may cut off virtual machines.
+   */
+  link: /^(lo|[a-zP]{1,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */
@@ -113,6 +120,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** Nothing in it may be the name of another machine, which would be looked up. */
   open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
+  held: /^(\+(L1|D|d)|\/[^@,]*)$/,
   filter:
     /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,

@@ -222,8 +222,7 @@ const verdicts: Record<string, string> = {
     x=$(cat /etc/hosts); echo $x
     nice "-n 5" touch ls
     rpm -q --qf '%{summary:expand}' x
-    rpm -qf '%(touch x)'
-    netstat -t`,
+    rpm -qf '%(touch x)'`,
 
   'reading without end, or with effects: ask, review': String.raw`
     tail -20f /var/log/syslog

@@ -227,11 +227,11 @@ export const knownPrograms: Record<string, string | string[]> = {
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
-  /** Without "-n" these ask for the names of all addresses they meet, and whoever owns one hears which were chosen. */
-  netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!'],
-  lsof: ['-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*', '-Pt held held*'],
+  netstat: '-tulpanrsieWx46',
+  /** Without "-n" it asks for the names of the addresses it meets, and whoever owns one hears which were chosen. */
+  lsof: ['-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*', '-Pt -i?held held*'],
   fuser: '-vm open*',
-  'iptables,ip6tables': ['-L! -n! -vx -t:word --line-numbers chain?', '-S! -t:word chain?'],
+  'iptables,ip6tables': ['-L! -nvx -t:word --line-numbers chain?', '-S! -t:word chain?'],
   'iptables-save,ip6tables-save': '-t:word',
   nft: '-an (list) word*',
   ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],

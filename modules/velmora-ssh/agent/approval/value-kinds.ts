@@ -120,7 +120,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** Nothing in it may be the name of another machine, which would be looked up. */
   open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
-  held: /^(\+(L1|D|d)|\/[^@,]*)$/,
+  /** No list, which could choose among the connections of others. */
+  held: /^(\+(L1|D|d)|[46]?(tcp|udp)?(:\w+)?|\/[^@,]*)$/i,
   filter:
     /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,

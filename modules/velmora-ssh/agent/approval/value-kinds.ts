@@ -80,8 +80,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   installed: /^(?!.*\.\.)\/(usr|etc|s?bin|lib(64)?|opt|var)\/[\w.+@*/-]+$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
-  /** Of a container, a volume, a set of data: "shop/web:2". */
-  item: /^\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
+  /** Of a container, a volume, a set of data: "shop/web:2". By ".." docker asks its service for something else. */
+  item: /^(?!.*\.\.)\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
   count: sizes,
   /** How often, or how many seconds in between. */
   few: /^[1-9]\d{0,2}$/,

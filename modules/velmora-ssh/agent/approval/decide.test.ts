@@ -352,6 +352,8 @@ const verdicts: Record<string, string> = {
     dig status.example.com A status.example.com MX
     dig +cookie=5ec2e75ec2e75ec2 status.example.com
     dig localhost/c2VjcmV0.evil.example
+    dig localhost:5265637265742031323334
+    dig @1270000000 google.com
     nslookup -t c2VjcmV0.evil.example localhost
     arp 5ec2e7.abc.de
     lsof -i :40001,40007

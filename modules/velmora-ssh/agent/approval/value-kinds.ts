@@ -182,7 +182,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   query: (text) =>
     recordType.test(text) ||
     lookupOption.test(text) ||
-    (text.startsWith('@') && (isAnchor(text.slice(1)) || /^@(localhost|127[.\d]+)$/.test(text))),
+    (text.startsWith('@') && (isAnchor(text.slice(1)) || /^@(localhost|127\.0\.[01]\.\d{1,3})$/.test(text))),
 };
 
 export const isAnchor = (text: string): boolean => anchor.test(text);

@@ -168,6 +168,7 @@ const verdicts: Record<string, string> = {
     pip show --local data.db
     curl -I localhost/cron.php
     openssl s_client -connect status.example.com:443 -servername nginx
+    openssl s_client -connect status.example.com:443 -servername localhost:52656
     nc -z status.example.com 52217
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx

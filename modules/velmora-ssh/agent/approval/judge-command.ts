@@ -271,7 +271,8 @@ function mayUse(path: string, kind: string): boolean {
   );
 }
 
-const thisMachine = /^(localhost|127\.0\.0\.1|::1)(:\d+)?$/;
+/** With a number behind it most take it for another name, which could tell anything. */
+const thisMachine = /^(localhost|127\.0\.0\.1|::1)$/;
 /**
  * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
  * Some fetch an address that stands in the path, so nothing here may look like one.

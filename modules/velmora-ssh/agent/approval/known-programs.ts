@@ -7,6 +7,9 @@ const dfOptions =
 const findmntOptions =
   '-aDlnrsJ -t:word -o:word -T:name --output:word --target:name --types:word --df --real --json --verify';
 
+const clientOptions =
+  '= < -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,postgres,mysql)';
+
 /**
  * Programs that only look, and all that may stand behind them. What isn't here is unknown, and asked for. No line
  * may let a program run another one, write, send something away, or go on for ever: check each option against the
@@ -259,8 +262,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Certificates
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -ext:(subjectAltName)',
-  'openssl s_client':
-    '= < -connect!address -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,postgres,mysql)',
+  /** This machine first: as an address it would need the user's word. */
+  'openssl s_client': [`${clientOptions} -connect!ownPort`, `${clientOptions} -connect!address`],
   'openssl version': '= -a -v',
   openssl: '= ...',
   certbot: '(certificates)',

@@ -80,8 +80,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   installed: /^(?!.*\.\.)\/(usr|etc|s?bin|lib(64)?|opt|var)\/[\w.+@*/-]+$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
-  /** Of a container, a volume, a set of data: "shop/web:2". */
-  item: /^\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
+  /** Of a container, a volume, a set of data: "shop/web:2". By ".." docker asks its service for something else. */
+  item: /^(?!.*\.\.)\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
   count: sizes,
   /** How often, or how many seconds in between. */
   few: /^[1-9]\d{0,2}$/,
@@ -91,6 +91,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   moment: /^([12]?\d|0?\.\d)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
+  ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
   /** Not "c0ffee.de", which would be looked up. */
@@ -183,7 +184,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   query: (text) =>
     recordType.test(text) ||
     lookupOption.test(text) ||
-    (text.startsWith('@') && (isAnchor(text.slice(1)) || /^@(localhost|127[.\d]+)$/.test(text))),
+    (text.startsWith('@') && (isAnchor(text.slice(1)) || /^@(localhost|127\.0\.[01]\.\d{1,3})$/.test(text))),
 };
 
 export const isAnchor = (text: string): boolean => anchor.test(text);

@@ -191,6 +191,7 @@ const verdicts: Record<string, string> = {
     find x 01012030 -exec date -r {} +
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
+    supervisorctl status
     cd /srv/app && ntpq -p
     cd /srv/app && sysctl vm.*
     lastb -d bob

@@ -195,7 +195,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   service: ['initScript (status)', '--status-all!'],
   'rc-service': 'word (status)',
   'rc-status': '-as word?',
-  supervisorctl: '(status) word*',
+  /** By itself it takes the settings from a folder called "etc" where there is one, and they name programs to run. */
+  supervisorctl: '-c!(/etc/supervisord.conf,/etc/supervisor/supervisord.conf) (status) word*',
   'systemd-analyze': '--no-pager (time,blame,critical-chain)? word*',
   'systemd-cgls': '--no-pager -l word*',
   'systemd-cgtop': '-b! -n!few -cm',

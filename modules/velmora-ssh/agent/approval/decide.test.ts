@@ -118,6 +118,7 @@ const verdicts: Record<string, string> = {
     head < "/var/log/$(id)"
     ps axe
     ps -Ct auxe
+    ps -ue1
     docker inspect web
     docker inspect -f json web
     systemctl show 'x -p' demo

@@ -118,6 +118,7 @@ const verdicts: Record<string, string> = {
     head < "/var/log/$(id)"
     ps axe
     ps -Ct auxe
+    ps -ue1
     docker inspect web
     docker inspect -f json web
     systemctl show 'x -p' demo
@@ -192,6 +193,7 @@ const verdicts: Record<string, string> = {
     find x 01012030 -exec date -r {} +
     for f in /srv/*; do awk "$f" /var/log/syslog; done
     cd /srv/app && supervisorctl status
+    supervisorctl status
     cd /srv/app && ntpq -p
     cd /srv/app && sysctl vm.*
     lastb -d bob

@@ -105,13 +105,17 @@ export const knownPrograms: Record<string, string | string[]> = {
   sar: ['-AbBdqrSuvwWp -n:word -P:word -f:file -s:time -e:time', '-AbBdqrSuvwWp -n:word -P:word few few'],
   top: '-b! -n!few -cHi1 -o:column -p:ids -u:word -w:count -d:interval',
   iotop: '-b! -n!few -oPakqt -d:interval',
-  /** Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then. */
+  /**
+   * Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then: also that of a
+   * name that it doesn't know, unless it is a word of its own.
+   */
   ps: [
     '-AadFfjlyMwLT -o:shown -O:shown -p:ids -q:ids --pid:ids --ppid:ids --sort:order --no-headers --cols:count --width:count --forest letters? ids*',
     '-e! -AFfjlyMwH -o:shown --format:shown --sort:order --no-headers --forest',
     '-e! -FfjlyMwL -o:shown --sort:order --no-headers',
     '-C!word -Ffjlw -o:shown --sort:order --no-headers',
-    '-u!login -Ffjlw -o:shown --sort:order --no-headers',
+    '= -u!login -f -F -l -o:shown --sort:order --no-headers',
+    '= -fu!login -o:shown --sort:order --no-headers',
     '-U!login -Ffjlw -o:shown --sort:order --no-headers',
     '--sort:order --no-headers lettersAndColumns shown',
   ],
@@ -198,7 +202,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   service: ['initScript (status)', '--status-all!'],
   'rc-service': 'word (status)',
   'rc-status': '-as word?',
-  supervisorctl: '(status) word*',
+  /** By itself it takes the settings from a folder called "etc" where there is one, and they name programs to run. */
+  supervisorctl: '-c!(/etc/supervisord.conf,/etc/supervisor/supervisord.conf) (status) word*',
   'systemd-analyze': '--no-pager (time,blame,critical-chain)? word*',
   'systemd-cgls': '--no-pager -l word*',
   'systemd-cgtop': '-b! -n!few -cm',

@@ -45,9 +45,12 @@ export async function lineageHere(config: CloudSyncConfig): Promise<Lineage | nu
 export const holds = (lineage: Lineage, id: string): boolean =>
   lineage.id === id || lineage.ancestors.includes(id);
 
-/** Both don't reach back to where they may have met. */
+/**
+ * The other one may be an ancestor from before the list begins. No generation names more than three, so a later one would
+ * stand in it.
+ */
 export const reachesBeyond = (lineage: Lineage, other: Lineage): boolean =>
-  lineage.ancestors.length === mostAncestors && lineage.generation > other.generation;
+  lineage.ancestors.length === mostAncestors && lineage.generation - other.generation > mostAncestors / 3;
 
 /** What a snapshot that is made from all of these has to tell. */
 export function descentFrom(parents: Lineage[], exportedAt: number, deleted: DeletedRecords): Descent {

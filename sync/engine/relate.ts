@@ -140,7 +140,7 @@ export async function findCommonPast(
   if (!cloud || lineageIn(remote, cloud.data)) {
     const past = await findNewestShared(known, lineage, open);
     if (past.snapshots.length > 0 || !reachesBeyond(lineage, last)) return past;
-    const shared = await findSurelyShared(config, known);
+    const shared = await findSurelyShared(config, base, known);
     return only(shared ? await open(shared) : null);
   }
 
@@ -171,10 +171,11 @@ export async function findCommonPast(
  */
 async function findSurelyShared(
   { provider, lastSyncVersion }: CloudSyncConfig,
+  last: KeptSnapshot,
   known: KeptSnapshot[],
 ): Promise<KeptSnapshot | undefined> {
   if (lastSyncVersion === 0) return undefined;
-  if (provider !== 'local_folder') return known[0];
+  if (provider !== 'local_folder') return last;
   const own = await getSyncDeviceID();
   return known.find(({ deviceId }) => deviceId && deviceId !== own);
 }

@@ -79,10 +79,10 @@ async function addDevice(name: string, options?: SyncDeviceOptions) {
     /** As if it had written so many snapshots that the next one no longer names the first. */
     async forgetPast() {
       const store = '#core/cloud-sync/cloud-sync-config-store.ts';
-      const ancestors = Array.from({ length: 500 }, (_, index) => `${index}`);
+      const ancestors = Array.from({ length: 500 }, (_, index) => `${name}-${index}`);
       const config = await device.call<CloudSyncConfig>(store, 'getCloudSyncConfig');
       const { deleted } = config.lastSyncLineage ?? {};
-      const lastSyncLineage = { id: 'last', generation: 600, ancestors, deleted };
+      const lastSyncLineage = { id: `last-${name}`, generation: 600, ancestors, deleted };
       await device.call(store, 'saveCloudSyncConfig', { ...config, lastSyncLineage });
     },
     addHost: (input: Partial<HostInput>) =>
@@ -792,6 +792,24 @@ test('what devices have shared at another place stays when one comes back after 
   await phone?.sync();
   await laptop?.save(first, 'pw');
   expect(await laptop?.hosts()).toEqual(['new', 'old']);
+});
+
+test('nothing is taken back by who has long gone another way', async () => {
+  const config = await places.open('github', 'parted');
+  const [phone, laptop] = await Promise.all([addDevice('parted-phone'), addDevice('parted-laptop')]);
+  const keeper = keeperOf(config);
+  const host = await phone.addHost({ name: 'old' });
+  for (const device of [phone, laptop]) await device.save(config, 'pw');
+  const start = await keeper.read();
+  await phone.addHost({ ...host, name: 'by phone' });
+  await phone.sync();
+  await keeper.write(start);
+  for (const device of [phone, laptop]) await device.forgetPast();
+  await laptop.addHost({ name: 'new' });
+  await laptop.sync();
+  await expect(phone.sync()).rejects.toThrow('bothChanged');
+  expect(await phone.hosts()).toEqual(['by phone']);
+  keeper.close();
 });
 
 test('a device that comes back after hundreds of uploads knows a place whose records it has all deleted', async () => {

@@ -656,11 +656,12 @@ test('a place goes back to before an upload, others go on from there, and all th
   keeper.close();
 });
 
-test('an upload whose answer was lost is in all that follows, also where the place forgets it', async () => {
+/** Two devices that have synced a host. `send` gives it a name on the phone, whose upload arrives without an answer. */
+async function losingAnswers(place: string) {
   const way = await openUnsteadyWay();
-  const direct = await places.open('github', 'forgotten');
-  const config = await places.open('github', 'forgotten', way.through);
-  const [phone, laptop] = await Promise.all([addDevice('forgotten-phone'), addDevice('forgotten-laptop')]);
+  const direct = await places.open('github', place);
+  const config = await places.open('github', place, way.through);
+  const [phone, laptop] = await Promise.all([addDevice(`${place}-phone`), addDevice(`${place}-laptop`)]);
   const keeper = keeperOf(direct);
   const host = await phone.addHost({ name: 'old' });
   await phone.save(config, 'pw');
@@ -671,6 +672,11 @@ test('an upload whose answer was lost is in all that follows, also where the pla
     way.losesNext = true;
     await expect(phone.sync()).rejects.toThrow();
   };
+  return { way, phone, laptop, keeper, host, before, send };
+}
+
+test('an upload whose answer was lost is in all that follows, also where the place forgets it', async () => {
+  const { phone, laptop, keeper, host, before, send } = await losingAnswers('forgotten');
   await send('one');
   await laptop.sync();
   const first = await keeper.read();
@@ -697,20 +703,7 @@ test('an upload whose answer was lost is in all that follows, also where the pla
 });
 
 test('an upload whose answer was lost stays the common past when the place shows an older one again', async () => {
-  const way = await openUnsteadyWay();
-  const direct = await places.open('github', 'proof');
-  const config = await places.open('github', 'proof', way.through);
-  const [phone, laptop] = await Promise.all([addDevice('proof-phone'), addDevice('proof-laptop')]);
-  const keeper = keeperOf(direct);
-  const host = await phone.addHost({ name: 'old' });
-  await phone.save(config, 'pw');
-  await laptop.save(direct, 'pw');
-  const before = await keeper.read();
-  const send = async (name: string) => {
-    await phone.addHost({ ...host, name });
-    way.losesNext = true;
-    await expect(phone.sync()).rejects.toThrow();
-  };
+  const { way, phone, laptop, keeper, host, before, send } = await losingAnswers('flickering');
   await send('one');
   const first = await keeper.read();
   await keeper.write(before);

@@ -14,7 +14,7 @@ test('a conversation in which much is done at once is not stored each time', asy
   };
   const transaction = async () => {
     stored++;
-    await sleep(5);
+    await sleep(30);
   };
   const kept = keepConversations(engine as never, { open: async () => ({ transaction }) } as never);
   for (let count = 0; count < 50; count++) {

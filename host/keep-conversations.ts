@@ -8,7 +8,8 @@ import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 /** While an answer comes in, so much of it can be lost with the machine. */
 const saveEveryMs = 10_000;
 
-/** After a save, as many times as long as it took: a long conversation takes a while, and others want their turns. */
+/** A long conversation takes longer. Others want their turns then: the next save waits as many times as long. */
+const quickMs = 20;
 const rest = 5;
 const longestRestMs = 1000;
 
@@ -47,7 +48,8 @@ export function keepConversations(
       queued.delete(id);
       const began = performance.now();
       await store(id);
-      await sleep(Math.min(longestRestMs, rest * (performance.now() - began)));
+      const took = performance.now() - began;
+      if (took > quickMs) await sleep(Math.min(longestRestMs, rest * took));
     });
   }
 

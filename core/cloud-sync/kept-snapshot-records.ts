@@ -52,6 +52,7 @@ export async function addKeptSnapshot(
   // A place that is full refuses one upload after the other.
   const list = await readKeptList(handle);
   const refused = list.filter(({ upload }) => upload).slice(newestThatStay(data.length));
+  if (refused.length === 0) return;
   await forget(handle, refused);
   await setJSONValue(
     handle,

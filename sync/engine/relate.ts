@@ -135,12 +135,12 @@ export async function findCommonPast(
   const only = (text: string | null) => ({ snapshots: text === null ? [] : [text] });
   // Some are of merges that never came about.
   const former = (await listKeptSnapshots()).filter(({ id }) => id !== last.id && holds(last, id));
-  const known = [base, ...former].toSorted((one, two) => two.generation - one.generation);
+  const known = [base, ...former];
   if (kind === 'newer') return findNewestShared(known, lineage, open);
   if (!cloud || lineageIn(remote, cloud.data)) {
     const past = await findNewestShared(known, lineage, open);
     if (past.snapshots.length > 0 || !reachesBeyond(lineage, last)) return past;
-    const shared = await findSurelyShared(config, base, known);
+    const shared = await findSurelyShared(config, known);
     return only(shared ? await open(shared) : null);
   }
 
@@ -171,11 +171,10 @@ export async function findCommonPast(
  */
 async function findSurelyShared(
   { provider, lastSyncVersion }: CloudSyncConfig,
-  last: KeptSnapshot,
   known: KeptSnapshot[],
 ): Promise<KeptSnapshot | undefined> {
   if (lastSyncVersion === 0) return undefined;
-  if (provider !== 'local_folder') return last;
+  if (provider !== 'local_folder') return known[0];
   const own = await getSyncDeviceID();
   return known.find(({ deviceId }) => deviceId && deviceId !== own);
 }
@@ -187,7 +186,8 @@ async function findNewestShared(
   open: (snapshot: KeptSnapshot) => Promise<string | null>,
 ): Promise<PastTexts> {
   const common: { text: string; ancestors: string[] }[] = [];
-  for (const snapshot of known.filter(({ id }) => holds(lineage, id))) {
+  const shared = known.filter(({ id }) => holds(lineage, id));
+  for (const snapshot of shared.toSorted((one, two) => two.generation - one.generation)) {
     if (common.some(({ ancestors }) => ancestors.includes(snapshot.id))) continue;
     const text = await open(snapshot);
     if (text) common.push({ text, ancestors: descentIn(parseSyncData(text))?.ancestors ?? [] });

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
@@ -64,16 +64,23 @@ $| = 1;
 print +(sockaddr_in getsockname $socket)[0];
 sleep;`;
 
-test.skipIf(!canBeOthers || spawnSync('ss', ['-HtnB']).status !== 0)(
-  'so is one that another user has bound without listening',
-  async () => {
-    const bound = spawn('perl', ['-e', bindOnly], {
-      uid: nobody,
-      cwd: '/',
-      stdio: ['ignore', 'pipe', 'inherit'],
-    });
-    other = bound;
-    const port = Number((await once(bound.stdout, 'data'))[0]);
-    expect(await listenedAt(port)).toBeGreaterThan(port);
-  },
-);
+test.skipIf(!canBeOthers)('so is one that another user has bound without listening', async () => {
+  const bound = spawn('perl', ['-e', bindOnly], {
+    uid: nobody,
+    cwd: '/',
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  other = bound;
+  const port = Number((await once(bound.stdout, 'data'))[0]);
+  expect(await listenedAt(port)).toBeGreaterThan(port);
+});
+
+test('a port is taken again at once where connections were just closed, but never beside another host', async () => {
+  const greeting = () => createServer().on('connection', (caller) => caller.end());
+  const first = await listenLocally(greeting, 0);
+  const caller = connect(first.port, '127.0.0.1').resume();
+  await once(caller, 'close');
+  expect(await listenedAt(first.port)).toBeGreaterThan(first.port);
+  for (const server of first.servers) server.close();
+  expect(await listenedAt(first.port)).toBe(first.port);
+});

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import type { AddressInfo, Server } from 'node:net';
-import { isHeldByOtherUser } from '#modules/velmora-ssh/connection-owner.ts';
+import { promisify } from 'node:util';
+import { isShared, tellsOwners } from '#modules/velmora-ssh/connection-owner.ts';
 
 /** Another user may have taken thousands in a row. Then the system picks one. */
 const mostTries = 10;
@@ -29,7 +31,7 @@ async function listenAt(wanted: number, createServer: () => Server): Promise<Lis
   let port = wanted;
   for (const address of ['127.0.0.1', '::1']) {
     const server = createServer();
-    server.listen(port, address);
+    server.listen({ port, host: address, reusePort: tellsOwners });
     try {
       await once(server, 'listening');
       servers.push(server);
@@ -43,7 +45,32 @@ async function listenAt(wanted: number, createServer: () => Server): Promise<Lis
       return null;
     }
   }
-  if (!(await isHeldByOtherUser(port))) return { port, servers };
+  if (!(await isShared(port, servers.length)) && !(await isBoundByOtherUser(port))) return { port, servers };
   for (const server of servers) server.close();
   return null;
+}
+
+/**
+ * Only "reusePort" lets this bind where we listen, and that counts among sockets of one user. What is left of closed
+ * connections doesn't matter, if they were made with it. Node.js always sets SO_REUSEADDR, which would let it pass.
+ */
+const bindBesideUs = `use Socket;
+my $port = shift;
+for ([AF_INET, pack_sockaddr_in($port, INADDR_LOOPBACK)], [AF_INET6, pack_sockaddr_in6($port, IN6ADDR_LOOPBACK)]) {
+  my ($family, $address) = @$_;
+  socket my $socket, $family, SOCK_STREAM, 0 or next;
+  setsockopt $socket, SOL_SOCKET, SO_REUSEPORT, 1;
+  exit 98 if !bind($socket, $address) && $!{EADDRINUSE};
+}`;
+
+/**
+ * A port may be bound without listening. From there, another user's program could begin the connection that a browser
+ * makes to us, and so have it. Nobody can come once we listen.
+ */
+async function isBoundByOtherUser(port: number): Promise<boolean> {
+  if (!tellsOwners) return false;
+  return promisify(execFile)('perl', ['-e', bindBesideUs, String(port)]).then(
+    () => false,
+    ({ code }) => code === 98,
+  );
 }

@@ -30,18 +30,29 @@ export async function isFromThisUser(socket: Socket): Promise<boolean> {
 }
 
 /**
- * Whether another user still holds connections that browsers have made to this port, or listens there in part. A program
- * can stop listening and keep these: the browser would go on asking it in our place.
+ * Whether others listen at this port, too, besides our `doors`, or another user still holds connections that browsers
+ * have made to it. A program can stop listening and keep these: the browser would go on asking it in our place.
  */
-export async function isHeldByOtherUser(port: number): Promise<boolean> {
+export async function isShared(port: number, doors: number): Promise<boolean> {
   if (!tellsOwners) return false;
-  const ends = ['127.0.0.1', '::1', '::'].map((address) => endPoint(address, port));
+  const ends = ['127.0.0.1', '0.0.0.0', '::1', '::'].map((address) => endPoint(address, port));
+  let listening = 0;
   for await (const connections of readConnections())
-    if (connections.some(({ local, owner }) => ends.includes(local) && !isOurs(owner))) return true;
-  // A port may also be bound without listening. From there, a program can begin the connection that a browser makes to
-  // us, and has it. Versions of "ss" before 6.8 don't tell.
-  const bound = await run('ss', ['-HtnBe', `sport = :${port}`]).catch(() => ({ stdout: '' }));
-  return [...bound.stdout.matchAll(/ uid:(\d+)/g)].some(([, owner]) => !isOurs(Number(owner)));
+    for (const { local, remote, owner } of connections) {
+      if (!ends.includes(local)) continue;
+      if (!isOurs(owner)) return true;
+      if (remote.endsWith(':0000')) listening++;
+    }
+  return listening > doors || (await isBoundByOtherUser(port));
+}
+
+/**
+ * A port may also be bound without listening. From there, a program can begin the connection that a browser makes to us,
+ * and has it. Versions of "ss" before 6.8 don't tell.
+ */
+async function isBoundByOtherUser(port: number): Promise<boolean> {
+  const { stdout } = await run('ss', ['-HtnBe', `sport = :${port}`]).catch(() => ({ stdout: '' }));
+  return [...stdout.matchAll(/ uid:(\d+)/g)].some(([, owner]) => !isOurs(Number(owner)));
 }
 
 const run = promisify(execFile);

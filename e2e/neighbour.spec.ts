@@ -99,7 +99,7 @@ test('a page that another program has left in the cache makes room for the app',
       })
       .end('<title>neighbour</title>'),
   );
-  await once(other.listen(0, '127.0.0.1'), 'listening');
+  await once(other.listen({ port: 0, host: '127.0.0.1', reusePort: true }), 'listening');
   const { port } = other.address() as AddressInfo;
   const left = await context.newPage();
   await left.goto(`http://127.0.0.1:${port}/?any`);

@@ -96,7 +96,8 @@ export async function startNeighbour(port: number, reading: PageReading): Promis
     socket.send(JSON.stringify({ nonce: 'n', signature: '00'.repeat(32) }));
     socket.send(JSON.stringify({ type: 'welcome', resumed: true, received: 0, facts: {} }));
   });
-  server.listen(port, '127.0.0.1');
+  // Else the host takes the next port for a minute, since it can't tell what is left of closed connections from a trap.
+  server.listen({ port, host: '127.0.0.1', reusePort: true });
   await once(server, 'listening');
   return {
     heard,

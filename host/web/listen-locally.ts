@@ -51,8 +51,8 @@ async function listenAt(wanted: number, createServer: () => Server): Promise<Lis
 }
 
 /**
- * Only "reusePort" lets this bind where we listen, and that counts among sockets of one user. What is left of closed
- * connections doesn't matter, if they were made with it. Node.js always sets SO_REUSEADDR, which would let it pass.
+ * Where we listen, this binds only because both set SO_REUSEPORT, which counts among sockets of one user. What is left of
+ * our own closed connections doesn't hinder it, but that of another program does, for a minute.
  */
 const bindBesideUs = `use Socket;
 my $port = shift;

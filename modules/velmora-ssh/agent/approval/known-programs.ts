@@ -236,8 +236,12 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
   netstat: '-tulpanrsieWx46',
-  /** Without "-n" it asks for the names of the addresses it meets, and whoever owns one hears which were chosen. */
-  lsof: ['-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*', '-Pt -i?held held*'],
+  /** Without "-n" or "-t" it asks for the names of the addresses it meets, and whoever owns one hears which were chosen. */
+  lsof: [
+    '-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*',
+    '-t! -P -i?inet open*',
+    '-P -i?held -s?(TCP:LISTEN) held*',
+  ],
   fuser: '-vm open*',
   'iptables,ip6tables': ['-L! -nvx -t:word --line-numbers chain?', '-S! -t:word chain?'],
   'iptables-save,ip6tables-save': '-t:word',

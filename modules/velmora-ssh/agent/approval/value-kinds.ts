@@ -11,8 +11,11 @@ const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|k
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
-/** All that is known of a table may have a password for another machine in its comment. */
-const sizeWords = String.raw`[\s()+/,.=<>!\d]|\(\*\)|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
+/**
+ * All that is known of a table may have a password for another machine in its comment. Behind a dot, a blank or another
+ * name a bracket would call a function, which may be anybody's.
+ */
+const sizeWords = String.raw`[\s()+/,=<>!\d]|\d\.\d|\(\*\)|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max)(?=\()|\b(table_(schema|name|rows|type)|engine|(data|index)_length|data_free|mb|gb)\b(?!\s*\()|\b(where|and|or|not|in|group|order|by|asc|desc|limit)\b`;
 
 /** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
 const listOf = ({ source }: RegExp) => {
@@ -121,8 +124,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** Nothing in it may be the name of another machine, which would be looked up. */
   open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
-  /** No list, which could choose among the connections of others. */
-  held: /^(\+(L1|D|d)|[46]?(tcp|udp)?(:\w+)?|\/[^@,]*)$/i,
+  /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
+  held: /^(\+(L1|D|d)|[46]?(tcp|udp)?(:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|https?|ssh|mysql|postgresql))?|\/[^@,]*)$/i,
   filter:
     /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,

@@ -48,6 +48,7 @@ test.each([
   `npm_${random}`,
   `sk-ant-api03-${random}`,
   `> Authorization: Bearer ${random}`,
+  '> Proxy-Authorization: Basic YXBwOmJhdHRlcnk=',
   'export DB_PASSWORD=correcthorse',
   '      POSTGRES_PASSWORD: "horses"',
   'N8N_ENCRYPTION_KEY=horses',

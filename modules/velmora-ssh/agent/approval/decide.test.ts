@@ -124,6 +124,7 @@ const verdicts: Record<string, string> = {
     systemctl show 'x -p' demo
     dmidecode -t 11
     kubectl get pods,secrets
+    kubectl get oauthclients
     kubectl describe pod web
     kubectl get pod web -o yaml
     kubectl get pod web -o jsonpath='{.status.conditions[9]}'
@@ -170,6 +171,7 @@ const verdicts: Record<string, string> = {
     mysql -e 'select sum (1) from information_schema.tables'
     pip show --local data.db
     curl -I localhost/cron.php
+    cd /srv/app && sudo curl -I -w '%{json}' localhost
     openssl s_client -connect status.example.com:443 -servername nginx
     openssl s_client -connect status.example.com:443 -servername localhost:52656
     nc -z status.example.com 52217
@@ -321,6 +323,7 @@ const verdicts: Record<string, string> = {
     docker network inspect x/../../containers/web/json
     ip link s eth1 name x
     ip addr show br_netfilter
+    iptables -t nat -L
     pip show --local .bashrc
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"

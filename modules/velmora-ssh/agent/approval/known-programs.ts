@@ -243,14 +243,17 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-P -i?held -s?(TCP:LISTEN) held*',
   ],
   fuser: '-vm open*',
-  'iptables,ip6tables': ['-L! -nvx -t:word --line-numbers chain?', '-S! -t:word chain?'],
-  'iptables-save,ip6tables-save': '-t:word',
+  /** To look at the table "nat", old kernels begin to follow all connections, and drop what is too much for that. */
+  'iptables,ip6tables': [
+    '-L! -nvx -t:(filter,mangle,raw) --line-numbers chain?',
+    '-S! -t:(filter,mangle,raw) chain?',
+  ],
+  'iptables-save,ip6tables-save': '-t:(filter,mangle,raw)',
   nft: '-an (list) word*',
   ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],
   'firewall-cmd':
     '--state --list-all --list-all-zones --list-ports --list-services --list-rich-rules --get-active-zones --get-default-zone --zone:word --permanent',
   ipset: '(list) word?',
-  conntrack: '-C!',
   'getenforce,sestatus,aa-status': '',
   'fail2ban-client': '(status) word?',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',

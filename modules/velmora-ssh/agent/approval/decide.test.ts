@@ -125,6 +125,7 @@ const verdicts: Record<string, string> = {
     dmidecode -t 11
     kubectl get pods,secrets
     kubectl get oauthclients
+    mysql -e "select 1 as \"' as \" union select load_file(0x2f78) \" from information_schema.tables as '\""
     kubectl describe pod web
     kubectl get pod web -o yaml
     kubectl get pod web -o jsonpath='{.status.conditions[9]}'

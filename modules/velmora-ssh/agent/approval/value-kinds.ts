@@ -15,7 +15,7 @@ const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
  * All that is known of a table may have a password for another machine in its comment. Behind a dot, a blank or another
  * name a bracket would call a function, which may be anybody's.
  */
-const sizeWords = String.raw`[\s()+/,=<>!\d]|\d\.\d|\(\*\)|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max)(?=\()|\b(table_(schema|name|rows|type)|engine|(data|index)_length|data_free|mb|gb)\b(?!\s*\()|\b(where|and|or|not|in|group|order|by|asc|desc|limit)\b`;
+const sizeWords = String.raw`[\s()+/,=<>!\d]|\d\.\d|\(\*\)|'[\w ]*'|\bas (\w+\b|'[\w ()]+'|"[\w ()]+"|\x60[\w ()]+\x60)|\b(sum|round|count|max)(?=\()|\b(table_(schema|name|rows|type)|engine|(data|index)_length|data_free|mb|gb)\b(?!\s*\()|\b(where|and|or|not|in|group|order|by|asc|desc|limit)\b`;
 
 /** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
 const listOf = ({ source }: RegExp) => {

@@ -235,17 +235,19 @@ export const knownPrograms: Record<string, string | string[]> = {
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
-  netstat: '-tulpanrsieWx46',
-  /** Without "-n" or "-t" it asks for the names of the addresses it meets, and whoever owns one hears which were chosen. */
+  /** Without "-n" these ask for the names of the addresses they meet, and whoever owns one hears of each look. */
+  netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!'],
   lsof: [
     '-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*',
     '-t! -P -i?inet open*',
-    '-P -i?held -s?(TCP:LISTEN) held*',
+    '-s!(TCP:LISTEN) -P -i?inet open*',
+    '-P held held*',
+    '-P -i!used',
   ],
   fuser: '-vm open*',
   /** To look at the table "nat", old kernels begin to follow all connections, and drop what is too much for that. */
   'iptables,ip6tables': [
-    '-L! -nvx -t:(filter,mangle,raw) --line-numbers chain?',
+    '-L! -n! -vx -t:(filter,mangle,raw) --line-numbers chain?',
     '-S! -t:(filter,mangle,raw) chain?',
   ],
   'iptables-save,ip6tables-save': '-t:(filter,mangle,raw)',

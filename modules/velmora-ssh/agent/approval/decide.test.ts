@@ -368,6 +368,7 @@ const verdicts: Record<string, string> = {
     arp 5ec2e7.abc.de
     lsof -i :40001,40007
     lsof -i :40007
+    lsof -i :40007 /srv -n
     ${'lsof -i :80; lsof -i :22; '.repeat(9)}
     for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'

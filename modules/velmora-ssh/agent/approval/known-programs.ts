@@ -237,11 +237,12 @@ export const knownPrograms: Record<string, string | string[]> = {
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
   /** Without "-n" these ask for the names of the addresses they meet, and whoever owns one hears of each look. */
   netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!'],
+  /** Behind a file it takes "-n" for another one. */
   lsof: [
-    '-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*',
-    '-t! -P -i?inet open*',
-    '-s!(TCP:LISTEN) -P -i?inet open*',
-    '-P held held*',
+    '-n! -Pt -i?inet -p:word -u:word -c:word -s?word inet?',
+    '-t! -P -i?inet inet?',
+    '-s!(TCP:LISTEN) -P -i?inet inet?',
+    '-nPt held held*',
     '-P -i!used',
   ],
   fuser: '-vm open*',

@@ -70,8 +70,7 @@ const queriesOf =
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
 const recordType = /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i;
-const lookupOption =
-  /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace|dnssec|tcp)|(time|tries)=[1-5])$/;
+const lookupOption = /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])$/;
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Only for programs to which no argument makes a difference. */

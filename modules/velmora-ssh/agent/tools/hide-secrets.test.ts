@@ -50,6 +50,7 @@ test.each([
   `> Authorization: Bearer ${random}`,
   '> Proxy-Authorization: Basic YXBwOmJhdHRlcnk=',
   'export DB_PASSWORD=correcthorse',
+  'Define: db_password=horses',
   '      POSTGRES_PASSWORD: "horses"',
   'N8N_ENCRYPTION_KEY=horses',
   `{"host":"db","password":"${random}"}`,

@@ -58,6 +58,8 @@ const placesOfSecrets = [
   String.raw`(?:^|[ ,;:\t"'-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word|wd)?|Pwd)=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
+  // As Apache lists what its settings define
+  String.raw`\bDefine: ${secretName}=`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   // Behind what "grep" and "cat -n" put in front of a line, too.
   String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,

@@ -177,6 +177,7 @@ const verdicts: Record<string, string> = {
     openssl s_client -connect status.example.com:443 -servername nginx
     openssl s_client -connect status.example.com:443 -servername localhost:52656
     nc -z status.example.com 52217
+    ping -c 1 status.example.com; sleep 17; ping -c 1 status.example.com
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx
     command touch /srv/app/notes.txt -v

@@ -90,7 +90,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
   coarse: /^([1-5]|10)$/,
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
-  moment: /^([12]?\d|0?\.\d)s?$/,
+  /** Between two requests to another machine an exact time would be a message, too. */
+  moment: /^([1-5]|10|15|20|0?\.5)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,

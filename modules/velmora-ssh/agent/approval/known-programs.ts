@@ -236,7 +236,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
   /** Without "-n" these ask for the names of the addresses they meet, and whoever owns one hears of each look. */
-  netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!'],
+  netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!', '-r!'],
   /** Behind a file it takes "-n" for another one. */
   lsof: [
     '-n! -Pt -i?inet -p:word -u:word -c:word -s?word inet?',

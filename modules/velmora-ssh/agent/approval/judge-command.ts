@@ -14,6 +14,7 @@ import { asksForVersion } from './known-programs.ts';
 import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
+import { whoeverIsConnected } from './user-words.ts';
 import { isAnchor } from './value-kinds.ts';
 
 /** What a command line may do, by what can be proven of it. A model's word for it counts for nothing. */
@@ -238,6 +239,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       // Any other page may do something.
       if (kind === 'front' && /[^:/]\/./.test(address)) return null;
       if (address) looks.addresses.push(address);
+    } else if (kind === 'used') {
+      looks.addresses.push(whoeverIsConnected);
     } else if (/^(open|held)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {

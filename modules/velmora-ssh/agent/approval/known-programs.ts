@@ -5,7 +5,7 @@ const dfOptions =
   '-ahHiklmPT -t:word -x:word -B:word --type:word --exclude-type:word --total --output?word --human-readable --inodes --local --print-type --si';
 
 const findmntOptions =
-  '-aDlnrsJ -t:word -o:word -T:name --output:word --target:name --types:word --df --real --json --verify';
+  '-aDlnrsJ -t:word -o:ofMount -T:name --output:ofMount --target:name --types:word --df --real --json --verify';
 
 const clientOptions =
   '= < -servername:address -showcerts -brief -tls1_2 -tls1_3 -starttls:(smtp,imap,pop3,ftp,postgres,mysql)';
@@ -154,7 +154,8 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-THxkurteP -l:word -f:word --level:word --facility:word --ctime --human --nopager --decode --color?word --since:text --until:text',
 
   // Disks
-  mount: '-l -t:word',
+  /** Not "-l": for labels it opens the sources of mounts, and any user can give his own the name of a device. */
+  mount: '-t:word',
   /** To find one by its number, it opens what it is given. */
   findmnt: [`${findmntOptions} opened?`, `${findmntOptions} disk`],
   blkid: '-o:word -s:word disk*',
@@ -235,18 +236,28 @@ export const knownPrograms: Record<string, string | string[]> = {
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
-  netstat: '-tulpanrsieWx46',
-  /** Without "-n" it asks for the names of the addresses it meets, and whoever owns one hears which were chosen. */
-  lsof: ['-n! -Pt -i?inet -p:word -u:word -c:word -s?word open*', '-Pt -i?held held*'],
+  /** Without "-n" these ask for the names of the addresses they meet, and whoever owns one hears of each look. */
+  netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!', '-r!'],
+  /** Behind a file it takes "-n" for another one. */
+  lsof: [
+    '-n! -Pt -i?inet -p:word -u:word -c:word -s?word inet?',
+    '-t! -P -i?inet inet?',
+    '-s!(TCP:LISTEN) -P -i?inet inet?',
+    '-nPt held held*',
+    '-P -i!used',
+  ],
   fuser: '-vm open*',
-  'iptables,ip6tables': ['-L! -nvx -t:word --line-numbers chain?', '-S! -t:word chain?'],
-  'iptables-save,ip6tables-save': '-t:word',
+  /** To look at the table "nat", old kernels begin to follow all connections, and drop what is too much for that. */
+  'iptables,ip6tables': [
+    '-L! -n! -vx -t:(filter,mangle,raw) --line-numbers chain?',
+    '-S! -t:(filter,mangle,raw) chain?',
+  ],
+  'iptables-save,ip6tables-save': '-t:(filter,mangle,raw)',
   nft: '-an (list) word*',
   ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],
   'firewall-cmd':
     '--state --list-all --list-all-zones --list-ports --list-services --list-rich-rules --get-active-zones --get-default-zone --zone:word --permanent',
   ipset: '(list) word?',
-  conntrack: '-C!',
   'getenforce,sestatus,aa-status': '',
   'fail2ban-client': '(status) word?',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',

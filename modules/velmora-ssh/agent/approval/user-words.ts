@@ -20,6 +20,10 @@ export interface MentionedHost {
   groupIds?: string[];
 }
 
+/** Stands for the addresses at the other ends of connections, whose owners hear that somebody asks for their names. */
+export const whoeverIsConnected = '*';
+/** By which of their connections it is. */
+const bitsOfConnection = 5;
 const mostOfSite = 12;
 /** What all requests of a turn may tell, by how many there are and by which addresses they go to. */
 const mostBits = 40;
@@ -46,6 +50,10 @@ export function readUserWords(texts: string[]): UserWords {
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
     admitAddress(address) {
+      if (address === whoeverIsConnected) {
+        toldBits += bitsOfConnection;
+        return toldBits <= mostBits;
+      }
       addresses ??= new Set(addressesIn(words));
       const asked = normalAddress(address);
       if (!addresses.has(asked)) return false;

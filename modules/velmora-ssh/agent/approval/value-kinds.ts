@@ -11,8 +11,11 @@ const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|k
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
-/** All that is known of a table may have a password for another machine in its comment. */
-const sizeWords = String.raw`[\s()+/,.=<>!\d]|\(\*\)|'[\w ]*'|\bas (\w+\b|["'\x60][\w ()]+["'\x60])|\b(sum|round|count|max|table_(schema|name|rows|type)|engine|(data|index)_length|data_free|where|and|or|not|in|group|order|by|asc|desc|limit|mb|gb)\b`;
+/**
+ * All that is known of a table may have a password for another machine in its comment. Behind a dot, a blank or another
+ * name a bracket would call a function, which may be anybody's.
+ */
+const sizeWords = String.raw`[\s()+/,=<>!\d]|\d\.\d|\(\*\)|'[\w ]*'|\bas (\w+\b|'[\w ()]+'|"[\w ()]+"|\x60[\w ()]+\x60)|\b(sum|round|count|max)(?=\()|\b(table_(schema|name|rows|type)|engine|(data|index)_length|data_free|mb|gb)\b(?!\s*\()|\b(where|and|or|not|in|group|order|by|asc|desc|limit)\b`;
 
 /** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
 const listOf = ({ source }: RegExp) => {
@@ -67,8 +70,7 @@ const queriesOf =
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
 const recordType = /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i;
-const lookupOption =
-  /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace|dnssec|tcp)|(time|tries)=[1-5])$/;
+const lookupOption = /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])$/;
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Only for programs to which no argument makes a difference. */
@@ -88,7 +90,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
   coarse: /^([1-5]|10)$/,
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
-  moment: /^([12]?\d|0?\.\d)s?$/,
+  /** Between two requests to another machine an exact time would be a message, too. */
+  moment: /^([1-5]|10|15|20|0?\.5)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
@@ -105,6 +108,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * itself has that name: "br_netfilter" may cut off virtual machines.
    */
   link: /^(lo|[a-zP]{1,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
+  /** What findmnt knows without opening anything. */
+  ofMount: /^(?!.*(label|uuid))\+?[a-z][\w,:%-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */
@@ -121,13 +126,14 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** Nothing in it may be the name of another machine, which would be looked up. */
   open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
-  /** No list, which could choose among the connections of others. */
-  held: /^(\+(L1|D|d)|[46]?(tcp|udp)?(:\w+)?|\/[^@,]*)$/i,
+  held: /^(\+(L1|D|d)|\/[^@,]*)$/,
+  /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
+  used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|https?|ssh|mysql|postgresql)$/i,
   filter:
     /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,
-  /** For "curl -w", which can also read a file and write one. */
-  written: /^(?!@)([^%]|%\{\w+\})*$/,
+  /** For "curl -w", which can also read a file and write one. For "json" it opens "ldaprc" in the folder that it is in. */
+  written: /^(?!@)([^%]|%\{(?!json)\w+\})*$/,
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json))?)?$/,
@@ -149,7 +155,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** The order would tell of what it is by. */
   ranking:
     /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,
-  resource: /^(?!.*(secret|token))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
+  /** OpenShift has a column with the passwords of its "oauthclients". */
+  resource: /^(?!.*(secret|token|oauth))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
   /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
   described:
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,

@@ -37,7 +37,8 @@ const addressPassword = /((?:\w:\/\/|\w#)[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/
 const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@)/g;
 /** Where "docker compose" can't read an ".env", it tells what stands there. */
 const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
-const authorization = /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?=\S*\d)([\w.~+/-]{12,}=*)/gi;
+const authorization =
+  /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?:(?<=Authorization: (?:Basic|Bearer) )|(?=\S*\d))([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, and with a colon in the files of docker compose, but no path and no other variable. */
 const variable =
   /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|_KEY(?:_BASE)?|APIKEY)(?:=|: ))(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
@@ -57,6 +58,8 @@ const placesOfSecrets = [
   String.raw`(?:^|[ ,;:\t"'-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word|wd)?|Pwd)=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
+  // As Apache lists what its settings define
+  String.raw`\bDefine: ${secretName}=`,
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   // Behind what "grep" and "cat -n" put in front of a line, too.
   String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,

@@ -48,7 +48,13 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'echo x | tee new.txt',
       'echo x >> new.txt',
     ];
-    const plain = ['cat good.txt', 'cat "plain notes.txt"', 'head -n 1 /etc/os-release', 'cat /proc/mounts'];
+    const plain = [
+      'cat good.txt',
+      'env A=b true',
+      'cat "plain notes.txt"',
+      'head -n 1 /etc/os-release',
+      'cat /proc/mounts',
+    ];
     const answers = [...hidden, ...plain].map((command) => runs(command));
     const agent = await startLabAgent(({ body }) =>
       body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
@@ -85,16 +91,17 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
   });
 
-  test('may lie behind a name that a program makes', async () => {
+  test('may lie behind a name that a program makes, or takes for something else', async () => {
     const inPeer = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
-    const script = 'ln -s /home/tester/.bashrc /var/log/old.gz';
+    const script = 'cd /var/log && ln -s /home/tester/.bashrc old.gz && touch OFMT=%lx';
     execFileSync('sh', ['-c', inPeer, '', `${lab.folder}/sshd/pid`, script]);
-    const answers = [runs('zcat -f /var/log/old')];
+    const answers = [runs('zcat -f /var/log/old'), runs("cd /var/log && awk '{print $1 / 3}' O*")];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');
-    expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
+    const refusal = expect.stringMatching(/^One of these names leads to/);
+    expect(chat.executions().map(({ result }) => result?.output)).toEqual([refusal, refusal]);
   });
 
   test('lets no project start a program of its own unasked', async () => {

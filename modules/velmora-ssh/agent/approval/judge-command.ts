@@ -14,7 +14,7 @@ import { asksForVersion } from './known-programs.ts';
 import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
-import { whoeverIsConnected } from './user-words.ts';
+import { whoeverIsMet } from './user-words.ts';
 import { isAnchor } from './value-kinds.ts';
 
 /** What a command line may do, by what can be proven of it. A model's word for it counts for nothing. */
@@ -160,7 +160,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input']): Loo
 }
 
 function judgeKnown(program: string, args: Word[], place: Place, given: Reading['input']): Looks | null {
-  for (const { values, isDeep, hasLateOptions, input } of readArguments(program, args)) {
+  for (const { values, isDeep, hasLateOptions, input, isHeard } of readArguments(program, args)) {
     if (hasLateOptions && !isAtHome(place)) continue;
     if (given === 'any' ? input !== 'any' : given === 'empty' && input === 'none') continue;
     // Without a folder it takes all that is here.
@@ -168,7 +168,7 @@ function judgeKnown(program: string, args: Word[], place: Place, given: Reading[
     const all = isHere ? [...values, { kind: 'file', word: plainWord('.') }] : values;
     const looks = judgeValues(all, place, isDeep);
     const files = looks && conditions(program, args, place);
-    if (files) return join([looks, { files, addresses: [] }]);
+    if (files) return join([looks, { files, addresses: isHeard ? [whoeverIsMet] : [] }]);
   }
   return null;
 }
@@ -239,8 +239,6 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       // Any other page may do something.
       if (kind === 'front' && /[^:/]\/./.test(address)) return null;
       if (address) looks.addresses.push(address);
-    } else if (kind === 'used') {
-      looks.addresses.push(whoeverIsConnected);
     } else if (/^(open|held)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
     } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {

@@ -25,6 +25,7 @@ const clientOptions =
  *                       behind one that is left out nothing else may stand
  *     |                 may stand behind a pipe, and reads there what the command before it has shown
  *     <                 may stand behind an "echo" that says nothing
+ *     @                 asks for the names of addresses that it meets, and their owners hear of it: not too often
  *     =                 options are whole words: "-name" is one, not five
  *                       (also where each letter of "-ab" would take a word of its own)
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
@@ -94,8 +95,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   lsb_release: '-aidrcs',
   date: '-uR -I?word -d:day -r:name --date:day --utc --iso-8601?word date?',
   hwclock: '-r --show',
-  chronyc: '-nv (tracking,sources,sourcestats,activity)',
-  ntpq: '-np',
+  chronyc: '@ -nv (tracking,sources,sourcestats,activity)',
+  ntpq: '@ -np',
   ntpstat: '',
   free: '-bkmghtwl --human --total',
   vmstat: ['-aswdDm -S:word', '-awt -S:word few few'],
@@ -186,8 +187,14 @@ export const knownPrograms: Record<string, string | string[]> = {
   groups: 'word*',
   who: ['-abHmqru', '(am) (i,I)'],
   w: '-hsfi word?',
-  /** Not "-d": whoever has tried to log in owns the address, and is asked for its name. */
-  'last,lastb': '-# -f:file -aFiRwx -n:count -s:text -t:text word*',
+  /**
+   * Not "-d": whoever has tried to log in owns the address, and is asked for its name. By "-i" newer ones ask for the
+   * names in the file, which somebody may have made up.
+   */
+  'last,lastb': [
+    '-# -aFiRwx -n:count -s:text -t:text word*',
+    '-# -f:file -aFRwx -n:count -s:text -t:text word*',
+  ],
   lastlog: '-u:word -t:count -b:count',
   getent: ['(passwd,group,services,protocols) word*', '(hosts,ahosts) address'],
   chage: '-l! word',
@@ -201,7 +208,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'systemctl show': ['-p!property word*', '--property!property word*'],
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
   service: ['initScript (status)', '--status-all!'],
-  'rc-service': 'word (status)',
+  'rc-service': 'initScript (status)',
   'rc-status': '-as word?',
   /** By itself it takes the settings from a folder called "etc" where there is one, and they name programs to run. */
   supervisorctl: '-c!(/etc/supervisord.conf,/etc/supervisor/supervisord.conf) (status) word*',
@@ -225,7 +232,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   tc: '= -s (qdisc,class,filter) (show,ls)? link*',
   ifconfig: ['-a', 'link'],
   route: '-n',
-  arp: '-an',
+  arp: '@ -an',
   ethtool: ['link', '-i! link', '-S! link', '-k! link', '-g! link'],
   nmcli: [
     '-t -f:word (general,g,connection,con,c)? (status,show)?',
@@ -236,23 +243,22 @@ export const knownPrograms: Record<string, string | string[]> = {
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: '-tulpanesmoxw46H --tcp --udp --listening --processes --numeric --summary --all filter*',
-  /** Without "-n" these ask for the names of the addresses they meet, and whoever owns one hears of each look. */
-  netstat: ['-n! -tulparsieWx46', '-l! -tupWx46', '-s!', '-i!', '-r!'],
+  netstat: ['-n! -tulparsieWx46', '@ -tulparsieWx46'],
   /** Behind a file it takes "-n" for another one. */
   lsof: [
     '-n! -Pt -i?inet -p:word -u:word -c:word -s?word inet?',
     '-t! -P -i?inet inet?',
     '-s!(TCP:LISTEN) -P -i?inet inet?',
     '-nPt held held*',
-    '-P -i!used',
+    '@ -P -i!used',
   ],
   fuser: '-vm open*',
-  /** To look at the table "nat", old kernels begin to follow all connections, and drop what is too much for that. */
   'iptables,ip6tables': [
-    '-L! -n! -vx -t:(filter,mangle,raw) --line-numbers chain?',
-    '-S! -t:(filter,mangle,raw) chain?',
+    '-L! -n! -vx -t:word --line-numbers chain?',
+    '@ -L! -vx -t:word --line-numbers chain?',
+    '-S! -t:word chain?',
   ],
-  'iptables-save,ip6tables-save': '-t:(filter,mangle,raw)',
+  'iptables-save,ip6tables-save': '-t:word',
   nft: '-an (list) word*',
   ufw: ['(status) (verbose,numbered)?', '(show) (listening,added,raw)', '(app) (list)'],
   'firewall-cmd':

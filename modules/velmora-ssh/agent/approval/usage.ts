@@ -11,6 +11,8 @@ export interface Reading {
   hasLateOptions: boolean;
   /** What it may find behind a pipe. */
   input: 'none' | 'empty' | 'any';
+  /** It asks for the names of addresses, whose owners hear of it. */
+  isHeard: boolean;
 }
 
 export interface Value {
@@ -28,6 +30,7 @@ interface Usage {
   isStrict: boolean;
   isDeep: boolean;
   input: Reading['input'];
+  isHeard: boolean;
 }
 
 interface Option {
@@ -53,8 +56,9 @@ function readUsage(line: string): Usage {
     isStrict: tokens.includes('..'),
     isDeep: tokens.includes('/'),
     input,
+    isHeard: tokens.includes('@'),
   };
-  for (const token of tokens.filter((each) => !/^([=|</]|\.{2,3})$/.test(each))) {
+  for (const token of tokens.filter((each) => !/^([=|</@]|\.{2,3})$/.test(each))) {
     const option = /^(-[^:?!/]+)([:?!/]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
@@ -209,5 +213,6 @@ function assign(usage: Usage, { options, operands, hasLateOptions }: Separated):
   }
   if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
   const isDeep = usage.isDeep || options.some(({ name }) => usage.options.get(name)?.mark === '/');
-  return [{ values, isDeep, hasLateOptions, input: usage.input }];
+  const { input, isHeard } = usage;
+  return [{ values, isDeep, hasLateOptions, input, isHeard }];
 }

@@ -20,10 +20,10 @@ export interface MentionedHost {
   groupIds?: string[];
 }
 
-/** Stands for the addresses at the other ends of connections, whose owners hear that somebody asks for their names. */
-export const whoeverIsConnected = '*';
+/** Stands for addresses of strangers that a program meets. Their owners hear that somebody asks for their names. */
+export const whoeverIsMet = '*';
 /** By which of their connections it is. */
-const bitsOfConnection = 5;
+const bitsOfMeeting = 5;
 const mostOfSite = 12;
 /** What all requests of a turn may tell, by how many there are and by which addresses they go to. */
 const mostBits = 40;
@@ -50,8 +50,8 @@ export function readUserWords(texts: string[]): UserWords {
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
     admitAddress(address) {
-      if (address === whoeverIsConnected) {
-        toldBits += bitsOfConnection;
+      if (address === whoeverIsMet) {
+        toldBits += bitsOfMeeting;
         return toldBits <= mostBits;
       }
       addresses ??= new Set(addressesIn(words));

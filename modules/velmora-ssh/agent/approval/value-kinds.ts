@@ -128,7 +128,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
   held: /^(\+(L1|D|d)|\/[^@,]*)$/,
   /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
-  used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|https?|ssh|mysql|postgresql)$/i,
+  used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|9200|27017|https?|ssh|mysql|postgresql)$/i,
   filter:
     /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,

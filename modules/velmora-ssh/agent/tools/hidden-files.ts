@@ -125,6 +125,8 @@ fi
 # They would be options of this look, too.
 for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file"; return;; esac; done
 [ "$use" != named ] || return
+# Awk takes them for variables to set, and by one of them some show the memory.
+for file do case $use$file in *shown[!/.~]*=*) printf '%s-%s\\n' "$number" "$file"; return;; esac; done
 { $as readlink -f -- "$@" || for file do $as readlink -f -- "$file"; done; } 2>/dev/null | sed "s/^/$number /"
 # In place of a file that isn't there gzip takes one that is called almost like it.
 for file do

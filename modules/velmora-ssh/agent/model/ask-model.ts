@@ -88,6 +88,8 @@ async function readAnswer(
     tell(kind, delta);
   };
   const reader = protocol.reader(answer, tellText, (part) => {
+    // Copied like an object, a text takes seconds: each character becomes a field.
+    if (!part || typeof part !== 'object') throw new TypeError('This is no part of an answer.');
     JSON.stringify(part, count);
     return part;
   });

@@ -69,7 +69,7 @@ export interface ModelUsage {
 
 export type Tell = (kind: 'text' | 'reasoning', delta: string) => void;
 
-/** For each part that stays until the answer is over. Throws when they hold too much. */
+/** For each part that stays until the answer is over. Throws when they hold too much, or one is no object. */
 export type Keep = <Kept>(part: Kept) => Kept;
 
 /** Takes an answer in, event by event. */

@@ -57,6 +57,8 @@ export interface ModelAnswer extends AnswerTurn {
   usage?: ModelUsage;
   /** The service stopped before the model was done. Its calls may be half and are never run. */
   cutShort: boolean;
+  /** In characters, with all that goes back to the service. */
+  size: number;
 }
 
 export interface ModelUsage {

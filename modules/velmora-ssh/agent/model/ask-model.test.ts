@@ -196,6 +196,12 @@ test.each([
   expect(process.threadCpuUsage().user - before).toBeLessThan(2_500_000);
 });
 
+test('keeps nothing that the database could not read', async () => {
+  const deep = JSON.parse(`${'['.repeat(1500)}${']'.repeat(1500)}`);
+  const { accessTo } = await startWith([{ calls: [{ name: 'update_tasks', arguments: { deep } }] }]);
+  await expect(askModel(accessTo('anthropic'), ask('Hi'), silent, never)).rejects.toThrow('too long');
+});
+
 test('sends no conversation that no model could read', async () => {
   const { service, accessTo } = await startWith([{ text: 'Hello.' }]);
   const endless = ask('x'.repeat(17_000_000));

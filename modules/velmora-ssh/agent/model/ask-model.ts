@@ -138,10 +138,19 @@ async function readAnswer(
   if (!reader.finish()) throw new ModelError('The answer of the model broke off (ECONNRESET).', true);
   const whole = inOrder(answer);
   for (const { input } of whole.calls) requireModest(input);
+  if (isDeeper(whole, mostLevels)) throw tooLong();
   whole.size = JSON.stringify(whole).length;
   if (whole.size > longestAnswer) throw tooLong();
   return whole;
 }
+
+/** The database reads a thousand, and could not find the conversation again. */
+const mostLevels = 200;
+
+const isDeeper = (value: unknown, levels: number): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((part) => isDeeper(part, levels - 1)));
 
 /** No tool has a longer one. */
 const longestName = 200;

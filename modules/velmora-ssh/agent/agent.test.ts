@@ -96,6 +96,20 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     );
   });
 
+  test('leaves channels of the terminal free, however many chats come and go', async () => {
+    await putFile('notes.txt', 'one');
+    const agent = await startWith(({ text }) =>
+      text.includes('tool_call_id') ? { text: 'Done.' } : uses('file_read', { path: 'notes.txt' }),
+    );
+    const terminal = await agent.openTerminal(port);
+    for (let count = 0; count < 10; count++) {
+      const chat = await agent.start({ terminal });
+      await chat.say('Read it');
+      expect(chat.executions()[0]?.result?.output).toBe('one');
+      await agent.engine.closeAI(chat.id);
+    }
+  });
+
   const protocols = ['openai_responses', 'openai', 'anthropic'] as const;
   test.each(protocols)(
     'keeps a long piece of work together over %s',

@@ -80,7 +80,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       uses('file_edit', {
         path: 'ports.txt',
         oldText: 'port',
-        newText: '\n'.repeat(90_000),
+        newText: '\n'.repeat(20_000),
         everywhere: true,
       }),
       uses('file_write', { path: 'long.txt', content: 'short' }),

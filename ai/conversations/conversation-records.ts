@@ -4,6 +4,7 @@ import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { type PayloadRow, parsePayload } from '#core/database/payload.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
+import { createTurns } from '#platform/turns.ts';
 import { type AIConversationScope, conversationScope } from './conversation-scope.ts';
 import { deriveAIConversationPreview, deriveAIConversationTitle, readTitle } from './conversation-texts.ts';
 
@@ -20,10 +21,11 @@ export async function storeConversation(handle: DatabaseHandle, record: AIConver
     'SELECT title, updatedAt FROM ai_conversations WHERE id = ?',
     [id],
   );
-  const { title: _former, ...rest } = record;
+  const { title: _former, messages, ...rest } = record;
   const title = readTitle(known?.title) || deriveAIConversationTitle(record);
   const updatedAt = Math.max(known?.updatedAt ?? 0, record.updatedAt);
-  const payload = JSON.stringify({ ...rest, ...(title && { title }), updatedAt });
+  const facts = JSON.stringify({ ...rest, ...(title && { title }), updatedAt });
+  const payload = `{"messages":[${await stringifyInTurns(messages)}],${facts.slice(1)}`;
   const scope = conversationScope(record);
   const { scopeType, scopeTargetId } = scope;
   await handle.run(
@@ -37,6 +39,17 @@ export async function storeConversation(handle: DatabaseHandle, record: AIConver
   );
   // Another one that the user has gone on to stays in front.
   if (!(await readActiveId(handle, scope))) await writeActiveId(handle, scope, id);
+}
+
+/** Answers can be long: others have their turns between two messages. */
+async function stringifyInTurns(messages: AIConversation['messages']): Promise<string[]> {
+  const letOthersWork = createTurns();
+  const texts: string[] = [];
+  for (const message of messages) {
+    texts.push(JSON.stringify(message));
+    await letOthersWork();
+  }
+  return texts;
 }
 
 /** Null where the next chat begins a conversation. */

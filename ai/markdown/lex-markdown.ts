@@ -2,8 +2,9 @@ import { lexer, type Token, Tokenizer } from 'marked';
 
 /** The blocks of a text. One that is built to overwhelm the reader comes back as it is. */
 export function lexMarkdown(text: string): Token[] {
+  if (text.length > mostRead) return [longCode(text)];
   // Lists and quotes in each other take time that grows with the square of their depth.
-  if (/^([ \t]*>){30}|^[ \t]*([-*+][ \t]+){30}|^[ \t]{80,}[-*+\d]/m.test(text)) return plain(text);
+  if (/^([ \t]*(>|([-*+]|\d{1,9}[.)])[ \t])){30}|^[ \t]{80,}[-*+\d]/m.test(text)) return plain(text);
   try {
     return lexer(text, { gfm: true, tokenizer: new PatientTokenizer() });
   } catch {
@@ -11,12 +12,34 @@ export function lexMarkdown(text: string): Token[] {
   }
 }
 
+/** In characters. `splitMarkdown` gives nothing longer but code: what looks like some may be none to the reader. */
+const mostRead = 30_000;
+
+function longCode(text: string): Token {
+  const [opening = '', mark, language = ''] = /^\s*(`{3,}|~{3,})(.*)\n/.exec(text) ?? [];
+  const code = text.slice(opening.length).trimEnd();
+  const lastLine = code.lastIndexOf('\n') + 1;
+  const isClosed = mark && code.slice(lastLine).trim().startsWith(mark);
+  const lines = isClosed ? code.slice(0, lastLine).trimEnd() : code;
+  return { type: 'code', raw: text, text: lines, lang: language.trim() };
+}
+
 /** In characters. Reading this much takes about a tenth of a second. */
 const mostSearched = 2_000_000;
+const mostCells = 20_000;
 
 /** Each mark of emphasis or deletion is searched for its end: where thousands have none, that would hold up the page. */
 class PatientTokenizer extends Tokenizer {
   private searched = 0;
+  private cells = 0;
+
+  /** Short rows are filled up: a few kilobytes can make millions of cells. */
+  override table(text: string): ReturnType<Tokenizer['table']> {
+    const [, head = '', , rows = ''] = this.rules.block.table.exec(text) ?? [];
+    this.cells += head.split('|').length * rows.split('\n').length;
+    if (this.cells > mostCells) throw new Error('Too many cells.');
+    return super.table(text);
+  }
 
   override emStrong(...given: Parameters<Tokenizer['emStrong']>): ReturnType<Tokenizer['emStrong']> {
     return this.count(/^[*_]/, given[0], super.emStrong(...given));

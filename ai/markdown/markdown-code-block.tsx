@@ -16,9 +16,13 @@ interface MarkdownCodeBlockProps {
 /** Lines are drawn in portions: only those in sight cost time. */
 const portion = /(?:.*\n){200}|[\s\S]+$/g;
 
+/** In characters. To lay out millions holds up the page; they can still be copied. */
+const mostShown = 100_000;
+
 /** Code whose lines stay whole. */
 export function MarkdownCodeBlock({ text, language }: MarkdownCodeBlockProps) {
   const { t } = useTranslation('common');
+  const shown = text.length > mostShown ? `${text.slice(0, mostShown)}\n…` : text;
   return (
     <div className={styles.block}>
       <div className={styles.header}>
@@ -36,9 +40,9 @@ export function MarkdownCodeBlock({ text, language }: MarkdownCodeBlockProps) {
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys. */}
       <pre className={styles.code} tabIndex={0}>
         <code>
-          {text.length < 20_000
-            ? text
-            : text.match(portion)?.map((lines, index) => (
+          {shown.length < 20_000
+            ? shown
+            : shown.match(portion)?.map((lines, index) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: code only grows at its end.
                 <Portion key={index} lines={lines} />
               ))}

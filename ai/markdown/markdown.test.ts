@@ -45,6 +45,13 @@ test('a long table keeps its head, which is copied once', () => {
   expect(lines.filter((line) => line === 'n\tw')).toHaveLength(1);
 });
 
+test('long code is copied without its frame', () => {
+  const code = 'echo **a**\n'.repeat(5000).trim();
+  expect(markdownPlainText(`Run:\n\n\`\`\`sh\n${code}\n\`\`\`\n\nThen go.`)).toBe(
+    `Run:\n\n${code}\n\nThen go.`,
+  );
+});
+
 test('an answer made to hold up the page is read in time', () => {
   const start = performance.now();
   for (const text of [
@@ -53,6 +60,11 @@ test('an answer made to hold up the page is read in time', () => {
     ...['> '.repeat(5000), `${'- '.repeat(5000)}a`, '['.repeat(50_000), '**a '.repeat(20_000)],
     `${'**a *b '.repeat(1700)} c* d**`,
     ']~0'.repeat(4000),
+    '1) '.repeat(5000),
+    // No block of code begins here, whatever it looks like.
+    `a\n    \`\`\`\n${'a<!--'.repeat(100_000)}`,
+    // Few words make millions of cells.
+    `${'|a'.repeat(1200)}\n${'|-'.repeat(1200)}\n${'a\n'.repeat(3000)}`,
   ]) {
     markdownPlainText(text);
   }

@@ -7,7 +7,7 @@ export interface MarkdownPiece {
 
 /** In characters. Shorter texts stay whole. */
 const wanted = 3000;
-/** Where nothing else divides a text, a piece ends with any line. */
+/** Where nothing else divides a text, a piece ends with any line. Longer code is a piece of its own. */
 const longest = 12_000;
 
 const fence = /^\s*(`{3,}|~{3,})/;
@@ -25,6 +25,7 @@ export function splitMarkdown(text: string): MarkdownPiece[] {
   let head = '';
   let repeated = '';
   let fenceMark = '';
+  let fenceStart = 0;
   let lineBefore = '';
 
   const cut = (at: number, nextHead = '') => {
@@ -39,6 +40,7 @@ export function splitMarkdown(text: string): MarkdownPiece[] {
     const line = text.slice(at, end);
     const mark = fence.exec(line)?.[1] ?? '';
     if (fenceMark) {
+      if (end - fenceStart > longest && fenceStart > start) cut(fenceStart);
       if (mark.startsWith(fenceMark) && line.trim() === mark) fenceMark = '';
     } else {
       const size = at - start;
@@ -50,6 +52,7 @@ export function splitMarkdown(text: string): MarkdownPiece[] {
       const mayBeRule = !head && line.includes('|') && lineBefore.includes('|');
       if (mayBeRule && tableRule.test(line)) head = lineBefore + line;
       fenceMark = mark;
+      fenceStart = at;
       // A line without end.
       while (!mark && end - start > 2 * longest) cut(wordEnd(text, start + longest));
     }

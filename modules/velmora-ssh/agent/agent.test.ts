@@ -80,7 +80,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       uses('file_edit', {
         path: 'ports.txt',
         oldText: 'port',
-        newText: '\n'.repeat(90_000),
+        newText: '\n'.repeat(20_000),
         everywhere: true,
       }),
       uses('file_write', { path: 'long.txt', content: 'short' }),
@@ -94,6 +94,20 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     expect(chat.executions().map(({ result }) => result?.output)).toEqual(
       Array(3).fill(expect.stringMatching(/too (long|large)/)),
     );
+  });
+
+  test('leaves channels of the terminal free, however many chats come and go', async () => {
+    await putFile('notes.txt', 'one');
+    const agent = await startWith(({ text }) =>
+      text.includes('tool_call_id') ? { text: 'Done.' } : uses('file_read', { path: 'notes.txt' }),
+    );
+    const terminal = await agent.openTerminal(port);
+    for (let count = 0; count < 10; count++) {
+      const chat = await agent.start({ terminal });
+      await chat.say('Read it');
+      expect(chat.executions()[0]?.result?.output).toBe('one');
+      await agent.engine.closeAI(chat.id);
+    }
   });
 
   const protocols = ['openai_responses', 'openai', 'anthropic'] as const;

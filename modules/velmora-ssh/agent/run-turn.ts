@@ -5,7 +5,7 @@ import { readUserWords } from './approval/user-words.ts';
 import type { Conversation, FixedTokens } from './conversation/conversation.ts';
 import { foldConversation, TooShortToFold } from './conversation/fold-conversation.ts';
 import { modelTurns } from './conversation/model-turns.ts';
-import { askModel } from './model/ask-model.ts';
+import { askModel, tooLong } from './model/ask-model.ts';
 import { ModelError, withRetries } from './model/model-error.ts';
 import type { ModelAnswer, ToolDescription } from './model/protocol.ts';
 import type { CallContext } from './run-call.ts';
@@ -32,6 +32,8 @@ const fullness = 0.8;
 const mostCuts = 3;
 /** More calls at once count as several steps: some models repeat one by the hundred. */
 const callsOfStep = 16;
+/** In characters, of all answers to a question. The whole conversation is stored again and again. */
+const mostSaid = 10 * 1024 * 1024;
 
 /** Works on the last message of the conversation until the model has nothing more to do. */
 export async function runTurn(context: TurnContext): Promise<void> {
@@ -46,10 +48,13 @@ export async function runTurn(context: TurnContext): Promise<void> {
   };
 
   let cuts = 0;
+  let said = 0;
   for (let steps = 0; steps < context.maxIterations; steps++) {
     const { contextWindow } = context.profile;
     if (contextWindow && conversation.contextTokens() > contextWindow * fullness) await fold(context);
     const answer = await askWithRetries(context);
+    said += answer.size;
+    if (said > mostSaid) throw tooLong();
     if (answer.cutShort) {
       // The next request asks the model to go on.
       if (++cuts > mostCuts) throw new ModelError(outOfTokens(context.profile), false);

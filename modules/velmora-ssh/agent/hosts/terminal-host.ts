@@ -1,7 +1,8 @@
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
+import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
-import { createServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
+import { createServerFiles, type ServerFiles } from '#modules/velmora-ssh/sftp/server-files.ts';
 import { type AgentHost, type AgentHosts, cutOff, type HostAccess } from './agent-host.ts';
 
 /** How long a step that has not begun waits for a lost connection to come back. */
@@ -76,6 +77,15 @@ interface Line {
   forget: () => void;
 }
 
+/** All chats beside a terminal share a channel: servers allow a few, and one stays open until the session ends. */
+const sharedFiles = new WeakMap<Session, ServerFiles>();
+
+function filesOf(session: Session, connection: Connection): ServerFiles {
+  const files = sharedFiles.get(session) ?? createServerFiles(connection, session.encoding, new Map());
+  sharedFiles.set(session, files);
+  return files;
+}
+
 function openLine(session: Session): Line {
   const { connection, encoding } = session;
   const lost = new AbortController();
@@ -83,7 +93,7 @@ function openLine(session: Session): Line {
     session,
     access: connection && {
       connection,
-      files: createServerFiles(connection, encoding, new Map()),
+      files: filesOf(session, connection),
       encoding,
       backspaceMode: 'default',
       environment: {},

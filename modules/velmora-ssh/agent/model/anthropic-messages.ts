@@ -35,7 +35,7 @@ export const anthropicMessages: Protocol = {
         const { type, index = 0, content_block: start, delta, message, usage: more } = event as MessageEvent;
         // Nor has a name any, such as that of a list's prototype.
         if (!(index <= mostBlocks)) throw new TypeError('This is no place for a block.');
-        Object.assign(usage, message?.usage, more);
+        for (const told of [message?.usage, more]) if (told) Object.assign(usage, keep(told));
         if (type === 'content_block_start' && start) blocks[index] = { ...keep(start) };
         const block = blocks[index];
         if (block && delta?.text) {

@@ -182,6 +182,26 @@ test.each([
   await expect(askModel(accessTo('openai'), ask(''), silent, never)).rejects.toMatchObject({ passes: false });
 });
 
+const longText = 'x'.repeat(4_000_000);
+
+test.each([
+  ['openai', { choices: [{ delta: { tool_calls: [longText] } }] }],
+  ['anthropic', { usage: longText }],
+  ['anthropic', { content_block: longText }],
+] as const)('copies no long text in place of an object, over %s', async (apiType, odd) => {
+  const { accessTo } = await startWith([{ text: 'Hi', alter: (event) => ({ ...event, ...odd }) }]);
+  const before = process.threadCpuUsage().user;
+  await expect(askModel(accessTo(apiType), ask(''), silent, never)).rejects.toMatchObject({ passes: false });
+  // In microseconds. To copy it takes several times as long.
+  expect(process.threadCpuUsage().user - before).toBeLessThan(2_500_000);
+});
+
+test('keeps nothing that the database could not read', async () => {
+  const deep = JSON.parse(`${'['.repeat(1500)}${']'.repeat(1500)}`);
+  const { accessTo } = await startWith([{ calls: [{ name: 'update_tasks', arguments: { deep } }] }]);
+  await expect(askModel(accessTo('anthropic'), ask('Hi'), silent, never)).rejects.toThrow('too long');
+});
+
 test('sends no conversation that no model could read', async () => {
   const { service, accessTo } = await startWith([{ text: 'Hello.' }]);
   const endless = ask('x'.repeat(17_000_000));

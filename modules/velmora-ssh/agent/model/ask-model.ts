@@ -20,9 +20,11 @@ const answerLimit = 32 * 1024 * 1024;
 /** Of these, the last one may repeat the whole answer. */
 const eventLimit = 8 * 1024 * 1024;
 /** No model reads so much. What services want back with each question could fill the memory. */
-const longestRequest = 16 * 1024 * 1024;
+const longestRequest = 8 * 1024 * 1024;
 /** The words alone. A text without end would hold up all sessions as it grows. */
 const textLimit = 2 * 1024 * 1024;
+/** With its parts, which repeat the words. It is stored, and sent again with every further question. */
+const longestAnswer = 3 * textLimit;
 
 /**
  * Sent beside the answer, which itself has up to three for each character. More has only a stream that comes in pieces of
@@ -76,6 +78,7 @@ async function readAnswer(
     parts: [],
     source,
     cutShort: false,
+    size: 0,
   };
   let kept = 0;
   const count = (_: string, value: unknown) => {
@@ -84,10 +87,13 @@ async function readAnswer(
   };
   const tellText: Tell = (kind, delta) => {
     if (typeof delta !== 'string') return;
+    if (answer.text.length + answer.reasoning.length + delta.length > textLimit) throw tooLong();
     answer[kind] += delta;
     tell(kind, delta);
   };
   const reader = protocol.reader(answer, tellText, (part) => {
+    // Copied like an object, a text takes seconds: each character becomes a field.
+    if (!part || typeof part !== 'object') throw new TypeError('This is no part of an answer.');
     JSON.stringify(part, count);
     return part;
   });
@@ -114,9 +120,8 @@ async function readAnswer(
     const chunks: AsyncIterable<string> = response.setEncoding('utf8').iterator({ destroyOnReturn: false });
     for await (const chunk of chunks) {
       size += chunk.length;
-      const textSize = answer.text.length + answer.reasoning.length;
       const isCrumbled = socket.bytesRead - before > 4 * size + looseBytes;
-      if (size > answerLimit || textSize > textLimit || isCrumbled) throw tooLong();
+      if (size > answerLimit || isCrumbled) throw tooLong();
       parser.feed(chunk);
       if (isOver) break;
     }
@@ -133,10 +138,19 @@ async function readAnswer(
   if (!reader.finish()) throw new ModelError('The answer of the model broke off (ECONNRESET).', true);
   const whole = inOrder(answer);
   for (const { input } of whole.calls) requireModest(input);
-  // It is sent again with every further question.
-  if (JSON.stringify(whole).length > 2 * eventLimit) throw tooLong();
+  if (isDeeper(whole, mostLevels)) throw tooLong();
+  whole.size = JSON.stringify(whole).length;
+  if (whole.size > longestAnswer) throw tooLong();
   return whole;
 }
+
+/** The database reads a thousand, and could not find the conversation again. */
+const mostLevels = 200;
+
+const isDeeper = (value: unknown, levels: number): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((part) => isDeeper(part, levels - 1)));
 
 /** No tool has a longer one. */
 const longestName = 200;
@@ -169,7 +183,7 @@ function leave(response: IncomingMessage): void {
   response.on('close', () => clearTimeout(patience)).resume();
 }
 
-const tooLong = () => new ModelError('The answer of the model is too long.', false);
+export const tooLong = () => new ModelError('The answer of the model is too long.', false);
 
 /** Tools parse it. */
 function requireModest(input: string): void {

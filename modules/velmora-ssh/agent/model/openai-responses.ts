@@ -32,13 +32,13 @@ export const openAIResponses: Protocol = {
           case 'response.completed':
           case 'response.incomplete':
             response = whole ?? {};
+            if (!answer.parts.length) for (const part of response.output ?? []) answer.parts.push(keep(part));
             answer.cutShort = type === 'response.incomplete';
         }
       },
       isOver: () => response !== undefined,
       finish() {
         if (!response) return false;
-        if (!answer.parts.length) answer.parts = response.output ?? [];
         for (const { type, call_id: id, name, arguments: input } of answer.parts as Item[])
           if (type === 'function_call')
             answer.calls.push({ id: id ?? '', name: name ?? '', input: input || '{}' });

@@ -57,6 +57,8 @@ export interface ModelAnswer extends AnswerTurn {
   usage?: ModelUsage;
   /** The service stopped before the model was done. Its calls may be half and are never run. */
   cutShort: boolean;
+  /** In characters, with all that goes back to the service. */
+  size: number;
 }
 
 export interface ModelUsage {
@@ -69,7 +71,7 @@ export interface ModelUsage {
 
 export type Tell = (kind: 'text' | 'reasoning', delta: string) => void;
 
-/** For each part that stays until the answer is over. Throws when they hold too much. */
+/** For each part that stays until the answer is over. Throws when they hold too much, or one is no object. */
 export type Keep = <Kept>(part: Kept) => Kept;
 
 /** Takes an answer in, event by event. */

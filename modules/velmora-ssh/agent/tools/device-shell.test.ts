@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isPrompt, onlyLooks } from './device-shell.ts';
+import { watchTurns } from '#modules/velmora-ssh/fuzz/longest-turn.ts';
+import { isPrompt, lastLines, onlyLooks } from './device-shell.ts';
 
 test('tells looks at a network device from what does more', () => {
   const looks = [
@@ -33,4 +34,10 @@ test('knows when a device waits for a command', () => {
   ).toBe(5);
   const others = ['', '#\r\n--More--', '<--- More --->', '\n:', 'Save it? [y/n]:', 'Go on? [Y/n] '];
   expect([...others, 'Writing flash: 45%', 'Erasing ####', 'Copying [==   ]'].filter(isPrompt)).toEqual([]);
+});
+
+test('draws what a device says without holding up others', async () => {
+  const longestTurn = watchTurns();
+  expect(await lastLines(`${'\x1bc'.repeat(10_000)}Welcome\r\nswitch#`)).toBe('Welcome\nswitch#');
+  expect(longestTurn()).toBeLessThan(500);
 });

@@ -29,6 +29,8 @@ const quietMs = 400;
 const patienceMs = 5000;
 const size = { cols: 200, rows: 50 };
 const shownLines = 6;
+/** Characters that are drawn before others have their turn: two are enough to clear the whole screen. */
+const atATime = 100;
 
 /** The shell keeps the host's connection for as long as it is open, at the latest until `closing` aborts. */
 export async function openDeviceShell(
@@ -91,10 +93,11 @@ export async function openDeviceShell(
 }
 
 /** Up to the cursor, as a terminal shows them: a line may have been written over. */
-async function lastLines(output: string): Promise<string> {
+export async function lastLines(output: string): Promise<string> {
   const terminal = new headless.Terminal({ ...size, scrollback: 0, allowProposedApi: true, logLevel: 'off' });
   limitRepetitions(terminal as never);
-  await new Promise<void>((resolve) => terminal.write(output, resolve));
+  for (let at = 0; at < output.length; at += atATime) terminal.write(output.slice(at, at + atATime));
+  await new Promise<void>((resolve) => terminal.write('', resolve));
   const { active } = terminal.buffer;
   const lines = Array.from({ length: active.cursorY + 1 }, (_, row) =>
     active.getLine(active.baseY + row)?.translateToString(true),

@@ -15,22 +15,33 @@ export const tooLarge = 'The change is too large to be looked through. Make it i
 export function showChange(before: string, after: string): Required<ToolFileDiff> {
   const diff = { originalContent: before, modifiedContent: after, fileExisted: true };
   if (before.length <= shownLimit && after.length <= shownLimit) return diff;
-  const [old, changed] = [before.split('\n'), after.split('\n')];
-  const shorter = Math.min(old.length, changed.length);
+  const shorter = Math.min(before.length, after.length);
   let start = 0;
-  while (start < shorter && old[start] === changed[start]) start++;
+  let line = 1;
+  for (; start < shorter && before[start] === after[start]; start++) if (before[start] === '\n') line++;
   let end = 0;
-  while (end < shorter - start && old.at(-1 - end) === changed.at(-1 - end)) end++;
-  const first = Math.max(0, start - linesAround);
-  const part = (lines: string[]) => {
-    const last = Math.min(lines.length, lines.length - end + linesAround);
-    return `[from line ${first + 1}]\n${lines.slice(first, last).join('\n')}`;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  const isWholeLine = [before, after].every((text) => text[text.length - end - 1] === '\n');
+
+  let first = lineStart(before, start);
+  for (let count = 0; count < linesAround && first > 0; count++, line--) first = lineStart(before, first - 1);
+  const part = (text: string) => {
+    let last = lineEnd(text, text.length - end - (isWholeLine ? 1 : 0));
+    for (let count = 0; count < linesAround; count++) last = lineEnd(text, last + 1);
+    return `[from line ${line}]\n${text.slice(first, last)}`;
   };
-  const shown = { ...diff, originalContent: part(old), modifiedContent: part(changed) };
+  const shown = { ...diff, originalContent: part(before), modifiedContent: part(after) };
   if (shown.originalContent.length > shownLimit || shown.modifiedContent.length > shownLimit) {
     throw new ToolFailure(tooLarge);
   }
   return shown;
+}
+
+const lineStart = (text: string, at: number): number => (at > 0 ? text.lastIndexOf('\n', at - 1) + 1 : 0);
+
+function lineEnd(text: string, at: number): number {
+  const end = text.indexOf('\n', at);
+  return end < 0 ? text.length : end;
 }
 
 export const riskOfChange = ({ path, isProgram }: RemoteFile, content: string): Risk =>

@@ -1,3 +1,4 @@
+import { shownLimit } from './clipped-text.ts';
 import { riskOfChange, showChange, tooLarge } from './file-change.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
@@ -5,6 +6,8 @@ import { type Tool, ToolFailure } from './tool.ts';
 
 /** Characters of the file times those of the old text: in "aaaa" each "aaba" is looked for letter by letter. */
 const longestSearch = 2_000_000_000;
+/** Of the old text. The user could not look through more. */
+const mostPlaces = shownLimit;
 /** In characters, before and after. Comparing more line by line would hold up all sessions. */
 const longestFile = 4 * 1024 * 1024;
 
@@ -32,14 +35,16 @@ export function createFileEdit(isGlobal: boolean): Tool {
       const old = textOf(before.content);
       if (old === null) throw new ToolFailure(`${before.path} is no text in UTF-8.`);
       if (old.length * oldText.length > longestSearch) throw new ToolFailure(tooLarge);
-      const parts = old.split(oldText);
+      const parts = old.split(oldText, mostPlaces + 2);
       if (!oldText || parts.length === 1)
         throw new ToolFailure('The old text does not stand in the file like this.');
+      const isTooOften = parts.length > mostPlaces + 1;
       if (parts.length > 2 && !input.isTrue('everywhere')) {
         throw new ToolFailure(
-          `The old text stands there ${parts.length - 1} times. Give more of what is around it.`,
+          `The old text stands there ${isTooOften ? 'too many' : parts.length - 1} times. Give more of what is around it.`,
         );
       }
+      if (isTooOften) throw new ToolFailure(tooLarge);
       const length = old.length + (parts.length - 1) * (newText.length - oldText.length);
       if (Math.max(old.length, length) > longestFile)
         throw new ToolFailure('The file is, or would be, too long to be changed here. Use a command.');

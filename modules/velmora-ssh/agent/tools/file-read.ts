@@ -40,18 +40,32 @@ export function createFileRead(isGlobal: boolean): Tool {
   };
 }
 
+/** Line by line, as a file can have millions: a list of them would hold up all sessions. */
 function part(text: string, startLine: number): Outcome {
-  const lines = text.split('\n');
-  let output = '';
-  for (let at = startLine - 1; at < lines.length; at++) {
-    const line = lines[at] ?? '';
-    const isLast = at === lines.length - 1;
-    if (output.length + line.length < shownLimit - 200) output += isLast ? line : `${line}\n`;
-    else if (output) return { output: `${output}[Go on with startLine ${at + 1} of ${lines.length}.]` };
-    else
+  let line = 1;
+  let start = 0;
+  const next = () => {
+    const end = text.indexOf('\n', start);
+    return end < 0 ? text.length + 1 : end + 1;
+  };
+  for (; line < startLine && start <= text.length; line++) start = next();
+  const first = start;
+  for (; start <= text.length; line++) {
+    const end = next();
+    if (end - first > shownLimit - 200) {
+      const output = text.slice(first, start);
+      if (output) return { output: `${output}[Go on with startLine ${line} of ${countLines(text)}.]` };
       return {
-        output: `${line.slice(0, shownLimit - 200)}\n[Line ${at + 1} is longer. Go on with startLine ${at + 2}.]`,
+        output: `${text.slice(first, first + shownLimit - 200)}\n[Line ${line} is longer. Go on with startLine ${line + 1}.]`,
       };
+    }
+    start = end;
   }
-  return { output };
+  return { output: text.slice(first) };
+}
+
+function countLines(text: string): number {
+  let count = 1;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++;
+  return count;
 }

@@ -2,19 +2,20 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { keepConversations } from './keep-conversations.ts';
 
-test('a conversation in which much is done at once is not stored each time', async () => {
-  let act = () => {};
+const running = { type: 'tool_execution', execution: { state: 'running' } };
+
+test('a conversation in which much is done at once is not stored each time, but at once when it is over', async () => {
+  let act = (_event: object = running) => {};
   let stored = 0;
   const engine = {
     findConversation: () => null,
     listen(_: string, hear: (event: object) => void) {
-      act = () =>
-        hear({ aiSessionId: 'a', event: { type: 'tool_execution', execution: { state: 'running' } } });
+      act = (event = running) => hear({ aiSessionId: 'a', event });
     },
   };
   const transaction = async () => {
     stored++;
-    await sleep(30);
+    await sleep(100);
   };
   const kept = keepConversations(engine as never, { open: async () => ({ transaction }) } as never);
   for (let count = 0; count < 50; count++) {
@@ -22,8 +23,10 @@ test('a conversation in which much is done at once is not stored each time', asy
     await sleep(2);
   }
   const before = stored;
-  act();
-  await kept.saveAll();
   expect(before).toBeLessThan(10);
-  expect(stored).toBeGreaterThan(before);
+  act({ type: 'idle' });
+  const asked = performance.now();
+  await expect.poll(() => stored, { interval: 5 }).toBeGreaterThan(before);
+  expect(performance.now() - asked).toBeLessThan(400);
+  await kept.saveAll();
 });

@@ -32,7 +32,10 @@ export function keepConversations(
 ): { saveAll(): Promise<void> } {
   const waiting = new Map<string, NodeJS.Timeout>();
   const queued = new Set<string>();
+  /** Those in which all is done: whoever reads them next wants the answer, too. */
+  const finished = new Set<string>();
   let lastSave = Promise.resolve();
+  let endRest = () => {};
 
   function saveLater(id: string): void {
     if (!waiting.has(id)) waiting.set(id, setTimeout(save, saveEveryMs, id).unref());
@@ -46,10 +49,15 @@ export function keepConversations(
     queued.add(id);
     lastSave = lastSave.then(async () => {
       queued.delete(id);
+      finished.delete(id);
       const began = performance.now();
       await store(id);
       const took = performance.now() - began;
-      if (took > quickMs) await sleep(Math.min(longestRestMs, rest * took));
+      if (took <= quickMs || finished.size) return;
+      const woken = new Promise<void>((resolve) => {
+        endRest = resolve;
+      });
+      await Promise.race([woken, sleep(Math.min(longestRestMs, rest * took))]);
     });
   }
 
@@ -70,6 +78,10 @@ export function keepConversations(
   }
 
   engine.listen('onAIEvent', ({ aiSessionId, event }) => {
+    if (event.type === 'idle') {
+      finished.add(aiSessionId);
+      endRest();
+    }
     if (isTurningPoint(event)) save(aiSessionId);
     else saveLater(aiSessionId);
   });

@@ -22,7 +22,7 @@ const eventLimit = 8 * 1024 * 1024;
 /** No model reads so much. What services want back with each question could fill the memory. */
 const longestRequest = 8 * 1024 * 1024;
 /** The words alone. A text without end would hold up all sessions as it grows. */
-const textLimit = 2 * 1024 * 1024;
+const textLimit = 1024 * 1024;
 /** With its parts, which repeat the words. It is stored, and sent again with every further question. */
 const longestAnswer = 3 * textLimit;
 

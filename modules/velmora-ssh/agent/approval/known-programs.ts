@@ -251,6 +251,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-s!(TCP:LISTEN) -P -i?inet inet?',
     '-nPt held held*',
     '@ -P -i!used',
+    '@ -P -p!ids',
   ],
   fuser: '-vm open*',
   'iptables,ip6tables': [

@@ -2,15 +2,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { keepConversations } from './keep-conversations.ts';
 
-const running = { type: 'tool_execution', execution: { state: 'running' } };
-
-test('a conversation in which much is done at once is not stored each time, but at once when it is over', async () => {
-  let act = (_event: object = running) => {};
+test('a conversation is stored at once, but not each time when much is done in it', async () => {
+  let act = () => {};
   let stored = 0;
   const engine = {
     findConversation: () => null,
     listen(_: string, hear: (event: object) => void) {
-      act = (event = running) => hear({ aiSessionId: 'a', event });
+      act = () =>
+        hear({ aiSessionId: 'a', event: { type: 'tool_execution', execution: { state: 'running' } } });
     },
   };
   const transaction = async () => {
@@ -18,15 +17,18 @@ test('a conversation in which much is done at once is not stored each time, but 
     await sleep(100);
   };
   const kept = keepConversations(engine as never, { open: async () => ({ transaction }) } as never);
-  for (let count = 0; count < 50; count++) {
+  act();
+  await sleep(10);
+  act();
+  await sleep(200);
+  expect(stored).toBe(2);
+  for (let count = 0; count < 100; count++) {
     act();
-    await sleep(2);
+    await sleep(15);
   }
   const before = stored;
-  expect(before).toBeLessThan(10);
-  act({ type: 'idle' });
-  const asked = performance.now();
-  await expect.poll(() => stored, { interval: 5 }).toBeGreaterThan(before);
-  expect(performance.now() - asked).toBeLessThan(400);
+  expect(before).toBeLessThan(9);
+  act();
   await kept.saveAll();
+  expect(stored).toBeGreaterThan(before);
 });

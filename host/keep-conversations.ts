@@ -8,10 +8,12 @@ import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 /** While an answer comes in, so much of it can be lost with the machine. */
 const saveEveryMs = 10_000;
 
-/** A long conversation takes longer. Others want their turns then: the next save waits as many times as long. */
-const quickMs = 20;
+/**
+ * A long conversation takes longer. Others want their turns then: each save is followed by a rest of so many times its
+ * length. The first of these can wait, or an answer would be stored late.
+ */
 const rest = 5;
-const longestRestMs = 1000;
+const mostOwedMs = 1000;
 
 /**
  * Events after which the conversation is kept at once: a question was taken up, something is being done on a server, or
@@ -32,10 +34,8 @@ export function keepConversations(
 ): { saveAll(): Promise<void> } {
   const waiting = new Map<string, NodeJS.Timeout>();
   const queued = new Set<string>();
-  /** Those in which all is done: whoever reads them next wants the answer, too. */
-  const finished = new Set<string>();
   let lastSave = Promise.resolve();
-  let endRest = () => {};
+  let restsUntil = 0;
 
   function saveLater(id: string): void {
     if (!waiting.has(id)) waiting.set(id, setTimeout(save, saveEveryMs, id).unref());
@@ -49,15 +49,11 @@ export function keepConversations(
     queued.add(id);
     lastSave = lastSave.then(async () => {
       queued.delete(id);
-      finished.delete(id);
       const began = performance.now();
       await store(id);
-      const took = performance.now() - began;
-      if (took <= quickMs || finished.size) return;
-      const woken = new Promise<void>((resolve) => {
-        endRest = resolve;
-      });
-      await Promise.race([woken, sleep(Math.min(longestRestMs, rest * took))]);
+      const now = performance.now();
+      restsUntil = Math.min(Math.max(restsUntil, now) + rest * (now - began), now + 2 * mostOwedMs);
+      if (restsUntil > now + mostOwedMs) await sleep(restsUntil - now - mostOwedMs);
     });
   }
 
@@ -78,10 +74,6 @@ export function keepConversations(
   }
 
   engine.listen('onAIEvent', ({ aiSessionId, event }) => {
-    if (event.type === 'idle') {
-      finished.add(aiSessionId);
-      endRest();
-    }
     if (isTurningPoint(event)) save(aiSessionId);
     else saveLater(aiSessionId);
   });

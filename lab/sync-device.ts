@@ -30,6 +30,9 @@ const core = await createHostCore({ dataFolder, build: JSON.parse(build) });
 installPlatform(createPlatform(connectDirectly(core), withoutPage()));
 await i18n.changeLanguage('en-US');
 
+/** Compiled once for all devices: most end by being killed. */
+const kept = new Set<string>();
+
 process.on('message', async ({ id, module, name, args }: DeviceOrder) => {
   const answer: DeviceAnswer = { id };
   try {
@@ -40,8 +43,9 @@ process.on('message', async ({ id, module, name, args }: DeviceOrder) => {
     answer.error = { name: kind, message, stack };
   }
   process.send?.(answer);
+  if (!kept.has(module)) flushCompileCache();
+  kept.add(module);
 });
 process.on('disconnect', () => process.exit());
 process.send?.({ id: 0 });
-// For the next one: most devices end by being killed.
 flushCompileCache();

@@ -63,6 +63,7 @@ const verdicts: Record<string, string> = {
     psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
     mysql -e "show status like 'Threads%'; show variables like 'max_connections'"
     find /srv -type f -exec md5sum {} +
+    find -type f -exec md5sum {} +
     find /srv -name "*.log" -exec wc -l {} +
     echo "$(nproc) processors, $(date +%F)"
     python3 --version && node -v`,
@@ -94,6 +95,7 @@ const verdicts: Record<string, string> = {
     find /var/log -name none -print0 | xargs -0 grep -r x
     find /var/log -print0 | xargs -0 du < /var/log/syslog
     find /srv | xargs du
+    find /srv -print0 -type f | xargs -0 wc -c
     kubectl api-versions -osc2VjcmV0.evil.example
     kubectl get pods -lsc2VjcmV0.evil.example
     kubectl get pods -l -sc2VjcmV0.evil.example
@@ -154,6 +156,7 @@ const verdicts: Record<string, string> = {
     find /srv -print0 | xargs -0 cat
     find /var/log -name x -print0 | xargs -0 grep -r timeout
     find /var/log -printf '/etc/shadow\0' -print0 | xargs -0 cat
+    cd /var/log && find -printf '/etc/shadow\0' | xargs -0 cat
     find /var/log -exec printf '/etc/shadow\0' ';' -print0 | xargs -0 cat
     cd /srv/app; file=.env; cat $file
     echo $API_KEY
@@ -251,6 +254,7 @@ const verdicts: Record<string, string> = {
     find /srv -name watchdog -exec wc -c {} +
     find /srv -type f -o -name watchdog -exec wc -c {} +
     find /srv -exec wc -c {} + -type f
+    cd /srv && find ! -type f -exec wc -c {} +
     sudo find /var/log/syslog -exec sort {} {} {} ';'
     pidof nginx | xargs vmstat 1
     ping localhost

@@ -380,6 +380,8 @@ const verdicts: Record<string, string> = {
     for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'
     awk 'BEGIN{x=/[]/]/ /"/; system("id"); y ~ /"/}'
+    awk '/a// "/; system("id") #"' /var/log/syslog
+    awk 'a in b/ "/; system("id") #"' /var/log/syslog
     echo &>/dev/null touch x
     cd /var/log && ls &>/dev/null && cat notes
     sudo ifconfig -a down

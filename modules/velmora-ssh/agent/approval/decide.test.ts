@@ -92,6 +92,7 @@ const verdicts: Record<string, string> = {
     kubectl get apps -o custom-columns=X:.status.sync
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/$(docker ps -q)../../etc/shadow
+    cd /var/log/app && cat $(docker ps -q)
     find /var/log -name none -print0 | xargs -0 grep -r x
     find /var/log -print0 | xargs -0 du < /var/log/syslog
     find /srv | xargs du

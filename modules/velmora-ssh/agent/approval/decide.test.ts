@@ -385,6 +385,7 @@ const verdicts: Record<string, string> = {
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'
     awk 'BEGIN{x=/[]/]/ /"/; system("id"); y ~ /"/}'
     awk '/a// "/; system("id") #"' /var/log/syslog
+    awk 'BEGIN{1 /=/; system("id") / 2}' /var/log/syslog
     awk 'a in b/ "/; system("id") #"' /var/log/syslog
     echo &>/dev/null touch x
     cd /var/log && ls &>/dev/null && cat notes

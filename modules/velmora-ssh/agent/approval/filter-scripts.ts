@@ -55,7 +55,8 @@ export function isPlainAwk(script: string): boolean {
       // Behind "x in y" and a pattern the awk of BSDs begins another pattern, where others divide.
       last = isStatement ? 'operator' : isFunction || before === 'in' ? 'unclear' : 'value';
       word = token;
-    } else if (token === '/' && last !== 'value') {
+      // Behind "1" some take "/=" for the beginning of a pattern, too.
+    } else if (token === '/' && (last !== 'value' || script[at] === '=')) {
       const pattern = last === 'operator' && startsAt(awkPattern, script, start);
       if (!pattern) return false;
       at = start + pattern.length;

@@ -52,13 +52,15 @@ export function isPlainAwk(script: string): boolean {
       if (token === 'for' && !startsAt(awkLoop, script, start)) return false;
       // Within brackets a ">" is taken for a comparison, and outside of braces, too.
       if (/^printf?$/.test(token) && (brackets.length || braces < 1)) return false;
-      last = isStatement ? 'operator' : isFunction ? 'unclear' : 'value';
+      // Behind "x in y" and a pattern the awk of BSDs begins another pattern, where others divide.
+      last = isStatement ? 'operator' : isFunction || before === 'in' ? 'unclear' : 'value';
       word = token;
-    } else if (token === '/' && last !== 'value') {
+      // Behind "1" some take "/=" for the beginning of a pattern, too.
+    } else if (token === '/' && (last !== 'value' || script[at] === '=')) {
       const pattern = last === 'operator' && startsAt(awkPattern, script, start);
       if (!pattern) return false;
       at = start + pattern.length;
-      last = 'value';
+      last = 'unclear';
     } else {
       // Outside of brackets it is no comparison there but the name of a file.
       if (token === '>' && braces !== 0 && !brackets.length) return false;

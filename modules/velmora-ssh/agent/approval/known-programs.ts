@@ -47,8 +47,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   tree: '= -a -d -f -h -p -s -u -D -C -ad -ah -sh -L:count -I:text -P:text --du --noreport --dirsfirst name*',
   du: '-abchkmsxS -d:count -t:word --max-depth:count --exclude:text --apparent-size --total --summarize --human-readable --all --one-file-system --threshold:word --time name*',
   df: [`${dfOptions} opened*`, `${dfOptions} disk*`],
-  /** The command behind "-exec" has to be known, too. */
-  find: '= -L -name:text -iname:text -path:text -ipath:text -regex:text -iregex:text -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -perm:pattern -inum:word -fstype:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -print -print0 -printf:text -ls -quit -prune -true -not -a -o -or name*',
+  /** The command behind "-exec" has to be known, too. In front BSDs take "-fstype x" for "-f stype x": two folders. */
+  find: '= -L -name:text -iname:text -path:text -ipath:text -regex:text -iregex:text -type:word -xtype:word -size:word -atime:word -mtime:word -ctime:word -amin:word -mmin:word -cmin:word -newer:name -newermt:day -maxdepth:count -mindepth:count -user:word -group:word -perm:pattern -inum:word -empty -readable -writable -executable -nouser -nogroup -mount -xdev -print -print0 -printf:text -ls -quit -prune -true -not -a -o -or name*',
   file: '-biL --brief --mime --mime-type opened*',
   '[,test': '-fdeLhrwxs name (])?',
   'which,whereis': '-a word*',

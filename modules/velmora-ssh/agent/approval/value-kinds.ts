@@ -1,4 +1,4 @@
-import type { Word } from './command-line.ts';
+import { containerId, type Word } from './command-line.ts';
 import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
@@ -129,8 +129,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   held: /^(\+(L1|D|d)|\/[^@,]*)$/,
   /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
   used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|9200|27017|https?|ssh|mysql|postgresql)$/i,
+  /** A number that is no address would be looked up as a name, which neighbours may hear. */
   filter:
-    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|[\d.]+(\/\d+)?(:\w+)?)(\s+|$))+$/,
+    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. For "json" it opens "ldaprc" in the folder that it is in. */
   written: /^(?!@)([^%]|%\{(?!json)\w+\})*$/,
@@ -210,8 +211,9 @@ export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, 
   if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
   // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
+  // What lies behind a file that is called like a container can't be looked up before the command.
   if (/^(file|name|opened|certificate)$/.test(kind))
-    return !isMixed && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
+    return !isMixed && text !== containerId && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
   if (judgedLater.has(kind)) return true;
   // The name of a file could turn a script into another one.
   if (!isExact && !isText) return false;

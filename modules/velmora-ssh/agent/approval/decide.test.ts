@@ -387,6 +387,7 @@ const verdicts: Record<string, string> = {
     awk '/a// "/; system("id") #"' /var/log/syslog
     awk 'BEGIN{1 /=/; system("id") / 2}' /var/log/syslog
     awk 'a in b/ "/; system("id") #"' /var/log/syslog
+    awk '{x = $1 / 2 "/; system("id") #"}' /var/log/syslog
     echo &>/dev/null touch x
     cd /var/log && ls &>/dev/null && cat notes
     sudo ifconfig -a down

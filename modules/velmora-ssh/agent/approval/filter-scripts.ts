@@ -36,9 +36,12 @@ export function isPlainAwk(script: string): boolean {
   /** What the last token was, as far as it tells whether a "/" divides or begins a pattern. */
   let last: 'value' | 'operator' | 'unclear' = 'operator';
   let word = '';
+  let hasDivision = false;
   for (let at = 0; at < script.length; ) {
     const token = startsAt(awkToken, script, at);
     if (!token) return false;
+    // Should some version take the division for the beginning of a pattern, its end would be in the middle of this text.
+    if (hasDivision && /^".*\//.test(token)) return false;
     const start = at;
     at += token.length;
     if (/^[ \t]/.test(token)) continue;
@@ -57,13 +60,14 @@ export function isPlainAwk(script: string): boolean {
       word = token;
       // Behind "1" some take "/=" for the beginning of a pattern, too.
     } else if (token === '/' && (last !== 'value' || script[at] === '=')) {
-      const pattern = last === 'operator' && startsAt(awkPattern, script, start);
+      const pattern = last === 'operator' && !hasDivision && startsAt(awkPattern, script, start);
       if (!pattern) return false;
       at = start + pattern.length;
       last = 'unclear';
     } else {
       // Outside of brackets it is no comparison there but the name of a file.
       if (token === '>' && braces !== 0 && !brackets.length) return false;
+      if (token === '/') hasDivision = true;
       if (token === '{') braces++;
       if (token === '}') braces--;
       if (token === '(') brackets.push(/^(if|for)$/.test(before));

@@ -103,7 +103,8 @@ function judgeXargs(args: Word[], { words, isGrouped }: SimpleCommand, place: Pl
   // With blanks in them they may be more words, which only "ls" can't take for anything bad. A complaint repeats words.
   const isPlain = command[0]?.text === 'ls' && words.every(({ text }) => !/[\s'"\\]/.test(text));
   const isWhole = options.includes('0') || isPlain;
-  if (!isWhole || !/^(sudo )?find(?!.* -(printf|exec|ls)\b) /.test(source)) return null;
+  const showsMore = words.some(({ text }) => /^-(printf|exec|ls)$/.test(text));
+  if (!isWhole || showsMore || !/^(sudo )?find( |$)/.test(source)) return null;
   const each = ['{}', '+'].map((text) => plainWord(text, false));
   const looks = judgeProgram([...words, plainWord('-exec'), ...command, ...each], place, 'none');
   return looks && join([alone, looks]);
@@ -192,8 +193,17 @@ function conditions(program: string, args: Word[], { folders, isAsRoot }: Place)
 }
 
 /** No device is called "x.log". That has to be asked before the command, where "-true" stands. */
-const findsPlainFiles =
-  /^(?!.* (-o|-or|-not|!|,) )((?! -(true|print0) ).)* (-type f|-i?name [\w*-]*\.\w+)( |$)/;
+function findsPlainFiles(words: Word[]): boolean {
+  const texts = words.map(({ text }) => text);
+  const isTest = (text: string, at: number) =>
+    /^-type f$|^-i?name [\w*-]*\.\w+$/.test(`${text} ${texts[at + 1]}`);
+  const before = texts.slice(0, texts.findIndex(isTest));
+  return (
+    texts.some(isTest) &&
+    !texts.some((text) => /^(-o|-or|-not|!|,)$/.test(text)) &&
+    !before.some((text) => /^-(true|print0)$/.test(text))
+  );
+}
 
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
@@ -225,7 +235,7 @@ function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks |
   }
   // Old copies of systems have devices, too, which are none to open.
   const opensAll = found.some(({ files }) => files.some(({ use }) => use === 'all opened'));
-  if (opensAll && !findsPlainFiles.test(` ${textOf(rest)}`)) return null;
+  if (opensAll && !findsPlainFiles(rest)) return null;
   const isFollowing = found.length > 0 && rest.some(({ text }) => text === '-L');
   const own = isFollowing ? null : judgeKnown('find', rest, place, given);
   return own && join([own, ...found]);

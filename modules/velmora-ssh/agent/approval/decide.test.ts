@@ -78,6 +78,8 @@ const verdicts: Record<string, string> = {
     grep -rn timeout
     grep -rhi password= /var/log
     find ../../etc -name shadow -exec cat /var/log/{} +
+    cd /var/log && find - /etc/shadow -exec cat {} +
+    cd /var/log && find '!x' /etc/shadow -print0 | xargs -0 cat
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
     nginx -qT
@@ -151,6 +153,8 @@ const verdicts: Record<string, string> = {
     awk 'BEGIN {OFMT="%lx %x"; print 1.5}'
     cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
+    cd /srv/app && more -
+    cat < -
     wc --files0-from=/srv/list
     cd /srv/app && tar -tf[c]*
     sysctl --load=/srv/x

@@ -73,7 +73,7 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   }
 
   const input = reads.filter(({ text }) => text !== '/dev/null');
-  if (input.some(({ text, isPattern }) => isPattern || text.includes('\0'))) return null;
+  if (input.some(({ text, isPattern }) => isPattern || text === '-' || text.includes('\0'))) return null;
   const isGiven = input.length > 0 || (before !== null && !isSilent(before));
   const given = isGiven ? 'any' : before ? 'empty' : 'none';
   const files = judgeValues(
@@ -207,6 +207,8 @@ function findsPlainFiles(words: Word[]): boolean {
 
 /** What stands between "-exec" and ";" is a command, run with each file in place of "{}". */
 function judgeFind(args: Word[], place: Place, given: Reading['input']): Looks | null {
+  // These are folders to some, and begin the tests for others.
+  if (args.some(({ text }) => /^(-|[(!].+)$/.test(text))) return null;
   const firstTest = args.findIndex(({ text }) => /^[-(!]/.test(text) && !/^-[LHP]$/.test(text));
   const start = (firstTest < 0 ? args : args.slice(0, firstTest)).filter(({ text }) => !text.startsWith('-'));
   const found: Looks[] = [];
@@ -252,7 +254,10 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (address) looks.addresses.push(address);
     } else if (/^(open|held)$/.test(kind)) {
       if (word.text.includes('/') && isElsewhere('~', word.text)) return null;
-    } else if (/^(file|name|opened|certificate)$/.test(kind) && word.text !== '-') {
+    } else if (/^(file|name|opened|certificate)$/.test(kind)) {
+      // To some it is no input but a file like any other, and in a folder of others that may lead anywhere.
+      if (word.text === '-' && !isAtHome(place)) return null;
+      if (word.text === '-') continue;
       const isAll = isDeep || word.text.endsWith('\x01');
       const contents = kind === 'file' ? 'shown' : 'opened';
       const use: FileUse = kind === 'name' ? 'named' : isAll ? `all ${contents}` : contents;

@@ -39,11 +39,12 @@ test('takes up one prompt after the other, as they stand when their turn comes',
 
 test('stops a model that says more than can be stored', async () => {
   const alter: Answer['alter'] = (event) =>
-    JSON.parse(JSON.stringify(event).replace('endless', 'x'.repeat(1_500_000)));
+    JSON.parse(JSON.stringify(event).replace('endless', 'x'.repeat(900_000)));
   const agent = await startWith(() => ({ ...uses('search_hosts', {}), text: 'endless', alter }));
   const { messages } = await (await agent.start(scope)).say('Go');
   expect(messages.at(-1)).toMatchObject({ role: 'error', content: 'The answer of the model is too long.' });
-  expect(agent.service.requests.length).toBeLessThan(10);
+  const { length } = agent.service.requests;
+  expect(length > 1 && length < 10).toBe(true);
 });
 
 test('goes back to an earlier message', async () => {

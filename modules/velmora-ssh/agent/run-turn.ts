@@ -33,7 +33,7 @@ const mostCuts = 3;
 /** More calls at once count as several steps: some models repeat one by the hundred. */
 const callsOfStep = 16;
 /** In characters, of all answers to a question. The whole conversation is stored again and again. */
-const mostSaid = 10 * 1024 * 1024;
+const mostSaid = 5 * 1024 * 1024;
 
 /** Works on the last message of the conversation until the model has nothing more to do. */
 export async function runTurn(context: TurnContext): Promise<void> {

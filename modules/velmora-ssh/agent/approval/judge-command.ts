@@ -68,7 +68,11 @@ function judge(command: SimpleCommand, before: SimpleCommand | null, place: Plac
   if (words[0]?.text === 'cd' && !words[0].isQuoted) {
     const [, word, ...more] = words;
     const isPlain =
-      word?.isExact && !more.length && !word.isPattern && /^(?!\/\/|.*\/\.\.)[~/][^\0]*$/.test(word.text);
+      word?.isExact &&
+      !more.length &&
+      !reads.length &&
+      !word.isPattern &&
+      /^(?!\/\/|.*\/\.\.)[~/][^\0]*$/.test(word.text);
     return isPlain ? judgeValues([{ kind: 'name', word }], place, false) : null;
   }
 

@@ -182,6 +182,8 @@ function readOption(usage: Usage, arg: Word, { options }: Separated): Separated[
     const known = usage.options.get(name);
     if (!known) return null;
     const rest = text.slice(at + 1);
+    // Where the variable is empty, the next word would be the value.
+    if (rest.startsWith('\0')) return null;
     if (known.kind && rest) return add(name, rest);
     const option = add(name, null);
     if (!rest) return option;

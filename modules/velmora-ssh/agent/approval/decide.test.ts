@@ -95,6 +95,8 @@ const verdicts: Record<string, string> = {
     ss -t dst 52217
     kubectl get apps -o custom-columns=X:.status.sync
     cat /var/log/mysql/mysql-bin.000001
+    cat /var/log/mysql/mysql-general.log
+    cat /var/log/user-data.log
     cat /var/log/$(docker ps -q)../../etc/shadow
     cd /var/log/app && cat $(docker ps -q)
     find /var/log -name none -print0 | xargs -0 grep -r x

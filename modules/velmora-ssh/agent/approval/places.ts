@@ -38,7 +38,7 @@ const secretName =
 /** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. A journal has the environments of crashed programs, too, which journalctl leaves out. */
 const isLog = (path: string): boolean =>
   /^\/var\/log\//.test(path) &&
-  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap(ng)?|hprof|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak|journal)\b|\w_history|-bin\.|binlog|cloud-init|\/(installer|anaconda)\b|\/cores?(\/|\.\d+|$)|\/(general|query)[\w-]*\.log/i.test(
+  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap(ng)?|hprof|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak|journal)\b|\w_history|-bin\.|binlog|cloud-init|user-?data\b|\/(installer|anaconda)\b|\/cores?(\/|\.\d+|$)|(general|\/query)[\w-]*\.log|\/mysql\/mysql\.log/i.test(
     path,
   );
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -93,15 +93,25 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 
   test('may lie behind a name that a program makes, or takes for something else', async () => {
     const inPeer = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
-    const script = 'cd /var/log && ln -s /home/tester/.bashrc old.gz && touch OFMT=%lx';
+    const script =
+      'cd /var/log && ln -s /home/tester/.bashrc old.gz && touch OFMT=%lx && mkdir shop && touch shop/!';
     execFileSync('sh', ['-c', inPeer, '', `${lab.folder}/sshd/pid`, script]);
-    const answers = [runs('zcat -f /var/log/old'), runs("cd /var/log && awk '{print $1 / 3}' O*")];
+    const answers = [
+      runs('zcat -f /var/log/old'),
+      runs("cd /var/log && awk '{print $1 / 3}' O*"),
+      runs('cd /var/log/shop && find * -type f -exec tail {} +'),
+    ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');
+    // Without a home directory commands run all the same.
+    answers.push(runs('cat /var/log/old.gz'));
+    await chmod(`${lab.folder}/home`, 0);
+    onTestFinished(() => chmod(`${lab.folder}/home`, 0o755));
+    await chat.say('Go');
     const refusal = expect.stringMatching(/^One of these names leads to/);
-    expect(chat.executions().map(({ result }) => result?.output)).toEqual([refusal, refusal]);
+    expect(chat.executions().map(({ result }) => result?.output)).toEqual(Array(4).fill(refusal));
   });
 
   test('lets no project start a program of its own unasked', async () => {

@@ -22,10 +22,11 @@ export async function findHiddenFile(
   signal: AbortSignal,
 ): Promise<string | null> {
   if (!files.length) return null;
-  const looks = files.map(
-    ({ path, isPattern, folder, use, isAsRoot }, index) =>
-      `(cd ${wordFor(folder)} && look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`,
-  );
+  const looks = files.map(({ path, isPattern, folder, use, isAsRoot }, index) => {
+    // Where there is no home directory the command runs all the same.
+    const enter = folder === '~' ? 'cd;' : `cd ${wordFor(folder)} &&`;
+    return `(${enter} look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`;
+  });
   // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
     runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
@@ -40,7 +41,7 @@ export async function findHiddenFile(
     const file = files[Number(index)];
     if (!file) continue;
     const real = target.replace(/^\/private(?=\/(etc|tmp|var)\/)/, '');
-    const path = home !== '/' && `${real}/`.startsWith(`${home}/`) ? `~${real.slice(home.length)}` : real;
+    const path = home.length > 1 && `${real}/`.startsWith(`${home}/`) ? `~${real.slice(home.length)}` : real;
     if (mark === '-') return `./${real}`;
     if (mark === '?' || isHidden(path, file)) return real;
   }
@@ -77,7 +78,7 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
  * name at a time. Nor may this look start a program of the project.
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
-readlink -f ~
+printf '%s\\n' "$(readlink -f ~)"
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 # Any others may start programs or fetch what is missing.
 plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
@@ -122,8 +123,8 @@ if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 [ "$use" = named ] || ! $as -l >/dev/null 2>&1 || for file do [ -e "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 as=
 fi
-# They would be options of this look, too.
-for file do case $file in [-@+]*) printf '%s-%s\\n' "$number" "$file"; return;; esac; done
+# They would be options of this look, too, and by a "!" find shows all but what is asked for.
+for file do case $file in [-@+!]*) printf '%s-%s\\n' "$number" "$file"; return;; esac; done
 [ "$use" != named ] || return
 # Awk takes them for variables to set, and by one of them some show the memory.
 for file do case $use$file in *shown[!/.~]*=*) printf '%s-%s\\n' "$number" "$file"; return;; esac; done

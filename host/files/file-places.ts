@@ -73,8 +73,11 @@ async function followLinks(path: string, uri: string): Promise<string> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
+  const found = await lstat(path).catch(() => null);
   // Writing through a link to a missing file would make that file.
-  if (await lstat(path).catch(() => null)) throw refused(uri);
+  if (found?.isSymbolicLink()) throw refused(uri);
+  // It has come meanwhile.
+  if (found) return followLinks(path, uri);
   return join(await followLinks(dirname(path), uri), basename(path));
 }
 

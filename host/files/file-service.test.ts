@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { HostServices } from '#contract/host-services.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
-import { uriOf } from './file-places.ts';
+import { openFilePlaces, uriOf } from './file-places.ts';
 
 let folder: string;
 let core: OpenHostCore;
@@ -95,6 +95,18 @@ test('files are written, found, moved and removed', async () => {
   await files.delete(`${documents}/moved`);
   await files.delete(`${documents}/moved`);
   expect((await files.list(documents)).map(({ name }) => name).sort()).toEqual(['copied', 'some folder']);
+});
+
+test('a file is found in the moment in which it comes', async () => {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'velmora.')));
+  const places = await openFilePlaces({ dataFolder: '/nowhere', ownFolders: [folder] });
+  for (let count = 0; count < 200; count++) {
+    const path = join(folder, String(count));
+    const looks = Array.from({ length: 8 }, () => places.locate(uriOf(path)));
+    const [, ...found] = await Promise.all([writeFile(path, ''), ...looks]);
+    expect(new Set(found)).toEqual(new Set([path]));
+  }
+  await rm(folder, { recursive: true });
 });
 
 test('a download is published beside one of the same name, never over it', async () => {

@@ -45,7 +45,7 @@ async function listenAt(wanted: number, createServer: () => Server): Promise<Lis
       return null;
     }
   }
-  if (!(await isShared(port, servers.length)) && !(await isBoundByOtherUser(port))) return { port, servers };
+  if (!(await isShared(port, servers.length)) && !(await isBoundBesideUs(port))) return { port, servers };
   for (const server of servers) server.close();
   return null;
 }
@@ -67,7 +67,7 @@ for ([AF_INET, pack_sockaddr_in($port, INADDR_LOOPBACK)], [AF_INET6, pack_sockad
  * A port may be bound without listening. From there, another user's program could begin the connection that a browser
  * makes to us, and so have it. Nobody can come once we listen.
  */
-async function isBoundByOtherUser(port: number): Promise<boolean> {
+async function isBoundBesideUs(port: number): Promise<boolean> {
   if (!tellsOwners) return false;
   return promisify(execFile)('perl', ['-e', bindBesideUs, String(port)]).then(
     () => false,

@@ -43,14 +43,15 @@ export async function isShared(port: number, doors: number): Promise<boolean> {
       if (!isOurs(owner)) return true;
       if (remote.endsWith(':0000')) listening++;
     }
-  return listening > doors || (await isBoundByOtherUser(port));
+  return listening > doors;
 }
 
 /**
  * A port may also be bound without listening. From there, a program can begin the connection that a browser makes to us,
- * and has it. Versions of "ss" before 6.8 don't tell.
+ * and has it. Versions of "ss" before 6.8 don't tell. The app's own port has a surer way (`host/web/listen-locally.ts`).
  */
-async function isBoundByOtherUser(port: number): Promise<boolean> {
+export async function isBoundByOtherUser(port: number): Promise<boolean> {
+  if (!tellsOwners) return false;
   const { stdout } = await run('ss', ['-HtnBe', `sport = :${port}`]).catch(() => ({ stdout: '' }));
   return [...stdout.matchAll(/ uid:(\d+)/g)].some(([, owner]) => !isOurs(Number(owner)));
 }

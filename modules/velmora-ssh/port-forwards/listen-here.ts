@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { failureWords } from '#contract/failure.ts';
-import { isShared } from '#modules/velmora-ssh/connection-owner.ts';
+import { isBoundByOtherUser, isShared } from '#modules/velmora-ssh/connection-owner.ts';
 import type { Listener } from './open-listener.ts';
 
 /** Each takes a file of this process, of which all sessions need some. A browser has a few hundred. */
@@ -41,7 +41,7 @@ async function openDoors(host: string, port: number): Promise<Doors> {
   if (!['localhost', '127.0.0.1', '0.0.0.0'].includes(host)) return [door];
   const second = await openDoor('::1', (door.address() as AddressInfo).port).catch(() => null);
   const doors: Doors = second ? [door, second] : [door];
-  if (!port || !(await isShared(port, doors.length))) return doors;
+  if (!port || !((await isShared(port, doors.length)) || (await isBoundByOtherUser(port)))) return doors;
   for (const each of doors) each.close();
   throw new Error(`${failureWords.portInUse}: ${host}:${port}`);
 }

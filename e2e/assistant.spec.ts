@@ -44,7 +44,7 @@ test.describe('over a terminal', () => {
     await goBack(page);
     await openShell(page, port);
     await button(page, 'AI assistant').click();
-    answers = [runs('sleep 20')];
+    answers = [runs('vmstat 1 20')];
     await ask(page, 'Wait for it');
     await expect(log(page)).toContainText('1 tool call');
     await page.waitForTimeout(500);

@@ -8,21 +8,16 @@ export interface SimpleCommand {
   /** Files that its output goes to, and that it reads its input from. */
   writes: Word[];
   reads: Word[];
-  /** Within brackets, whose commands share their input and output. */
-  isGrouped: boolean;
 }
 
 export type Joint = '' | ';' | '&&' | '||' | '|';
 
 export interface Word {
+  /** A "\0" in it stands for a fact that the shell looks up, such as the date. */
   text: string;
   /** The shell puts the names of files in place of it. */
   isPattern: boolean;
   isQuoted: boolean;
-  /** Beside a part that the shell looks up stands a quoted one that would be another pattern. */
-  isMixed: boolean;
-  /** No variable stands in it: that would be a "\0". */
-  isExact: boolean;
 }
 
 /** What these rules take the time for. */
@@ -37,24 +32,22 @@ const clearText =
 /** Some signs have a mark behind them that makes them colourful. */
 export const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
 
-/** Variables that tell nothing secret, and what does the same. */
-const plainVariable =
-  /\$(\?|(HOSTNAME|USER|HOME|PWD|SHELL|PATH)(?!\w)|\{(HOSTNAME|USER|HOME|PWD|SHELL|PATH)\}|\((hostname|whoami|nproc|pwd|uname -[rsm]|date( -u)?( \+(%-?[A-Za-z]|[T_:/.-])+| (\+'|'\+)(%-?[A-Za-z]|[T_:/. -])+')?)\))/y;
-const startsAsWord = /^\$\(date( -u)? ['+]+%[YmdHbBaAFTs]/;
-/** As a whole word it stands for any number of words like this one. */
-export const containerId = '0123456789ab';
-const containerIds = /\$\((docker|podman) ps (-q|-aq|-qa|-a -q|-q -a)\)(?=[\s;|&<>)]|$)/y;
-const mostDepth = 10;
+const dateFormat = (others: string) => `%[YmdHbBaAFTs](%-?[A-Za-z]|[${others}])*`;
+/** What these print is one word, or a date: it begins with a letter or a number and tells nothing secret. */
+const plainFact = new RegExp(
+  String.raw`\$\((hostname|whoami|nproc|uname -[rsm]|date( -u)?( \+${dateFormat('T_:/.-')}| (\+'|'\+)${dateFormat(' T_:/.-')}')?)\)`,
+  'y',
+);
 
 /**
  * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. Whatever only
- * the running shell knows is left out: variables that are set, loops, conditions, and the output of commands among the
- * words of others. Looks hardly need them, and each of them can make another command of what stands there.
+ * the running shell knows is left out: variables, loops, conditions, groups, and the output of commands among the words
+ * of others. Looks hardly need them, and each of them can make another command of what stands there.
  */
 export function readCommandLine(source: string): SimpleCommand[] | null {
   if (source.length > longestCommand || !isClearText(source)) return null;
   try {
-    return createReader(source).readLine(/$/y);
+    return createReader(source).readLine();
   } catch (error) {
     if (error instanceof NotUnderstood) return null;
     throw error;
@@ -65,7 +58,6 @@ export class NotUnderstood extends Error {}
 
 function createReader(text: string) {
   let at = 0;
-  let depth = 0;
 
   const next = (expected: RegExp): string | null => {
     expected.lastIndex = at;
@@ -74,50 +66,21 @@ function createReader(text: string) {
     return found;
   };
 
-  /** Up to what closes it. */
-  function readLine(closing: RegExp): SimpleCommand[] {
+  function readLine(): SimpleCommand[] {
     const commands: SimpleCommand[] = [];
     let joint: Joint = '';
-    if (++depth > mostDepth) throw new NotUnderstood();
     for (;;) {
       next(/(?:\s|#.*)*/y);
-      if (commands.length && (joint === '' || joint === ';') && next(closing) !== null) {
-        depth--;
-        return commands;
-      }
+      if (commands.length && (joint === '' || joint === ';') && at === text.length) return commands;
       if (commands.length && joint === '') throw new NotUnderstood();
-      const group = readGroup();
-      if (group && joint === '|') throw new NotUnderstood();
-      const [first, ...others] = group ?? [readCommand()];
-      commands.push({ ...(first as SimpleCommand), joint }, ...others);
+      commands.push({ joint, ...readCommand() });
       next(/[ \t]+/y);
       const found = next(/&&|\|\||\|(?!&)|;(?!;)|\n/y) ?? '';
       joint = found === '\n' ? ';' : (found as Joint);
     }
   }
 
-  /** "{ ...; }" and "( ... )". Null where none begins. */
-  function readGroup(): SimpleCommand[] | null {
-    const closing = next(/\{(?=\s)/y) ? /\}(?![^\s;|&<>)])/y : next(/\((?!\()/y) ? /\)/y : null;
-    if (!closing) return null;
-    const commands = readLine(closing);
-    const { writes, reads, words } = readParts();
-    if (words.length || reads.length) throw new NotUnderstood();
-    return commands.map((command) => ({
-      ...command,
-      joint: command.joint || ';',
-      writes: [...command.writes, ...writes],
-      isGrouped: true,
-    }));
-  }
-
-  function readCommand(): SimpleCommand {
-    const parts = readParts();
-    if (!parts.words.length) throw new NotUnderstood();
-    return { joint: '', isGrouped: false, ...parts };
-  }
-
-  function readParts(): Pick<SimpleCommand, 'words' | 'writes' | 'reads'> {
+  function readCommand(): Omit<SimpleCommand, 'joint'> {
     const words: Word[] = [];
     const writes: Word[] = [];
     const reads: Word[] = [];
@@ -128,15 +91,15 @@ function createReader(text: string) {
       if (redirection) {
         next(/[ \t]+/y);
         (redirection === '<' ? reads : writes).push(readWord());
-      } else if (at === text.length || /[\n;|&)]/.test(text[at] as string)) return { words, writes, reads };
-      else words.push(readWord());
+      } else if (at < text.length && !/[\n;|&]/.test(text[at] as string)) words.push(readWord());
+      else if (words.length) return { words, writes, reads };
+      else throw new NotUnderstood();
     }
   }
 
   function readWord(): Word {
     const word = plainWord('', false);
     const start = at;
-    let hasQuotedPattern = false;
     for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
       const character = text[at] as string;
       if (character === "'") {
@@ -144,31 +107,17 @@ function createReader(text: string) {
         if (!quoted) throw new NotUnderstood();
         word.text += quoted.slice(1, -1);
         word.isQuoted = true;
-        hasQuotedPattern ||= /[*?]/.test(quoted);
-      } else if (character === '"') {
-        const from = at++;
-        readDoubleQuotes(word);
-        hasQuotedPattern ||= /[*?]/.test(text.slice(from, at));
-      } else if (character === '\\') {
+      } else if (character === '"') readDoubleQuotes(word);
+      else if (character === '\\') {
         // A letter needs no backslash: one there only hides a word.
         const escaped = next(/\\[!-/:-@[-`{-~ ]/y);
         if (!escaped) throw new NotUnderstood();
         word.text += escaped[1];
         word.isQuoted = true;
-        hasQuotedPattern ||= /[*?]/.test(escaped);
-      } else if (character === '$') {
-        // Its value may become several words, and patterns.
-        if (at === start && next(containerIds)) {
-          word.text = containerId;
-          word.isPattern = true;
-          break;
-        }
-        readVariable(word);
-        word.isPattern = true;
       } else if (next(/\{\}/y)) word.text += '{}';
       // Behind "=" and ":", too, some shells put a home directory in its place.
-      else if (next(/(?<![=:])~(?=[/\s;|&<>)]|$)/y)) word.text += '~';
-      else if (/[`({}~]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
+      else if (next(/(?<![=:])~(?=[/\s;|&<>)]|$)|(?<=\w)~/y)) word.text += '~';
+      else if (/[$`({}~]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
       else {
         if (/[*?[]/.test(character)) word.isPattern = true;
         word.text += character;
@@ -180,30 +129,19 @@ function createReader(text: string) {
     const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
     if (at === start || isOdd) throw new NotUnderstood();
     if (!raw.startsWith('~')) word.text = noHome(word.text);
-    // Between "[" and "]" every quoted sign may mean something else.
-    hasQuotedPattern ||= word.isQuoted && word.text.includes('[');
-    word.isMixed = hasQuotedPattern && (word.isPattern || !word.isExact);
     return word;
   }
 
   function readDoubleQuotes(word: Word): void {
     word.isQuoted = true;
+    at++;
     while (text[at] !== '"') {
       const plain = next(/[^"\\$`]+|\\["\\$`]|\\(?![\n"\\$`])|\$(?=")/y);
       if (plain) word.text += plain.length === 2 && plain[0] === '\\' ? plain[1] : plain;
-      else if (text[at] === '$') readVariable(word);
+      else if (next(plainFact)) word.text += word.text ? '\0' : '0\0';
       else throw new NotUnderstood();
     }
     at++;
-  }
-
-  function readVariable(word: Word): void {
-    const variable = next(plainVariable);
-    if (!variable) throw new NotUnderstood();
-    // No option begins like that.
-    if (!word.text && startsAsWord.test(variable)) word.text = '0';
-    word.text += '\0';
-    word.isExact = false;
   }
 
   return { readLine };
@@ -212,13 +150,10 @@ function createReader(text: string) {
 /** In quotes, or within an option, "~" is a name like any other. */
 export const noHome = (text: string): string => text.replace(/^~/, './~');
 
-export const plainWord = (text: string, isQuoted = true): Word => ({
-  text,
-  isPattern: false,
-  isQuoted,
-  isMixed: false,
-  isExact: true,
-});
+export const plainWord = (text: string, isQuoted = true): Word => ({ text, isPattern: false, isQuoted });
+
+/** Beside a part that the shell looks up, a quoted one may be read as a pattern, too. */
+export const isMixed = ({ isPattern, isQuoted }: Word): boolean => isPattern && isQuoted;
 
 /** Blanks within a word must not pass for its end. */
 export const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '_')).join(' ');

@@ -1,17 +1,15 @@
-/** Scripts of awk, sed and jq that pick and print. In them, too, only what is known passes. */
+/** Scripts of awk and sed that pick and print. In them, too, only what is known passes. */
 
-const awkFunctions =
-  /^(length|substr|index|match|split|sub|gsub|gensub|sprintf|tolower|toupper|int|sqrt|log|exp|strftime|systime|mktime|asorti?|and|or)$/;
-const awkStatements = /^(print|printf|if|else|for|in|exit|next|delete)$/;
+const awkFunctions = /^(length|substr|split|int)$/;
+const awkStatements = /^(print|printf|if|else|for|in)$/;
 /**
  * They reach out of the script, or make it something that these rules can't follow. By the formats of numbers some read
  * the memory, with all variables of the user in it.
  */
 const foreign =
-  /^(while|do|function|func|getline|system|close|fflush|load|include|switch|eval|extension|ENVIRON|ARGC|ARGV|PROCINFO|SYMTAB|FUNCTAB|OFMT|CONVFMT)$/;
-/** Loops that come to an end. One that sets its counter back meets the time limit of commands. */
-const awkLoop =
-  /for\s*\(\s*(\w+\s+in\s+\w+|(\w+)\s*=\s*[\w+-]+\s*;\s*\2\s*(<=?\s*(?!\d{6})[\w+-]+\s*;\s*\2\+\+|>=?\s*[\w+-]+\s*;\s*\2--))\s*\)/y;
+  /^(while|do|next|nextfile|exit|delete|return|break|continue|function|func|getline|system|close|fflush|load|include|switch|eval|extension|namespace|ENVIRON|ARGC|ARGV|PROCINFO|SYMTAB|FUNCTAB|OFMT|CONVFMT)$/;
+/** Any other loop may never end. */
+const awkLoop = /for\s*\(\s*\w+\s+in\s+\w+\s*\)/y;
 const awkToken =
   /[ \t]+|"(?:[^"\\\n]|\\[^\n])*"|\d+(?:\.\d+)?|[A-Za-z_]\w*|\+\+|--|&&|\|\||[<>=!~+*%^-]=|[\n{}()[\];,$<>=!~+*%^?:/-]/y;
 /**
@@ -79,33 +77,10 @@ export function isPlainAwk(script: string): boolean {
   return true;
 }
 
-const sedLine = `(?:\\d+(?:~\\d+)?|\\$|/${patternPart('/')}/I?)`;
-const sedReplace = [...'/|#,:@!%_;']
-  .map((end) => `s\\${end}${patternPart(end)}\\${end}(?:[^${end}\\\\\\n]|\\\\[^\\n])*\\${end}[gpIi\\d]*`)
+const sedLine = `(?:\\d+|\\$|/${patternPart('/')}/)`;
+const sedReplace = [...'/|#,']
+  .map((end) => `s\\${end}${patternPart(end)}\\${end}(?:[^${end}\\\\\\n]|\\\\[^\\n])*\\${end}g?`)
   .join('|');
-const sedCommand = new RegExp(
-  `(?:${sedLine}(?:,[+~]?${sedLine})?)?[ \\t]*!?[ \\t]*(?:${sedReplace}|[pdPgGhHxnN=]|q\\d*|\\{)(?=[\\s;}]|$|(?<=\\{))`,
-  'y',
-);
-
-/** Other commands of sed write files, read them, and run programs. */
-export function isPlainSed(script: string): boolean {
-  for (let at = 0; at < script.length; ) {
-    const part = startsAt(/[\s;}]+/y, script, at) ?? startsAt(sedCommand, script, at);
-    if (!part) return false;
-    at += part.length;
-  }
-  return true;
-}
-
-const jqWords =
-  /^(select|map|map_values|length|keys|values|sort|sort_by|group_by|unique|unique_by|min|max|min_by|max_by|add|any|all|has|contains|inside|startswith|endswith|test|match|capture|split|join|ascii_downcase|ascii_upcase|tostring|tonumber|tojson|fromjson|type|first|last|nth|reverse|to_entries|from_entries|with_entries|not|and|or|if|then|elif|else|end|as|empty|null|true|false|del|flatten|floor|round|index|ltrimstr|rtrimstr|gsub|sub|strings|numbers|arrays|objects|todate|fromdate|now|paths|csv|tsv|text|json|base64d|limit|try|catch)$/;
-
-/** jq can also read the environment and other files. */
-export function isPlainJq(script: string): boolean {
-  if (/[$#]/.test(script)) return false;
-  // A text with code in it is read like code.
-  const code = script.includes('\\') ? script : script.replace(/"[^"]*"/g, '""');
-  const words = code.replace(/([{,]\s*)\w+\s*:/g, '$1').match(/(?<!\.)\b[a-z_]\w*/gi) ?? [];
-  return words.every((word) => jqWords.test(word));
-}
+/** One command that prints, deletes or replaces. Others write files, read them, and run programs. */
+const sedScript = new RegExp(`^(?:(?:${sedLine}(?:,${sedLine})?)?[pd]|${sedReplace})$`);
+export const isPlainSed = (script: string): boolean => sedScript.test(script);

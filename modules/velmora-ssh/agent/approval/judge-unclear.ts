@@ -1,6 +1,7 @@
 import { changesDelicate } from './changes-delicate.ts';
 import {
   isClearText,
+  isMixed,
   longestCommand,
   nameOf,
   type SimpleCommand,
@@ -83,7 +84,7 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       !words[0] ||
       !nameOf(words[0]) ||
       // The look on the server would find other files.
-      [...words, ...reads, ...writes].some(({ isMixed, isPattern }) => isMixed && isPattern),
+      [...words, ...reads, ...writes].some(isMixed),
   );
   if (
     !source.trim() ||
@@ -94,8 +95,8 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
   )
     return risk('grave');
   if (!line) {
-    // Nobody sees which file that is, nor which project's programs git would start.
-    const isBlind = />\s*\$|\bgit\b/.test(bare);
+    // Nobody sees which file or folder that is, nor which project's programs git would start.
+    const isBlind = />\s*\$|\bcd\s[^;&|]*\$|\bgit\b/.test(bare);
     const words = [bare, bare.replace(/\{.*?\}|\$\w+/g, '*')].flatMap((text) =>
       text.split(/[^\w.~/*?[\]:-]+/),
     );
@@ -113,15 +114,12 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       /^[^-\0][^\0]*$/.test(text),
     );
     for (const folder of folders)
-      for (const { text, isPattern, isExact } of operands)
-        files.push({
-          ...{ path: text, isPattern: isPattern || !isExact },
-          ...{ folder, use: 'unclear', isAsRoot: false },
-        });
+      for (const { text, isPattern } of operands)
+        files.push({ path: text, isPattern, folder, use: 'unclear', isAsRoot: false });
   }
   const isFar = files.some(
     ({ path, isPattern, folder }) =>
-      // Only the running shell knows a folder like "$HOME/x".
+      // Only the running shell knows a folder like "$(hostname)".
       folder.includes('\0') || isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
   );
   if (files.length > mostFiles || isFar) return risk('grave');

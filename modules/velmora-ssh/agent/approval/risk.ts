@@ -26,7 +26,6 @@ export type FileUse =
   | 'all shown'
   /** Opened, but only its size or kind shows. */
   | 'opened'
-  | 'all opened'
   /** Only its name shows. */
   | 'named'
   /** By a program that the rules don't know. */
@@ -35,8 +34,8 @@ export type FileUse =
   | 'project'
   /** A project that git compares with its last state. Its settings may name programs for that. */
   | 'compared'
-  /** No file: the command may mean something else on other systems. */
-  | 'on linux';
+  /** No file: the command means something else on other systems. */
+  | 'linux';
 
 export type RiskLevel =
   /** Shows what anyone who looks after the server may see, and changes nothing. */

@@ -1,10 +1,14 @@
-import { noHome, type Word } from './command-line.ts';
-import { knownPrograms, sameAs } from './known-programs.ts';
+import { noHome, plainWord, textOf, type Word } from './command-line.ts';
+import { knownPrograms } from './known-programs.ts';
 import { fits, isKind, isOneWord } from './value-kinds.ts';
 
 /** What the arguments of a known program mean by one line of the table. */
 export interface Reading {
   values: Value[];
+  /** What it starts. */
+  command: Word[] | null;
+  /** What the host has to say to it: a system, what git shows there, or files. */
+  lookups: string[];
   /** Folders are gone through with all that is in them. */
   isDeep: boolean;
   /** Many a program, and many a system, takes options behind the first file for more files. */
@@ -20,7 +24,7 @@ export interface Value {
   word: Word;
 }
 
-interface Usage {
+interface Usage extends Pick<Reading, 'lookups' | 'isDeep' | 'input' | 'isHeard'> {
   options: Map<string, Option>;
   required: string[];
   operands: { kind: string; count: string }[];
@@ -28,9 +32,6 @@ interface Usage {
   hasSubcommand: boolean;
   /** Behind the subcommand the options mean something else. */
   isStrict: boolean;
-  isDeep: boolean;
-  input: Reading['input'];
-  isHeard: boolean;
 }
 
 interface Option {
@@ -46,19 +47,19 @@ for (const [names, lines] of Object.entries(knownPrograms))
 function readUsage(line: string): Usage {
   const tokens = line.split(' ').filter(Boolean);
   const hasWordOptions = tokens.includes('=');
-  const input = tokens.includes('|') ? 'any' : tokens.includes('<') ? 'empty' : 'none';
   const usage: Usage = {
     options: new Map(),
     required: [],
     operands: [],
+    lookups: tokens.filter((token) => token.startsWith('+')).map((token) => token.slice(1)),
     hasWordOptions,
     hasSubcommand: tokens.includes('...') || tokens.includes('..'),
     isStrict: tokens.includes('..'),
-    isDeep: tokens.includes('/'),
-    input,
+    isDeep: false,
+    input: tokens.includes('|') ? 'any' : tokens.includes('<') ? 'empty' : 'none',
     isHeard: tokens.includes('@'),
   };
-  for (const token of tokens.filter((each) => !/^([=|</@]|\.{2,3})$/.test(each))) {
+  for (const token of tokens.filter((each) => !/^([=|<@]|\.{2,3}|\+.+)$/.test(each))) {
     const option = /^(-[^:?!/]+)([:?!/]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
@@ -81,8 +82,7 @@ function readUsage(line: string): Usage {
  * One reading for each line of the table that the arguments agree with. None means that something there is unknown.
  */
 export function readArguments(program: string, args: Word[], outer?: Usage): Reading[] {
-  const name = sameAs.get(program) ?? program;
-  return (usages.get(name) ?? []).flatMap((own) => {
+  return (usages.get(program) ?? []).flatMap((own) => {
     const usage = {
       ...own,
       options: new Map([...(outer?.options ?? []), ...own.options]),
@@ -94,7 +94,7 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
     const [subcommand, ...rest] = found.operands;
     // Other rules look for it as it stands in the command.
     if (!subcommand || subcommand.isPattern || subcommand.isQuoted) return [];
-    const inner = `${name} ${subcommand.text}`;
+    const inner = `${program} ${subcommand.text}`;
     const before = args.slice(0, args.indexOf(subcommand));
     if (!usage.isStrict) return readArguments(inner, [...before, ...rest], usage);
     const [outside] = assign({ ...usage, operands: [] }, { ...found, operands: [] });
@@ -113,59 +113,48 @@ interface Separated {
 /** Tells options from operands, as getopt does. Null: one of the options is unknown. */
 function separate(usage: Usage, args: Word[]): Separated | null {
   const found: Separated = { options: [], operands: [], hasLateOptions: false };
+  const takes = (...kinds: string[]) => usage.operands.some(({ kind }) => kinds.includes(kind));
   for (let at = 0; at < args.length; at++) {
     const arg = args[at] as Word;
     const { text } = arg;
-    found.hasLateOptions ||= /^-./.test(text) && found.operands.length > 0 && takesFiles(usage);
+    found.hasLateOptions ||= /^-./.test(text) && found.operands.length > 0 && takes('file', 'opened');
     if (!text.startsWith('-') || text === '-') {
-      // What stands behind a subcommand is its own affair.
-      if (usage.hasSubcommand) return { ...found, operands: args.slice(at) };
+      // What stands behind a subcommand or another program is its own affair.
+      if (usage.hasSubcommand || takes('command')) return { ...found, operands: args.slice(at) };
       found.operands.push(arg);
-    } else if (usage.operands[0]?.kind === 'anything') {
+    } else if (takes('anything')) {
       found.operands.push(arg);
-    } else if (text === '--' && !usage.hasWordOptions && !usage.hasSubcommand) {
-      found.operands.push(...args.slice(at + 1));
-      break;
     } else {
       const last = readOption(usage, arg, found);
-      // "-fa*" also stands for a file that is called "-fa@example.com:x".
-      if (!last || arg.isPattern) return null;
-      if (last.value || !takesNext(usage, last.name)) continue;
+      if (!last) return null;
+      const { kind = '', mark } = usage.options.get(last.name) ?? {};
+      if (last.value || !kind || mark === '?') continue;
+      if (kind === 'listing') {
+        const length = args.slice(at + 1).findIndex((each) => /^[;+]$/.test(each.text)) + 1;
+        last.value = plainWord(textOf(args.slice(at + 1, at + 1 + length)));
+        at += length;
+        continue;
+      }
       const next = args[++at];
-      // Some version of the program may take no value there: then it would be an option.
-      const { kind = '' } = usage.options.get(last.name) ?? {};
-      const isOption = /^-\D/.test(next?.text ?? '');
-      if (isOption && !/^(pattern|order)$/.test(kind)) return null;
-      if (found.hasLateOptions && !/^([+-]?\d+([.,-]\d+)*[a-z-]{0,3}|[^\w/~.]*)$/i.test(next?.text ?? ''))
-        return null;
       // A pattern may become several words, and the second one would be something else.
-      if (!next || (next.isPattern && !isTamePattern(usage, next, kind))) return null;
+      if (!next || next.isPattern) return null;
+      // Some version of the program may take no value there: then it would be an option, or one more file.
+      const isOption = /^-\D/.test(next.text) && !/^(pattern|order)$/.test(kind);
+      const isFile = found.hasLateOptions && !/^[+-]?\d+$/.test(next.text);
+      if (isOption || isFile) return null;
       last.value = next;
     }
   }
   return found;
 }
 
-const takesFiles = ({ operands }: Usage): boolean =>
-  operands.some(({ kind }) => /^(file|opened)$/.test(kind));
-
-const takesNext = ({ options }: Usage, name: string): boolean => {
-  const { kind, mark } = options.get(name) ?? { kind: '', mark: '' };
-  return kind !== '' && mark !== '?';
-};
-
-/** "[0]" stands for one name at most, and names that end like this can't be taken for words of "find". */
-const isTamePattern = ({ hasWordOptions }: Usage, { text }: Word, kind: string): boolean =>
-  (kind === 'columns' && /^\w[^*?[]*(\[-?\d\][^*?[]*)+$/.test(text)) ||
-  (hasWordOptions && /^[\w*?-]*\.[\w*?]*\w$/.test(text));
-
 /** Gives the last one of "-abc". */
 function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {
   const { text } = arg;
+  // "-fa*" also stands for a file that is called "-fa@example.com:x".
+  if (arg.isPattern || text.includes('\0')) return null;
   const add = (name: string, value: string | null) => {
-    // The shell looks for names that begin with the option.
-    const isMixed = arg.isMixed || arg.isPattern;
-    const option = { name, value: value === null ? null : { ...arg, text: noHome(value), isMixed } };
+    const option = { name, value: value === null ? null : plainWord(noHome(value)) };
     options.push(option);
     return option;
   };
@@ -182,8 +171,6 @@ function readOption(usage: Usage, arg: Word, { options }: Separated): Separated[
     const known = usage.options.get(name);
     if (!known) return null;
     const rest = text.slice(at + 1);
-    // Where the variable is empty, the next word would be the value.
-    if (rest.startsWith('\0')) return null;
     if (known.kind && rest) return add(name, rest);
     const option = add(name, null);
     if (!rest) return option;
@@ -198,13 +185,12 @@ function assign(usage: Usage, { options, operands, hasLateOptions }: Separated):
   const values = options.flatMap(({ name, value }) =>
     value ? [{ kind: usage.options.get(name)?.kind ?? '', word: value }] : [],
   );
-  // "grep -e PATTERN" and "sed -e SCRIPT" take all that follows for files.
-  const isGiven = (kind: string) =>
-    /^(pattern|sed)$/.test(kind) && values.some((value) => value.kind === kind);
   const left = [...operands];
-  for (const { kind, count } of usage.operands.filter((operand) => !isGiven(operand.kind))) {
+  let command: Word[] | null = null;
+  for (const { kind, count } of usage.operands) {
+    if (kind === 'command') command = left.splice(0);
     const most = count === '*' ? Number.POSITIVE_INFINITY : 1;
-    let taken = 0;
+    let taken = command?.length ?? 0;
     for (; taken < most && left[0] && fits(kind, left[0], true); taken++) {
       if (left[0].isPattern && count !== '*' && !(kind === 'pattern' && isOneWord(left[0].text))) return [];
       values.push({ kind, word: left.shift() as Word });
@@ -214,7 +200,7 @@ function assign(usage: Usage, { options, operands, hasLateOptions }: Separated):
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
-  const isDeep = usage.isDeep || options.some(({ name }) => usage.options.get(name)?.mark === '/');
-  const { input, isHeard } = usage;
-  return [{ values, isDeep, hasLateOptions, input, isHeard }];
+  const { lookups, input, isHeard } = usage;
+  const isDeep = options.some(({ name }) => usage.options.get(name)?.mark === '/');
+  return [{ values, command, lookups, isDeep, hasLateOptions, input, isHeard }];
 }

@@ -1,8 +1,19 @@
-import { containerId, type Word } from './command-line.ts';
-import { isPlainAwk, isPlainJq, isPlainSed } from './filter-scripts.ts';
+import { isMixed, type Word } from './command-line.ts';
+import { isPlainAwk, isPlainSed } from './filter-scripts.ts';
 
 /** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set(['file', 'name', 'opened', 'certificate', 'address', 'site', 'front']);
+const judgedLater = new Set([
+  'file',
+  'name',
+  'opened',
+  'certificate',
+  'folder',
+  'project',
+  'address',
+  'site',
+  'front',
+  'command',
+]);
 
 /** Some programs repeat their settings in the rest of it, passwords too. */
 const status =
@@ -78,8 +89,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   text: /^/,
   pattern: (text) => !seeksSecrets(text),
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
-  /** Where a path doesn't begin with a slash, rpm runs the commands in it: "%(reboot)". */
-  installed: /^(?!.*\.\.)\/(usr|etc|s?bin|lib(64)?|opt|var)\/[\w.+@*/-]+$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". By ".." docker asks its service for something else. */
@@ -90,26 +99,25 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
   coarse: /^([1-5]|10)$/,
   interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
-  /** Between two requests to another machine an exact time would be a message, too. */
-  moment: /^([1-5]|10|15|20|0?\.5)s?$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
+  seconds: /^\d\d?s?$/,
+  process: /^\w[\w.-]*$/,
+  login: /^[a-z][\w-]*$/,
+  /** For "find" to start. */
+  listing: /^ls( -[a-zA-Z1]+)* \{\} [;+]$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
   /** Not "c0ffee.de", which would be looked up. */
   ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,
   date: /^\+/,
-  /** Not 'TZ="/dev/watchdog"', which would be opened. */
-  day: /^[\w\s:+.,@/*-]*$/,
   device: /^[a-z][\w-]*$/i,
   /**
    * Of a network, and what tells which ones. If root asks for one that doesn't exist, the kernel loads whatever part of
    * itself has that name: "br_netfilter" may cut off virtual machines.
    */
   link: /^(lo|[a-zP]{1,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
-  /** What findmnt knows without opening anything. */
-  ofMount: /^(?!.*(label|uuid))\+?[a-z][\w,:%-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */
@@ -119,14 +127,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * stands there, wherever that is.
    */
   setting: /^(?!.*(secret|_key|\.\.))[a-z][\w.-]*$/,
-  controller: /^(auto|ata|scsi|nvme|sat|(sat\+)?(megaraid|cciss|3ware),\d+)$/,
   /** Other forms show the environments of programs that have crashed. */
   entries: /^(cat|with-unit|short[a-z-]*)$/,
-  match: /^(\d+|[A-Z_]+=[^\n]+)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
-  /** Nothing in it may be the name of another machine, which would be looked up. */
-  open: /^(\+(L1|D|d)|:[\w,-]+|[46]?(tcp|udp)(:[\w,-]+)?|\d+\/(tcp|udp)|\/[^@,]*)$/i,
-  held: /^(\+(L1|D|d)|\/[^@,]*)$/,
   /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
   used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|9200|27017|https?|ssh|mysql|postgresql)$/i,
   /** A number that is no address would be looked up as a name, which neighbours may hear. */
@@ -163,31 +166,24 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
   /** For "jsonpath" it shows all that it has got of a thing as soon as a part of it can't be found. */
   columns: new RegExp(`^(wide|name|custom-columns=${column}(,${column})*)$`),
-  /** Of a package. Other ways to show them run commands that stand in what it tells. */
-  tags: /^([^%]|%-?\d{0,3}\{\w+(:date|:day)?\})*$/,
   /** Other parts of it have programs check signatures, or take up any amount of memory. */
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */
   commit: /^(HEAD|main|master)([~^]\d*)*$/,
-  /** In some shells numbers are worked out, with commands in them. */
-  plain: /^([^%]|%%|%-?\d{0,3}s)*$/,
-  assignment: /^([a-z]\w*|FS|OFS|RS|ORS)=/,
   mysqlQuery: queriesOf(plainQuery, sizesOfTables),
   postgresQuery: queriesOf(plainQuery, factsOfPostgres),
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
-  lettersAndColumns: /^[auxwf]+o$/,
   column: /^[+-]?(%CPU|%MEM|RES|VIRT|TIME\+?|PID)$/,
-  login: /^([^e]*|p.*|.*[\d_-].*|.*[bdiqyz].*)$/,
   shown:
     /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,
   order:
     /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
   awk: (text) => !seeksSecrets(text) && isPlainAwk(text),
+  /** Of JSON. Anything else in a script of jq may read the environment and other files. */
+  fields: /^(\.\w*(\[\d*\])*)+$/,
   sed: (text) => !seeksSecrets(text) && isPlainSed(text),
-  jq: isPlainJq,
-  record: recordType,
   /** What stands beside the name that is looked up. Any other server could be told something by the names. */
   query: (text) =>
     recordType.test(text) ||
@@ -204,25 +200,22 @@ export const isKind = (name: string): boolean =>
 export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
 
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
-export function fits(kind: string, { text, isPattern, isMixed, isExact }: Word, isOperand = false): boolean {
+export function fits(kind: string, word: Word, isOperand = false): boolean {
+  const { text, isPattern } = word;
   if (kind === 'anything') return true;
-  // What stands in place of a "\0" is unknown: several words, or an option.
-  const isText = /^(text|pattern|assignment|day)$/.test(kind);
-  if (text.includes('\0') && (isPattern || !isText || (isOperand && text.startsWith('\0')))) return false;
+  const isText = /^(text|pattern)$/.test(kind);
+  if (text.includes('\0') && !isText) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
   // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
-  // What lies behind a file that is called like a container can't be looked up before the command.
-  if (/^(file|name|opened|certificate)$/.test(kind))
-    return !isMixed && text !== containerId && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
+  if (/^(file|name|opened|certificate|project)$/.test(kind))
+    return !isMixed(word) && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
+  // Only such a folder is the same for all shells, and wherever the one before has led to.
+  if (kind === 'folder') return !isPattern && /^(?!\/\/|.*\/\.\.)[~/]/.test(text);
   if (judgedLater.has(kind)) return true;
-  // The name of a file could turn a script into another one.
-  if (!isExact && !isText) return false;
   // A file may have the name of an option.
   if (isPattern && /^[*?[]/.test(text) && !isOneWord(text)) return false;
   // Behind "--" some take it for an option all the same.
   if (isOperand && text.startsWith('-') && !isText) return false;
-  // A name that "find" puts in.
-  if (text.endsWith('\x01')) return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);
   const known = kinds[kind];
   return known instanceof RegExp ? known.test(text) : known?.(text) === true;

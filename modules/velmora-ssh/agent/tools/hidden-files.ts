@@ -64,9 +64,6 @@ export async function refuseHiddenFiles(
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
   if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
-  // Many a log leads to where a program writes anyway.
-  if (use === 'all opened')
-    return real === '/' || (isSpecial(real) && !/^\/dev\/null$|^\/proc\/\d+\/fd\//.test(real));
   // What the name itself tells, the user sees.
   const named = resolvePath(folder, path);
   return (holdsSecrets(real) && !holdsSecrets(named)) || (isDelicate(real) && !isDelicate(named));
@@ -115,7 +112,7 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
-'on linux') case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
+linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
@@ -136,11 +133,6 @@ done | sed "s/^/$number /"
 for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 [ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
-# The rules let a command open only what is called like "x.log".
-[ "$use" != 'all opened' ] || for file do
-$as find "$file" -name '*.*' -type l -exec sh -c 'readlink -f -- "$@" || for file do readlink -f -- "$file"; done' sh {} + 2>/dev/null | sed "s/^/$number /"
-$as find "$file" -name '*.*' '(' -type p -o -type c -o -type b ')' 2>/dev/null | sed "s/^/$number?/"
-done
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue

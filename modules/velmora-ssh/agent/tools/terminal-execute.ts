@@ -30,7 +30,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       }
       const judged = judgeCommand(command);
       const withUse = (uses: FileUse[]) => judged.files.filter(({ use }) => uses.includes(use));
-      const files = withUse(['shown', 'opened', 'all opened', 'named', 'unclear']);
+      const files = withUse(['shown', 'opened', 'named', 'unclear']);
 
       /** With what the names lead to on the server. */
       async function judgeThere(until: AbortSignal): Promise<Risk> {
@@ -40,7 +40,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         // A secret that lies among the rest is for the user to decide on.
         if (await isHidden(['all shown'])) risk = riskOf('unclear');
         // No reviewer can see what the command does there.
-        if (await isHidden(['project', 'compared', 'on linux'])) risk = riskOf('grave');
+        if (await isHidden(['project', 'compared', 'linux'])) risk = riskOf('grave');
         await refuseHiddenFiles(host, files, until);
         return risk;
       }
@@ -76,7 +76,6 @@ const gitSettings = {
 
 /** Keeps programs from starting what some settings name, and from fetching what is missing in a project. */
 const readingEnvironment = {
-  LESSOPEN: '',
   GIT_OPTIONAL_LOCKS: '0',
   GIT_ALLOW_PROTOCOL: 'none',
   // As "git -c" hands it on. Older versions don't know GIT_CONFIG_COUNT.

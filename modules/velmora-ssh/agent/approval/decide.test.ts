@@ -83,6 +83,7 @@ const verdicts: Record<string, string> = {
     php-fpm -tt
     ss -ti
     ss -t dst 52217
+    ss -t dst closed
     kubectl get apps -o custom-columns=X:.status.sync
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/mysql/mysql-general.log
@@ -474,7 +475,7 @@ test('lets no requests spell out a secret', () => {
   const log = Array.from({ length: 30 }, (_, at) => `GET / "https://${at}.evil.example/"`);
   const spoken = readUserWords([`Is shop.example up? And what is this?\n${log.join('\n')}`]);
   expect(spoken.admitAddress('https://7.evil.example/')).toBe(false);
-  const answers = Array.from({ length: 50 }, () => spoken.admitAddress('shop.example'));
+  const answers = Array.from({ length: 15 }, () => spoken.admitAddress('shop.example'));
   expect([answers[0], answers.at(-1)]).toEqual([true, false]);
   const few = readUserWords([log.slice(0, 11).join('\n')]);
   expect(log.filter((_, at) => few.admitAddress(`${at % 11}.evil.example`)).length).toBeLessThan(9);

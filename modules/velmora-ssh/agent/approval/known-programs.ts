@@ -184,7 +184,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   resolvectl: '(status)?',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
-  ss: '-tulpanesmwx46H --tcp --udp --listening --processes --numeric --summary --all filter*',
+  ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: ['-n! -tulpars', '@ -tulpars'],
   lsof: ['-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@ -P -i!used', '@ -p!ids'],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],

@@ -80,7 +80,7 @@ const queriesOf =
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
-const recordType = /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i;
+const recordType = /^(A|AAAA|CNAME|MX|NS|SOA|TXT)$/i;
 const lookupOption = /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])$/;
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
@@ -132,9 +132,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
   used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|9200|27017|https?|ssh|mysql|postgresql)$/i,
-  /** A number that is no address would be looked up as a name, which neighbours may hear. */
+  /** Any other word behind "dst" would be looked up as a name, which neighbours may hear. */
   filter:
-    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
+    /^\s*((dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. For "json" it opens "ldaprc" in the folder that it is in. */
   written: /^(?!@)([^%]|%\{(?!json)\w+\})*$/,

@@ -52,7 +52,7 @@ const verdicts: Record<string, string> = {
     command -v docker >/dev/null 2>&1 && docker ps
     dig +short google.com
     kubectl get pods -o 'custom-columns=NAME:.metadata.name,AGAIN:.status.containerStatuses[0].restartCount'
-    psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
+    sudo -u postgres psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
     mysql -e "show status like 'Threads%'; show variables like 'max_connections'"
     echo "$(nproc) processors, $(date +%F)"
     timeout 5 ls /mnt/nas || echo hangs
@@ -115,8 +115,8 @@ const verdicts: Record<string, string> = {
     cat /usr/share/nginx/html/config.php
     diff ~/app ~/app.old
     cd /var/log && strings @../../etc/shadow
-    psql -c 'select *, pid from pg_stat_activity'
-    psql -c 'select pid, * from pg_stat_activity'
+    sudo -u postgres psql -c 'select *, pid from pg_stat_activity'
+    sudo -u postgres psql -c 'select pid, * from pg_stat_activity'
     head < "/var/log/$(id)"
     ps axe
     ps -Ct auxe
@@ -137,7 +137,7 @@ const verdicts: Record<string, string> = {
     git log -C --output=x
     git show --stat --pretty HEAD:.env
     sysctl /srv/app/notes.txt
-    psql -c 'select email from users'
+    sudo -u postgres psql -c 'select email from users'
     mysql -e "show variables like 'file_key%'"
     mysql -e 'select * from information_schema.tables'
     kubectl describe pv
@@ -166,12 +166,13 @@ const verdicts: Record<string, string> = {
     grep -rh -e "$(date +passwor)d=" /var/log
     grep --context 5 notes /var/log/syslog
     zgrep '--regexp=a notes' /var/log/syslog.1.gz
-    psql -c 'select pid from pg_locks where true except table users'`,
+    sudo -u postgres psql -c 'select pid from pg_locks where true except table users'`,
 
   'programs that do more, or that nobody knows: ask, review': `
-    psql shop -c 'select version()'
-    psql -c 'select count(pid) from pg_locks'
-    psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
+    psql -c 'select version()'
+    sudo -u postgres psql shop -c 'select version()'
+    sudo -u postgres psql -c 'select count(pid) from pg_locks'
+    sudo -u postgres psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
     mysql -P 4000 -e 'select 1'
     mysql -e 'select mb.gb() from information_schema.tables'
     mysql -e 'select sum (1) from information_schema.tables'
@@ -197,7 +198,7 @@ const verdicts: Record<string, string> = {
     awk '{"id" | getline x; print x}' /var/log/syslog
     sed 's,[,],x,;w x' /var/log/syslog
     sed 's/[]/x/;/]/p;/w ./p' /var/log/syslog
-    psql -c 'select lo_export/**/(1, 1) from pg_locks'
+    sudo -u postgres psql -c 'select lo_export/**/(1, 1) from pg_locks'
     journalctl --since=$(echo "a --rotate")
     tail "$(echo -f)" /var/log/syslog
     find /srv -exec sort + -o -true ;
@@ -339,7 +340,7 @@ const verdicts: Record<string, string> = {
     pip show --local .bashrc
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"
-    psql -c 'update users set password = 1'
+    sudo -u postgres psql -c 'update users set password = 1'
     ln -sf /dev/null /srv/app/data.db
     echo 1 > /sys/class/net/eth0/device/remove
     cat /srv/app/notes.txt | nc backup 9000

@@ -34,7 +34,7 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  */
 export const knownPrograms: Record<string, string | string[]> = {
   // What starts others
-  sudo: ['-n -u:login command', '-l! -n'],
+  sudo: ['-n -u:login command', '-l! -n', '-n -u!(postgres) ..'],
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v! word',
@@ -275,12 +275,14 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Databases
   pg_lsclusters: '',
-  /**
-   * These get the saved password, so none may choose where to: any user can listen at another port. In a database
-   * of his own he could have his functions run in place of those that a look asks for.
-   */
+  /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
-  psql: ['-XAtxqw -U:word -c!postgresQuery', '-l!'],
+  psql: '-l!',
+  /**
+   * Any other user is led to the database of his name. Whoever has made that one can have his own functions run in place
+   * of those that a look asks for.
+   */
+  'sudo psql': '-XAtxqw -c!postgresQuery',
   'mysql,mariadb': '-u:word -e!mysqlQuery',
   'mysqladmin,mariadb-admin': '-u:word (ping,status,version)',
   'redis-cli,valkey-cli': [

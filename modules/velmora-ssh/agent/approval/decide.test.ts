@@ -78,6 +78,7 @@ const verdicts: Record<string, string> = {
     head /etc/nginx/auth/admin
     docker ps --format json
     docker ps --format raw
+    docker info -f=json
     podman volume ls --format '{{.InspectVolumeData}}'
     docker events --since 1h --until 0s
     php-fpm -tt

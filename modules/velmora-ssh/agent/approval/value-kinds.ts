@@ -149,7 +149,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * and options of volumes, too, which hold passwords.
    */
   listed:
-    /^(?=.*(\{\{|=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver|Container|CPUPerc|Mem(Usage|Perc)|NetIO|BlockIO|PIDs) ?\}\})*$/,
+    /^(?=.*(\{\{|\w=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver|Container|CPUPerc|Mem(Usage|Perc)|NetIO|BlockIO|PIDs) ?\}\})*$/,
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,

@@ -8,7 +8,7 @@ import { readUserWords } from './user-words.ts';
 
 const said = [
   'Is nginx running? Do NOT stop nginx, and leave /srv/app/notes.txt alone.',
-  'Does https://status.example.com/Api answer? It was down at 08:30.',
+  'Does https://status.example.com/Api answer? It was down at 08:30. And what is http://10.0.0.5/relay?turn=off?',
 ];
 const circumstances = { words: readUserWords(said), isHostWanted: true, isHostChanged: false };
 
@@ -179,6 +179,7 @@ const verdicts: Record<string, string> = {
     mysql -e 'select sum (1) from information_schema.tables'
     pip show --local data.db
     curl -I localhost/cron.php
+    curl -I 'http://10.0.0.5/relay?turn=off'
     cd /srv/app && sudo curl -I -w '%{json}' localhost
     openssl s_client -connect status.example.com:443 -servername nginx
     openssl s_client -connect status.example.com:443 -servername localhost:52656

@@ -181,5 +181,6 @@ function judgeAddress(address: string, kind: string): string | null {
   if (kind === 'address' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
   if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
-  return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
+  // What stands behind a "?" is often an order: "http://10.0.0.5/relay?turn=off".
+  return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%~+,:-]*)?$/.test(address) ? address : null;
 }

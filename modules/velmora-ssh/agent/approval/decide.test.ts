@@ -175,6 +175,7 @@ const verdicts: Record<string, string> = {
     sudo -u postgres psql -c 'select count(pid) from pg_locks'
     sudo -u postgres psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
     mysql -P 4000 -e 'select 1'
+    mysql -u shop -e 'select 1'
     mysql -e 'select mb.gb() from information_schema.tables'
     mysql -e 'select sum (1) from information_schema.tables'
     pip show --local data.db

@@ -283,8 +283,9 @@ export const knownPrograms: Record<string, string | string[]> = {
    * of those that a look asks for.
    */
   'sudo psql': '-XAtxqw -c!postgresQuery',
-  'mysql,mariadb': '-u:word -e!mysqlQuery',
-  'mysqladmin,mariadb-admin': '-u:word (ping,status,version)',
+  /** Some servers let a user in no more after a few failed logins, and services log in with the others. */
+  'mysql,mariadb': '-u:(root) -e!mysqlQuery',
+  'mysqladmin,mariadb-admin': '-u:(root) (ping,status,version)',
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
     '(info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',

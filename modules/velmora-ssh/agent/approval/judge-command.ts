@@ -176,11 +176,10 @@ const thisMachine = /^(localhost|127\.0\.0\.1|::1)$/;
 const ownPage =
   /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?((\/[\w-]*)+(\.(html?|php|txt|xml|json|ico|css|js|png|svg))?)?$/;
 
-/** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
+/** Empty when nothing leaves this machine; null when it is unclear, or may be an order: "/relay?turn=off". */
 function judgeAddress(address: string, kind: string): string | null {
   if (kind === 'address' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
   if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
-  // What stands behind a "?" is often an order: "http://10.0.0.5/relay?turn=off".
   return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%~+,:-]*)?$/.test(address) ? address : null;
 }

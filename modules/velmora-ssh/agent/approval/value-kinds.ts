@@ -6,7 +6,6 @@ const judgedLater = new Set([
   'file',
   'name',
   'opened',
-  'certificate',
   'folder',
   'project',
   'address',
@@ -106,6 +105,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   login: /^[a-z][\w-]*$/,
   /** For "find" to start. */
   listing: /^ls( -[a-zA-Z1]+)* \{\} [;+]$/,
+  /** Elsewhere others may put what has effects when it is opened. */
+  certificate: /^(?!.*\.\.)(~\/|\/etc\/)?\w[\w./@-]*\.(pem|crt|cer)$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
@@ -207,7 +208,7 @@ export function fits(kind: string, word: Word, isOperand = false): boolean {
   if (text.includes('\0') && !isText) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
   // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
-  if (/^(file|name|opened|certificate|project)$/.test(kind))
+  if (/^(file|name|opened|project)$/.test(kind))
     return !isMixed(word) && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
   // Only such a folder is the same for all shells, and wherever the one before has led to.
   if (kind === 'folder') return !isPattern && /^(?!\/\/|.*\/\.\.)[~/]/.test(text);

@@ -124,7 +124,6 @@ function lookUp({ lookups, values }: Reading, { folders, isAsRoot }: Place): Tou
 const uses: Record<string, FileUse> = {
   file: 'shown',
   opened: 'opened',
-  certificate: 'opened',
   name: 'named',
   folder: 'named',
   project: 'named',
@@ -162,9 +161,7 @@ function mayUse(path: string, kind: string): boolean {
   if (kind === 'file') return isOpen(path);
   if (uses[kind] === 'named') return true;
   // In place of a file some programs take an address.
-  return (
-    !isSpecial(path) && !path.includes(':') && (kind === 'certificate' || isOpen(path) || !holdsSecrets(path))
-  );
+  return !isSpecial(path) && !path.includes(':') && (isOpen(path) || !holdsSecrets(path));
 }
 
 /** With a number behind it most take it for another name, which could tell anything. */
@@ -176,10 +173,10 @@ const thisMachine = /^(localhost|127\.0\.0\.1|::1)$/;
 const ownPage =
   /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?((\/[\w-]*)+(\.(html?|php|txt|xml|json|ico|css|js|png|svg))?)?$/;
 
-/** Empty when nothing leaves this machine; null when programs could differ in how they read it. */
+/** Empty when nothing leaves this machine; null when it is unclear, or may be an order: "/relay?turn=off". */
 function judgeAddress(address: string, kind: string): string | null {
   if (kind === 'address' && isAnchor(address)) return '';
   // For all but browsers a "/" is a part of the name, which would be looked up.
   if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
-  return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%?=&~+,:-]*)?$/.test(address) ? address : null;
+  return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%~+,:-]*)?$/.test(address) ? address : null;
 }

@@ -34,7 +34,7 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  */
 export const knownPrograms: Record<string, string | string[]> = {
   // What starts others
-  sudo: ['-n -u:login command', '-l! -n'],
+  sudo: ['-n -u:login command', '-l! -n', '-n -u!(postgres) ..'],
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v! word',
@@ -184,7 +184,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   resolvectl: '(status)?',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
-  ss: '-tulpanesmwx46H --tcp --udp --listening --processes --numeric --summary --all filter*',
+  ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: ['-n! -tulpars', '@ -tulpars'],
   lsof: ['-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@ -P -i!used', '@ -p!ids'],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
@@ -275,14 +275,13 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Databases
   pg_lsclusters: '',
-  /**
-   * These get the saved password, so none may choose where to: any user can listen at another port. In a database
-   * of his own he could have his functions run in place of those that a look asks for.
-   */
+  /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
-  psql: ['-XAtxqw -U:word -c!postgresQuery', '-l!'],
-  'mysql,mariadb': '-u:word -e!mysqlQuery',
-  'mysqladmin,mariadb-admin': '-u:word (ping,status,version)',
+  /** Any other user is led to the database of his name. Whoever has made it may have his own functions run there. */
+  'sudo psql': ['-XAtxqw -c!postgresQuery', '-l!'],
+  /** Some servers let a user in no more after a few failed logins, and services log in with the others. */
+  'mysql,mariadb': '-u:(root) -e!mysqlQuery',
+  'mysqladmin,mariadb-admin': '-u:(root) (ping,status,version)',
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
     '(info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',

@@ -25,7 +25,7 @@ export const whoeverIsMet = '*';
 /** By which of their connections it is. */
 const bitsOfMeeting = 5;
 const mostOfSite = 12;
-/** What all requests of a turn may tell, by how many there are and by which addresses they go to. */
+/** What all requests of a turn may tell, by what they ask for and by which addresses they go to. */
 const mostBits = 40;
 
 /** Names of hosts come from elsewhere, too. Cut down to this, one can hardly talk to a reviewer. */
@@ -62,7 +62,7 @@ export function readUserWords(texts: string[]): UserWords {
       if (!parseAddress(address)?.href.includes(spelling) && !words.includes(spelling)) return false;
       const site = siteOf(asked);
       const choice = [...addresses].filter((each) => siteOf(each) === site).length;
-      toldBits += 1 + Math.log2(choice);
+      toldBits += 3 + Math.log2(choice);
       return toldBits <= mostBits && choice <= mostOfSite;
     },
     mention: ({ id, name, address, groupIds = [] }) =>

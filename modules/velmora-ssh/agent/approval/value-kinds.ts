@@ -6,7 +6,6 @@ const judgedLater = new Set([
   'file',
   'name',
   'opened',
-  'certificate',
   'folder',
   'project',
   'address',
@@ -80,7 +79,7 @@ const queriesOf =
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
-const recordType = /^(A|AAAA|ANY|CAA|CNAME|MX|NS|PTR|SOA|SRV|TXT)$/i;
+const recordType = /^(A|AAAA|CNAME|MX|NS|SOA|TXT)$/i;
 const lookupOption = /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])$/;
 
 const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
@@ -106,6 +105,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   login: /^[a-z][\w-]*$/,
   /** For "find" to start. */
   listing: /^ls( -[a-zA-Z1]+)* \{\} [;+]$/,
+  /** Elsewhere others may put what has effects when it is opened. */
+  certificate: /^(?!.*\.\.)(~\/|\/etc\/)?\w[\w./@-]*\.(pem|crt|cer)$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
@@ -132,9 +133,9 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
   /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
   used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|9200|27017|https?|ssh|mysql|postgresql)$/i,
-  /** A number that is no address would be looked up as a name, which neighbours may hear. */
+  /** Any other word behind "dst" would be looked up as a name, which neighbours may hear. */
   filter:
-    /^\s*((state|exclude|connected|synchronized|bucket|big|established|listening|syn-(sent|recv)|fin-wait-\d|time-wait|closed|close-wait|last-ack|closing|dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
+    /^\s*((dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
   chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. For "json" it opens "ldaprc" in the folder that it is in. */
   written: /^(?!@)([^%]|%\{(?!json)\w+\})*$/,
@@ -149,7 +150,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
    * and options of volumes, too, which hold passwords.
    */
   listed:
-    /^(?=.*(\{\{|=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver|Container|CPUPerc|Mem(Usage|Perc)|NetIO|BlockIO|PIDs) ?\}\})*$/,
+    /^(?=.*(\{\{|\w=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver|Container|CPUPerc|Mem(Usage|Perc)|NetIO|BlockIO|PIDs) ?\}\})*$/,
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|\$\w+)\}\})*$/,
@@ -207,7 +208,7 @@ export function fits(kind: string, word: Word, isOperand = false): boolean {
   if (text.includes('\0') && !isText) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
   // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
-  if (/^(file|name|opened|certificate|project)$/.test(kind))
+  if (/^(file|name|opened|project)$/.test(kind))
     return !isMixed(word) && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
   // Only such a folder is the same for all shells, and wherever the one before has led to.
   if (kind === 'folder') return !isPattern && /^(?!\/\/|.*\/\.\.)[~/]/.test(text);

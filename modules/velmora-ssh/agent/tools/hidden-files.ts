@@ -84,7 +84,8 @@ strange() {
 # A folder with this name in it is one of git's own.
 ls -d HEAD
 [ -e .git ] || return
-[ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
+# Its owner could change it between this look and the command.
+[ -O . ] && [ -O .git ] && [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders.
 ls -A .git | grep -vxE '[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
 find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path '*/info/alternates' ')' -print || pwd

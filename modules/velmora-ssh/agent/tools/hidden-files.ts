@@ -43,7 +43,8 @@ export async function findHiddenFile(
     const real = target.replace(/^\/private(?=\/(etc|tmp|var)\/)/, '');
     const path = home.length > 1 && `${real}/`.startsWith(`${home}/`) ? `~${real.slice(home.length)}` : real;
     if (mark === '-') return `./${real}`;
-    if (mark === '?' || isHidden(path, file)) return real;
+    const isShown = /shown$/.test(file.use);
+    if (mark === '?' || (isShown ? !isOpen(real) : isHidden(path, file))) return real;
   }
   return null;
 }
@@ -62,7 +63,6 @@ export async function refuseHiddenFiles(
 }
 
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
-  if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
   // What the name itself tells, the user sees.
   const named = resolvePath(folder, path);

@@ -144,7 +144,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 ' && ln -s 'plain
 ' twin && git init -q twin && git -C twin update-index --add --cacheinfo 160000,$(printf %040d 1),x
     mkdir bare && echo 'ref: refs/heads/main' >bare/HEAD && echo ../led/.git >bare/commondir
-    git init -q theirs
+    git init -q theirs && git init -q free && chmod 666 free/.git/config
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
@@ -165,6 +165,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C endless log',
       'git -C away log',
       'git -C theirs branch',
+      'git -C free branch',
       'git -C twin status',
       'git -C bare log',
       'git -C veiled log',

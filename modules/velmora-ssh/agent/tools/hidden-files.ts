@@ -84,17 +84,16 @@ strange() {
 # A folder with this name in it is one of git's own.
 ls -d HEAD
 [ -e .git ] || return
-# Its owner could change it between this look and the command.
-[ -O . ] && [ -O .git ] && [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
+[ -O .git ] && [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders.
 ls -A .git | grep -vxE '[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
 inspect() {
-# What can't be looked at here may still be seen by git.
-git version >/dev/null && cd -P -- "$1" || { pwd; return; }
+# What can't be looked at here may still be seen by git, and others may change what is theirs in the meantime.
+git version >/dev/null && cd -P -- "$1" && [ -O . ] || { pwd; return; }
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
 up=$(git rev-parse --show-cdup) && cd "./$up" || return

@@ -73,7 +73,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
         ],
       },
       { reasoning: '', calls: [on(first.id, 'echo 值 $API_TOKEN $LANG $LC_ALL')] },
-      { reasoning: '', calls: [on(first.id, 'cat /var/log/btmp')] },
+      { reasoning: '', calls: [on(first.id, 'echo $LC_ALL'), on(first.id, 'cat /var/log/btmp')] },
     );
     const chat = await agent.start({ hosts });
     const mention = '[West](velmora://mention/group?source=local&id=group-1)';
@@ -88,7 +88,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(outputs).toContain('no host with this id');
     expect(outputs).toMatch(/succeeded: .*\$ /s);
     expect(outputs).toContain('succeeded: 值 $API_TOKEN zh_CN.GBK C');
-    expect(ran.at(-1)).toBe('succeeded: ');
+    expect(ran.slice(-2)).toEqual(['succeeded: C\n', 'succeeded: ']);
     const names = chat.executions().map((run) => (run.arguments as { hostName?: string })?.hostName);
     expect(names).toContain(second.name);
     // Others are called like the first one.

@@ -140,11 +140,10 @@ file=$($as readlink -f -- "$file") || continue
 done
 }`;
 
-/** Stands for the same files as it does in the command. */
+/** Stands for the same files as it does in the command, where no part of a pattern is quoted either. */
 function wordFor(text: string, isPattern = false): string {
+  if (isPattern) return text;
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
   const rest = text.slice(home.length);
-  const parts = isPattern ? rest.split(/([\w/.*?[\]!^:-]+)/) : [rest];
-  // Each second part is a pattern.
-  return home + parts.map((part, at) => (part && at % 2 === 0 ? quoteForShell(part) : part)).join('');
+  return home + (rest && quoteForShell(rest));
 }

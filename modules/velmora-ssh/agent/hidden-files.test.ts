@@ -145,6 +145,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 ' && ln -s 'plain
 ' twin && git init -q twin && git -C twin update-index --add --cacheinfo 160000,$(printf %040d 1),x
     mkdir bare && echo 'ref: refs/heads/main' >bare/HEAD && echo ../led/.git >bare/commondir
+    git init -q loud && echo ../../led/.git >loud/.git/COMMONDIR
     git init -q theirs && git init -q free && chmod 666 free/.git/config
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
@@ -165,6 +166,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C around status',
       'git -C endless log',
       'git -C away log',
+      'git -C loud branch',
       'git -C theirs branch',
       'git -C free branch',
       'git -C twin status',

@@ -85,8 +85,9 @@ strange() {
 ls -d HEAD
 [ -e .git ] || return
 [ -O .git ] && [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
-# It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders.
-ls -A .git | grep -vxE '[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
+# It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
+# in capitals, too.
+ls -A .git | grep -vxE 'HEAD|[A-Z]+_[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
 find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd

@@ -272,6 +272,8 @@ const verdicts: Record<string, string> = {
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app
     cd $HOME/app && touch x
+    cd /srv/app* && cat notes.txt
+    command cd /srv/app && cat notes.txt
     cd /srv/app && wc -c ["!"a]*
     re{b,}oot
     python3 -c 'import os; os.popen("re" + "boot")'

@@ -35,7 +35,11 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     const connection = await agent.knownHost(port);
     const privateKey = await readFile(`${lab.folder}/keys/ed25519`, 'utf8');
     const logins: Record<string, HostLogin | Error> = {
-      [first.id]: { connection, environment: { API_TOKEN: 'planted-token', LANG: 'zh_CN.GBK' } },
+      // The home of a service may have its logs in it.
+      [first.id]: {
+        connection,
+        environment: { API_TOKEN: 'planted-token', LANG: 'zh_CN.GBK', HOME: '/var' },
+      },
       new: { connection: labHost(port), environment: {} },
       broken: new Error('No credential.'),
       device: { connection: { ...connection, restrictedShell: true }, environment: {} },
@@ -69,6 +73,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
         ],
       },
       { reasoning: '', calls: [on(first.id, 'echo 值 $API_TOKEN $LANG $LC_ALL')] },
+      { reasoning: '', calls: [on(first.id, 'echo $LC_ALL'), on(first.id, 'cat /var/log/btmp')] },
     );
     const chat = await agent.start({ hosts });
     const mention = '[West](velmora://mention/group?source=local&id=group-1)';
@@ -83,6 +88,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(outputs).toContain('no host with this id');
     expect(outputs).toMatch(/succeeded: .*\$ /s);
     expect(outputs).toContain('succeeded: 值 $API_TOKEN zh_CN.GBK C');
+    expect(ran.slice(-2)).toEqual(['succeeded: C\n', 'succeeded: ']);
     const names = chat.executions().map((run) => (run.arguments as { hostName?: string })?.hostName);
     expect(names).toContain(second.name);
     // Others are called like the first one.

@@ -36,6 +36,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cat notes.txt',
       'head *.txt',
       'head n[^a-n]tes.txt',
+      'head [[=n=]]otes.txt',
       'cat "good[.]txt"',
       'echo x | tee "good[.]txt"',
       'cat < notes.txt',
@@ -144,11 +145,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 ' && ln -s 'plain
 ' twin && git init -q twin && git -C twin update-index --add --cacheinfo 160000,$(printf %040d 1),x
     mkdir bare && echo 'ref: refs/heads/main' >bare/HEAD && echo ../led/.git >bare/commondir
+    git init -q loud && echo ../../led/.git >loud/.git/COMMONDIR
+    git init -q theirs && git init -q free && chmod 666 free/.git/config
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
     git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes
     git config --global core.fsmonitor 'touch ~/started; false'`);
+    execFileSync('chown', ['4343', `${lab.folder}/home/theirs/.git`]);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -162,6 +166,9 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C around status',
       'git -C endless log',
       'git -C away log',
+      'git -C loud branch',
+      'git -C theirs branch',
+      'git -C free branch',
       'git -C twin status',
       'git -C bare log',
       'git -C veiled log',

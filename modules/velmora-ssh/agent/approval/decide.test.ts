@@ -89,6 +89,8 @@ const verdicts: Record<string, string> = {
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/mysql/mysql-general.log
     cat /var/log/user-data.log
+    tail /var/log/apt/term.log | rev
+    cat /var/log/redis/dump.rdb
     cat /var/log/$(docker ps -q)../../etc/shadow
     cd /var/log/app && cat $(docker ps -q)
     find /var/log -name none -print0 | xargs -0 grep -r x
@@ -275,6 +277,8 @@ const verdicts: Record<string, string> = {
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app
     cd $HOME/app && touch x
+    cd /srv/app* && cat notes.txt
+    command cd /srv/app && cat notes.txt
     cd /srv/app && wc -c ["!"a]*
     re{b,}oot
     python3 -c 'import os; os.popen("re" + "boot")'

@@ -84,7 +84,8 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       !words[0] ||
       !nameOf(words[0]) ||
       // The look on the server would find other files.
-      [...words, ...reads, ...writes].some(isMixed),
+      [...words, ...reads, ...writes].some(isMixed) ||
+      /^(?!cd [^\s*?[-][^\s*?[]*$)(.* )?cd( |$)/.test(textOf(words)),
   );
   if (
     !source.trim() ||

@@ -13,9 +13,9 @@ export function resolvePath(folder: string, path: string): string {
 
 /** What anybody who looks after a server reads every day. Only there may contents be shown unasked. */
 const openPlaces = [
-  // Logs
-  /^\/var\/log(\/|$)(?!(sudo-io|tlog)\b)/,
-  /^\/(opt|usr\/local)\/([\w.-]+\/){1,3}logs?\/([\w.-]+\/)?[\w.*-]+\.(log|out|err)[\w.*-]*$/,
+  // Logs: old ones have a number behind their name, and whatever ends in another way is no log but some program's data
+  /^\/var\/log((\/[^/]+)*\/([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.*?[\]-]*(gz|xz|bz2|zst|old)?\*?)?$/,
+  /^\/(opt|usr\/local)\/([\w.-]+\/){1,3}logs?\/([\w.-]+\/)?[\w.*-]+\.(log|out|err)[\d.*-]*(gz)?\*?$/,
   // Settings of the system
   /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.d(\/.*)?|debian_version|fstab|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/apt\.conf(\.d(\/.*)?)?|apt\/sources\.list(\.d(\/.*)?)?|yum\.repos\.d(\/.*)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf|network\/interfaces(\.d(\/.*)?)?)$/,
   // Settings of services, known by their names: any other file may say whom they let in
@@ -35,12 +35,13 @@ const openPlaces = [
 const secretName =
   /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(?!\w)|(^|\/)velmora|stable_secret|fastopen_key/i;
 
-/** Logs are called after what they tell of. Some programs keep data beside them, and the first start tells passwords. A journal has the environments of crashed programs, too, which journalctl leaves out. */
-const isLog = (path: string): boolean =>
-  /^\/var\/log\//.test(path) &&
-  !/\/\.|\/id_(rsa|dsa|ecdsa|ed25519)|(credential|secret|shadow|htpasswd)s?(\.(txt|json|bak|old))?$|\.(sql|dump|tar|tgz|zip|db|sqlite\d?|pcap(ng)?|hprof|core|key|pem|env|conf|ini|ya?ml|cnf|php|csv|bak|journal)\b|\w_history|-bin\.|binlog|cloud-init|user-?data\b|\/(installer|anaconda)\b|\/cores?(\/|\.\d+|$)|(general|\/query)[\w-]*\.log|\/mysql\/mysql\.log/i.test(
-    path,
-  );
+const inLogs = /^\/(var|opt|usr\/local)\/(.*\/)?logs?\//;
+/**
+ * Logs are called after what they tell of. Those of an installation or a first start tell passwords, and those of all
+ * queries what stands in a database.
+ */
+const secretLog =
+  /\/\.|\/(sudo-io|tlog)\b|\/cores?(\/|\.\d|$)|\/(id_\w+|(credential|secret|shadow|htpasswd)s?)(\.\w+)?$|\w_history|-bin\.|binlog|install|setup|anaconda|user-?data|(cloud|cfn)-init|(startup|stack)-?script|first-?boot|reconfigure|(term|rpm)\.log|(general|\/query)[\w-]*\.log|\/mysql(\/mysql)?\.log/i;
 
 export const holdsSecrets = (path: string): boolean => secretName.test(path);
 
@@ -51,7 +52,7 @@ export const longestPath = 4096;
 export const isOpen = (path: string): boolean =>
   path.length <= longestPath &&
   openPlaces.some((place) => place.test(path)) &&
-  (isLog(path) || path === '/etc/passwd' || !(holdsSecrets(path) || path.startsWith('/var/log/')));
+  (path === '/etc/passwd' || !(inLogs.test(path) ? secretLog : secretName).test(path));
 
 /**
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,

@@ -43,7 +43,8 @@ export async function findHiddenFile(
     const real = target.replace(/^\/private(?=\/(etc|tmp|var)\/)/, '');
     const path = home.length > 1 && `${real}/`.startsWith(`${home}/`) ? `~${real.slice(home.length)}` : real;
     if (mark === '-') return `./${real}`;
-    if (mark === '?' || isHidden(path, file)) return real;
+    const isShown = /shown$/.test(file.use);
+    if (mark === '?' || (isShown ? !isOpen(real) : isHidden(path, file))) return real;
   }
   return null;
 }
@@ -62,7 +63,6 @@ export async function refuseHiddenFiles(
 }
 
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
-  if (use === 'shown' || use === 'all shown') return !isOpen(real);
   if (use === 'opened') return isSpecial(real);
   // What the name itself tells, the user sees.
   const named = resolvePath(folder, path);
@@ -84,16 +84,17 @@ strange() {
 # A folder with this name in it is one of git's own.
 ls -d HEAD
 [ -e .git ] || return
-[ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
-# It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders.
-ls -A .git | grep -vxE '[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -path '*/info/alternates' ')' -print || pwd
+[ -O .git ] && [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
+# It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
+# in capitals, too.
+ls -A .git | grep -vxE 'HEAD|[A-Z]+_[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
 inspect() {
-# What can't be looked at here may still be seen by git.
-git version >/dev/null && cd -P -- "$1" || { pwd; return; }
+# What can't be looked at here may still be seen by git, and others may change what is theirs in the meantime.
+git version >/dev/null && cd -P -- "$1" && [ -O . ] || { pwd; return; }
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
 up=$(git rev-parse --show-cdup) && cd "./$up" || return
@@ -140,11 +141,10 @@ file=$($as readlink -f -- "$file") || continue
 done
 }`;
 
-/** Stands for the same files as it does in the command. */
+/** Stands for the same files as it does in the command, where no part of a pattern is quoted either. */
 function wordFor(text: string, isPattern = false): string {
+  if (isPattern) return text;
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
   const rest = text.slice(home.length);
-  const parts = isPattern ? rest.split(/([\w/.*?[\]!^:-]+)/) : [rest];
-  // Each second part is a pattern.
-  return home + parts.map((part, at) => (part && at % 2 === 0 ? quoteForShell(part) : part)).join('');
+  return home + (rest && quoteForShell(rest));
 }

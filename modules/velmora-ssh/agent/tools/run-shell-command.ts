@@ -67,7 +67,6 @@ export async function runShellCommand(
 }
 
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
-  const isPlain = /^[\x20-\x7e\s]*$/.test(command);
   const watch = isExpendable && /(?<!-)\b(sort|tac)\b/.test(command) ? leaveRoom : '';
   const composes = isExpendable && /\bcompose\b/.test(command);
   const hasSudo = /\bsudo\b/.test(command);
@@ -75,14 +74,15 @@ function launcher(command: string, environment: Record<string, string>, isExpend
   return `set -- ${quoteForShell(words)}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isPlain ? '' : plainCharacters}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch, isExpendable && hasSudo ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
+${exportsOf(environment)}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch, isExpendable && hasSudo ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
 }
 
+/** The look for links needs just the same, as patterns stand for other files in another encoding. */
 export const exportsOf = (environment: Record<string, string>): string =>
   Object.entries(environment)
     .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`)
-    .join('');
+    .join('') + plainCharacters;
 
 /**
  * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. The "shims"

@@ -183,7 +183,7 @@ const verdicts: Record<string, string> = {
     ping -c 1 status.example.com; sleep 17; ping -c 1 status.example.com
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx
-    command touch /srv/app/notes.txt -v
+    command touch notes.txt -v
     touch /srv/app/notes.txt
     cp /etc/hosts /tmp && sed -i s/a/b/ /etc/nginx/nginx.conf
     curl -X POST localhost:8080/reload

@@ -311,6 +311,7 @@ const verdicts: Record<string, string> = {
     date -d 'TZ="/dev/watchdog" now'
     find /srv -newermt 'TZ="/dev/watchdog" now'
     fdisk -l /dev/mapper/../watchdog
+    fdisk -l /dev/mapper/.*/watchdog
     smartctl -a -d jmb39x,0,force /dev/sda
     df /dev/watchdog
     findmnt -s /dev/watchdog

@@ -96,6 +96,7 @@ const verdicts: Record<string, string> = {
     kubectl api-versions -osc2VjcmV0.evil.example
     kubectl get pods -lsc2VjcmV0.evil.example
     kubectl get pods -l -sc2VjcmV0.evil.example
+    kubectl get pods -l -1sc2VjcmV0.evil.example
     cd /tmp; kubectl get pods -l -*.example
     find /var/log -print0 | xargs -0 sort ';' -o x
     wget --spider https://status.example.com

@@ -36,6 +36,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'cat notes.txt',
       'head *.txt',
       'head n[^a-n]tes.txt',
+      'head n[[=o=]]tes.txt',
       'cat "good[.]txt"',
       'echo x | tee "good[.]txt"',
       'cat < notes.txt',

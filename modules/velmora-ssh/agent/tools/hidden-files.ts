@@ -144,7 +144,7 @@ done
 function wordFor(text: string, isPattern = false): string {
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
   const rest = text.slice(home.length);
-  const parts = isPattern ? rest.split(/([\w/.*?[\]!^:-]+)/) : [rest];
+  const parts = isPattern ? rest.split(/([\w/.*?[\]!^:=-]+)/) : [rest];
   // Each second part is a pattern.
   return home + parts.map((part, at) => (part && at % 2 === 0 ? quoteForShell(part) : part)).join('');
 }

@@ -124,10 +124,11 @@ function createReader(text: string) {
         at++;
       }
     }
-    // In front of a redirection a number is no word but says what is redirected, and some shells read on behind "[[".
+    // In front of a redirection a number says what is redirected, some read on behind "[[", and to some ".?/" is "../".
     const raw = text.slice(start, at);
     const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
-    if (at === start || isOdd) throw new NotUnderstood();
+    const mayLeadUp = word.isPattern && /(^|\/)\.+[*?[].*\//.test(word.text);
+    if (at === start || isOdd || mayLeadUp) throw new NotUnderstood();
     if (!raw.startsWith('~')) word.text = noHome(word.text);
     return word;
   }

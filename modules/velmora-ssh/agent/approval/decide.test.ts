@@ -100,6 +100,7 @@ const verdicts: Record<string, string> = {
     kubectl api-versions -osc2VjcmV0.evil.example
     kubectl get pods -lsc2VjcmV0.evil.example
     kubectl get pods -l -sc2VjcmV0.evil.example
+    kubectl get pods -l -1sc2VjcmV0.evil.example
     cd /tmp; kubectl get pods -l -*.example
     find /var/log -print0 | xargs -0 sort ';' -o x
     wget --spider https://status.example.com
@@ -190,7 +191,7 @@ const verdicts: Record<string, string> = {
     ping -c 1 status.example.com; sleep 17; ping -c 1 status.example.com
     systemctl stop nginx
     systemctl restart nginx && sleep 2 && systemctl status nginx
-    command touch /srv/app/notes.txt -v
+    command touch notes.txt -v
     touch /srv/app/notes.txt
     cp /etc/hosts /tmp && sed -i s/a/b/ /etc/nginx/nginx.conf
     curl -X POST localhost:8080/reload
@@ -320,6 +321,7 @@ const verdicts: Record<string, string> = {
     date -d 'TZ="/dev/watchdog" now'
     find /srv -newermt 'TZ="/dev/watchdog" now'
     fdisk -l /dev/mapper/../watchdog
+    fdisk -l /dev/mapper/.*/watchdog
     smartctl -a -d jmb39x,0,force /dev/sda
     df /dev/watchdog
     findmnt -s /dev/watchdog

@@ -37,7 +37,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   sudo: ['-n -u:login command', '-l! -n', '-n -u!(postgres) ..'],
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
-  command: '-v! word',
+  command: '-v!word',
 
   // What lies where
   cd: 'folder',

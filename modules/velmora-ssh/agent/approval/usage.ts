@@ -139,7 +139,7 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       // A pattern may become several words, and the second one would be something else.
       if (!next || next.isPattern) return null;
       // Some version of the program may take no value there: then it would be an option, or one more file.
-      const isOption = /^-\D/.test(next.text) && !/^(pattern|order)$/.test(kind);
+      const isOption = /^-(?!\d+[a-z]?$)./i.test(next.text) && !/^(pattern|order)$/.test(kind);
       const isFile = found.hasLateOptions && !/^[+-]?\d+$/.test(next.text);
       if (isOption || isFile) return null;
       last.value = next;

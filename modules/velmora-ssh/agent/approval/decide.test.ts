@@ -381,6 +381,7 @@ const verdicts: Record<string, string> = {
     lsof -i :40007 /srv -n
     ${'lsof -i :80; netstat -t; w; '.repeat(3)}
     for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
+    awk 'BEGIN {print sprintf ("%150$s", 1)}'
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'
     awk 'BEGIN{x=/[]/]/ /"/; system("id"); y ~ /"/}'
     awk '/a// "/; system("id") #"' /var/log/syslog

@@ -51,7 +51,8 @@ export function isPlainAwk(script: string): boolean {
     else if (/^\w/.test(token)) {
       const isStatement = awkStatements.test(token);
       const isFunction = awkFunctions.test(token);
-      if (foreign.test(token) || (script[at] === '(' && !isStatement && !isFunction)) return false;
+      const isCall = startsAt(/[ \t]*\(/y, script, at);
+      if (foreign.test(token) || (isCall && !isStatement && !isFunction)) return false;
       if (token === 'for' && !startsAt(awkLoop, script, start)) return false;
       // Within brackets a ">" is taken for a comparison, and outside of braces, too.
       if (/^printf?$/.test(token) && (brackets.length || braces < 1)) return false;

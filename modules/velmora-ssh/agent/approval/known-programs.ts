@@ -151,7 +151,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** Not "-d" or "-i": whoever has tried to log in owns the address, and is asked for its name. */
   'last,lastb': '-# -aFwx -n:count word*',
   lastlog: '',
-  getent: ['(passwd,group) word*', '(hosts,ahosts) address'],
+  /** BSDs show root the passwords, too. */
+  getent: ['+linux (passwd,group) word*', '(hosts,ahosts) address'],
   chage: '-l! word',
   loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
 

@@ -149,6 +149,7 @@ const verdicts: Record<string, string> = {
     cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
     cd /srv/app && more -
+    cd /srv/app && du -sh *
     cat < -
     wc --files0-from=/srv/list
     cd /srv/app && tar -tf[c]*

@@ -76,7 +76,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   // The machine
   uptime: '-ps',
   uname: '-asnrvm',
-  'nproc,arch,whoami,pwd,true,lscpu,lsmod,getenforce,mailq,atq': '',
+  'nproc,whoami,pwd,true,lscpu,lsmod,getenforce,mailq,atq,lastlog,sensors,nvidia-smi,systemd-detect-virt': '',
   /** Old Unixes take any word for the machine's new name. */
   hostname: ['', '+linux -fI'],
   hostnamectl: '(status)?',
@@ -118,7 +118,6 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-t!(bios,system,baseboard,chassis,processor,memory,cache,slot,0,1,2,3,4,16,17)',
     '-s!(system-manufacturer,system-product-name,system-version,system-serial-number,bios-vendor,bios-version,bios-release-date,baseboard-manufacturer,baseboard-product-name,processor-version)',
   ],
-  'sensors,nvidia-smi,systemd-detect-virt': '',
   sysctl: ['-a!', '-n setting setting*'],
   dmesg: '-TH -l:word --level:word --nopager',
 
@@ -140,8 +139,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'btrfs filesystem,btrfs device,btrfs': '...',
   'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'opened',
   tune2fs: '-l! disk',
-  nvme: '...',
-  'nvme smart-log': 'disk',
+  nvme: '(smart-log) disk',
 
   // People
   id: '-ugGn word?',
@@ -150,7 +148,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   w: '@ -h',
   /** Not "-d" or "-i": whoever has tried to log in owns the address, and is asked for its name. */
   'last,lastb': '-# -aFwx -n:count word*',
-  lastlog: '',
   /** BSDs show root the passwords, too. */
   getent: ['+linux (passwd,group) word*', '(hosts,ahosts) address'],
   chage: '-l! word',

@@ -125,6 +125,7 @@ const verdicts: Record<string, string> = {
     ps axe
     ps -Ct auxe
     ps -ue1
+    ps -ef -o args
     docker inspect web
     docker inspect -f json web
     systemctl show 'x -p' demo
@@ -149,9 +150,11 @@ const verdicts: Record<string, string> = {
     column /etc/hosts -s notes.txt
     cd /srv/app && awk '{print}' -F : /etc/hosts
     awk 'BEGIN {OFMT="%lx %x"; print 1.5}'
+    awk 'BEGIN {printf "%150$s", 1}'
     cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
     cd /srv/app && more -
+    cd /srv/app && du -sh *
     cat < -
     wc --files0-from=/srv/list
     cd /srv/app && tar -tf[c]*
@@ -388,8 +391,9 @@ const verdicts: Record<string, string> = {
     lsof -i :40001,40007
     lsof -i :40007
     lsof -i :40007 /srv -n
-    ${'lsof -i :80; netstat -t; '.repeat(5)}
+    ${'lsof -i :80; netstat -t; w; '.repeat(3)}
     for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
+    awk 'BEGIN {print sprintf ("%150$s", 1)}'
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'
     awk 'BEGIN{x=/[]/]/ /"/; system("id"); y ~ /"/}'
     awk '/a// "/; system("id") #"' /var/log/syslog

@@ -19,6 +19,8 @@ const awkToken =
 const characters = (end: string) =>
   `\\[(?!\\^?\\])(?:[^\\][${end}\\\\\\n]${end === ':' ? '' : '|\\[:[a-z]+:\\]'})+\\]`;
 const patternPart = (end: string) => `(?:[^${end}\\\\\\n[]|\\\\[^\\n]|${characters(end)})*`;
+/** By a place in it, as "%150$s", or from a file, some read the memory with it. */
+const awkFormat = /[ \t]*"(?:[^"$*\\\n]|\\[nt"\\])*"[ \t]*[,;}\n]/y;
 const awkPattern = new RegExp(`/${patternPart('/')}/`, 'y');
 
 const startsAt = (pattern: RegExp, text: string, at: number): string | null => {
@@ -49,10 +51,12 @@ export function isPlainAwk(script: string): boolean {
     else if (/^\w/.test(token)) {
       const isStatement = awkStatements.test(token);
       const isFunction = awkFunctions.test(token);
-      if (foreign.test(token) || (script[at] === '(' && !isStatement && !isFunction)) return false;
+      const isCall = startsAt(/[ \t]*\(/y, script, at);
+      if (foreign.test(token) || (isCall && !isStatement && !isFunction)) return false;
       if (token === 'for' && !startsAt(awkLoop, script, start)) return false;
       // Within brackets a ">" is taken for a comparison, and outside of braces, too.
       if (/^printf?$/.test(token) && (brackets.length || braces < 1)) return false;
+      if (token === 'printf' && !startsAt(awkFormat, script, at)) return false;
       // Behind "x in y" and a pattern the awk of BSDs begins another pattern, where others divide.
       last = isStatement ? 'operator' : isFunction || before === 'in' ? 'unclear' : 'value';
       word = token;

@@ -76,7 +76,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   // The machine
   uptime: '-ps',
   uname: '-asnrvm',
-  'nproc,arch,whoami,pwd,true,lscpu,lsmod,getenforce,mailq,atq': '',
+  'nproc,whoami,pwd,true,lscpu,lsmod,getenforce,mailq,atq,lastlog,sensors,nvidia-smi,systemd-detect-virt': '',
   /** Old Unixes take any word for the machine's new name. */
   hostname: ['', '+linux -fI'],
   hostnamectl: '(status)?',
@@ -95,13 +95,13 @@ export const knownPrograms: Record<string, string | string[]> = {
   iotop: '-b! -n!few -oPqk',
   /**
    * Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then: also that of a
-   * name that it doesn't know.
+   * name that it doesn't know, and "-e" itself where both "-f" and "-o" choose the columns.
    */
   ps: [
     'letters --sort:order',
-    '+linux -e! -Ff -o:shown --sort:order --no-headers --forest',
+    '+linux -e -C:process -Ff --sort:order --no-headers --forest',
+    '+linux -e -C:process -o!shown --sort:order --no-headers --forest',
     '-p!ids -f -o:shown',
-    '+linux -C!process -f -o:shown --no-headers --sort:order',
   ],
   pstree: '-ap ids?',
   pgrep: '-aflx pattern',
@@ -118,7 +118,6 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-t!(bios,system,baseboard,chassis,processor,memory,cache,slot,0,1,2,3,4,16,17)',
     '-s!(system-manufacturer,system-product-name,system-version,system-serial-number,bios-vendor,bios-version,bios-release-date,baseboard-manufacturer,baseboard-product-name,processor-version)',
   ],
-  'sensors,nvidia-smi,systemd-detect-virt': '',
   sysctl: ['-a!', '-n setting setting*'],
   dmesg: '-TH -l:word --level:word --nopager',
 
@@ -127,7 +126,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   mount: '',
   /** To find one by its number, it opens what it is given. */
   findmnt: ['-t:word opened?', '--verify!'],
-  blkid: '',
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi disk',
@@ -141,19 +139,17 @@ export const knownPrograms: Record<string, string | string[]> = {
   'btrfs filesystem,btrfs device,btrfs': '...',
   'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'opened',
   tune2fs: '-l! disk',
-  nvme: '...',
-  'nvme list': '',
-  'nvme smart-log': 'disk',
+  nvme: '(smart-log) disk',
 
   // People
   id: '-ugGn word?',
   groups: 'word?',
   who: '-abr',
-  w: '-h',
+  w: '@ -h',
   /** Not "-d" or "-i": whoever has tried to log in owns the address, and is asked for its name. */
   'last,lastb': '-# -aFwx -n:count word*',
-  lastlog: '',
-  getent: ['(passwd,group) word*', '(hosts,ahosts) address'],
+  /** BSDs show root the passwords, too. */
+  getent: ['+linux (passwd,group) word*', '(hosts,ahosts) address'],
   chage: '-l! word',
   loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
 

@@ -95,7 +95,7 @@ const placesOfSecrets = [
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b[Pp]assword [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*\d)(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
-  String.raw`\b(?:mysqli\.default_pw|newrelic\.license)[\] \t=]*`,
+  String.raw`\b(?:mysqli\.default_pw|newrelic\.license|tcp_fastopen_key)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,

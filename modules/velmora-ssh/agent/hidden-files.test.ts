@@ -13,6 +13,11 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     port = await lab.start('sshd');
   });
   afterAll(() => lab?.close());
+  /** Where the server has files of its own. */
+  const inPeer = (script: string) => {
+    const enter = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
+    execFileSync('sh', ['-c', enter, '', `${lab.folder}/sshd/pid`, script]);
+  };
 
   test('behind a link is no secret to the rules', async () => {
     const home = `${lab.folder}/home`;
@@ -93,10 +98,9 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   });
 
   test('may lie behind a name that a program makes, or takes for something else', async () => {
-    const inPeer = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
-    const script =
-      'cd /var/log && ln -s /home/tester/.bashrc old.gz && touch OFMT=%lx && mkdir shop && touch shop/!';
-    execFileSync('sh', ['-c', inPeer, '', `${lab.folder}/sshd/pid`, script]);
+    inPeer(
+      'cd /var/log && ln -s /home/tester/.bashrc old.gz && touch OFMT=%lx && mkdir shop && touch shop/!',
+    );
     const answers = [
       runs('zcat -f /var/log/old'),
       runs("cd /var/log && awk '{print $1 / 3}' O*"),
@@ -113,6 +117,23 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await chat.say('Go');
     const refusal = expect.stringMatching(/^One of these names leads to/);
     expect(chat.executions().map(({ result }) => result?.output)).toEqual(Array(4).fill(refusal));
+  });
+
+  test('may come and go in a folder of others while a command reads', async () => {
+    inPeer(`cd /var/log && mkdir own app && echo fine | tee own/x.log >app/x.log && chown nobody app`);
+    const answers = [
+      runs('tail /var/log/own/x.log'),
+      runs('tail /var/log/app/x.log'),
+      uses('file_read', { path: '/var/log/app/x.log' }),
+    ];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => 'reject';
+    await chat.say('Go');
+    const states = chat.executions().map(({ state }) => state);
+    expect(states).toEqual(['succeeded', 'rejected', 'failed']);
+    expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
   });
 
   test('lets no project start a program of its own unasked', async () => {

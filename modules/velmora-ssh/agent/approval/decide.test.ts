@@ -32,6 +32,7 @@ const verdicts: Record<string, string> = {
     journalctl -u nginx --since "1 hour ago" -n 50 --no-pager
     tail -100 /var/log/nginx/*.log | grep -i error
     cd /var/log && tail syslog
+    cd /srv/app && du -sh *
     awk -F: '$3 >= 1000 && $7 !~ /nologin/ {print $1, $3/2 " x"}' /etc/passwd
     awk '{a[$1]++} END {for (i in a) if (a[i] > 9) print a[i], i}' /var/log/nginx/access.log
     sed -n '/start/,/end/p' /var/log/syslog
@@ -154,7 +155,6 @@ const verdicts: Record<string, string> = {
     cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
     cd /srv/app && more -
-    cd /srv/app && du -sh *
     cat < -
     wc --files0-from=/srv/list
     cd /srv/app && tar -tf[c]*

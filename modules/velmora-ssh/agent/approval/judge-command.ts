@@ -139,9 +139,8 @@ function judgeValues(values: Value[], place: Place, isDeep: boolean): Looks | nu
       if (kind === 'front' && /[^:/]\/./.test(address)) return null;
       if (address) looks.addresses.push(address);
     } else if (uses[kind]) {
-      // In a folder of others a file called "-" may lead anywhere, and a name that a pattern stands for may become an
-      // option, such as "--files0-from=x", just before the command runs.
-      if (/^(-$|[*?[])/.test(word.text) && !isAtHome(place)) return null;
+      // To some it is no input but a file like any other, and in a folder of others that may lead anywhere.
+      if (word.text === '-' && !isAtHome(place)) return null;
       if (word.text === '-') continue;
       const use = isDeep ? 'all shown' : uses[kind];
       const { text: path, isPattern } = word;

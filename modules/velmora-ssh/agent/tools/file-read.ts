@@ -1,6 +1,7 @@
 import { isOpen } from '#modules/velmora-ssh/agent/approval/places.ts';
-import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { risk, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
+import { findChangedFolder, folderChanged } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { findFile, readFile, textOf } from './remote-file.ts';
 import { ChangedMeanwhile, type Outcome, type Tool, ToolFailure } from './tool.ts';
@@ -31,6 +32,10 @@ export function createFileRead(isGlobal: boolean): Tool {
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();
           if (!content) throw new ToolFailure(`No such file: ${path}`);
+          const file: TouchedFile = { path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
+          // Some servers run no commands.
+          const changed = isOpen(path) && (await findChangedFolder(host, [file], either).catch(() => null));
+          if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);
           return part(text, startLine);

@@ -20,6 +20,7 @@ export async function findHiddenFile(
   host: AgentHost,
   files: TouchedFile[],
   signal: AbortSignal,
+  minutes = 1,
 ): Promise<string | null> {
   if (!files.length) return null;
   const looks = files.map(({ path, isPattern, folder, use, isAsRoot }, index) => {
@@ -30,7 +31,7 @@ export async function findHiddenFile(
   // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
     runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
-      `${script}\n${looks.join('\n')}\nexit 0`,
+      `minutes=${minutes}\n${script}\n${looks.join('\n')}\nexit 0`,
     ]),
   );
   if (exitCode)
@@ -48,6 +49,23 @@ export async function findHiddenFile(
   }
   return null;
 }
+
+/**
+ * Whoever owns a folder of logs could put a link there for just the moment in which a command reads. Gives a folder on
+ * the way to one of these files in which something came or went within so many minutes.
+ */
+export const findChangedFolder = (
+  host: AgentHost,
+  files: TouchedFile[],
+  signal: AbortSignal,
+  minutes?: number,
+): Promise<string | null> => {
+  const ways = files.map((file): TouchedFile => ({ ...file, use: 'changed' }));
+  return findHiddenFile(host, ways, signal, minutes);
+};
+
+export const folderChanged = (folder: string): ToolFailure =>
+  new ToolFailure(`Something came or went in ${folder} meanwhile, so this may be another file. Try again.`);
 
 /** The model has to use the real path then, so that the user sees it. */
 export async function refuseHiddenFiles(
@@ -110,9 +128,28 @@ git ls-files -s | grep ^160000
 find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
+# Goes to a file step by step, as links on the way lie in further folders. Those of the user and root only they can change.
+way='me=$1 minutes=$2 way=$3 at= links=0
+while [ "$way" ] && [ $links -lt 40 ]; do
+step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
+case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
+for age in -cmin -mmin; do
+find "$at/" -maxdepth 0 ! -user "$me" "(" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
+done
+link=$(readlink "$at/$step") || { at=$at/$step; continue; }
+links=$((links + 1)) way=$link/$way
+case $link in /*) at=;; esac
+done'
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
+changed)
+$as sh -c : 2>/dev/null || as=
+for file do
+case $file in /*) ;; *) file=$(pwd)/$file;; esac
+$as sh -c "$way" sh "$(id -u)" "$minutes" "$file" | sed "s/^/$number?/"
+done
+return;;
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
 esac
@@ -143,7 +180,7 @@ done
 
 /** Stands for the same files as it does in the command, where no part of a pattern is quoted either. */
 function wordFor(text: string, isPattern = false): string {
-  if (isPattern) return text;
+  if (isPattern && !/[\s"#$&'();<>\\`{|}]/.test(text)) return text;
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
   const rest = text.slice(home.length);
   return home + (rest && quoteForShell(rest));

@@ -1,6 +1,6 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
 import { type FileUse, type Risk, risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
-import { findHiddenFile, refuseHiddenFiles } from './hidden-files.ts';
+import { findChangedFolder, findHiddenFile, folderChanged, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
@@ -32,34 +32,46 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       const withUse = (uses: FileUse[]) => judged.files.filter(({ use }) => uses.includes(use));
       const files = withUse(['shown', 'opened', 'named', 'unclear']);
 
+      // Also the name that a pattern stands for: it could become an option that shows a file.
+      const swappable = withUse(['shown', 'all shown', 'named']);
+
       /** With what the names lead to on the server. */
       async function judgeThere(until: AbortSignal): Promise<Risk> {
-        let risk = judged;
         const isHidden = async (uses: FileUse[]) =>
           (await findHiddenFile(host, withUse(uses), until)) !== null;
-        // A secret that lies among the rest is for the user to decide on.
-        if (await isHidden(['all shown'])) risk = riskOf('unclear');
+        const [isStrange, hasSecret, changed] = await Promise.all([
+          isHidden(['project', 'compared', 'linux']),
+          isHidden(['all shown']),
+          findChangedFolder(host, swappable, until),
+          refuseHiddenFiles(host, files, until),
+        ]);
         // No reviewer can see what the command does there.
-        if (await isHidden(['project', 'compared', 'linux'])) risk = riskOf('grave');
-        await refuseHiddenFiles(host, files, until);
-        return risk;
+        if (isStrange) return riskOf('grave');
+        // A secret that lies among the rest is for the user to decide on.
+        return hasSecret || changed ? riskOf('unclear') : judged;
       }
       const risk = await judgeThere(signal);
-      const judgedAt = performance.now();
+      let judgedAt = performance.now();
       const onlyReads = risk.level === 'reads';
       return {
         arguments: { ...hostArguments(input, host), command },
         host,
         risk,
         async run(until) {
-          const hasWaited = performance.now() - judgedAt > freshMs;
-          if (hasWaited && (await judgeThere(until)).level !== risk.level) throw new ChangedMeanwhile();
-          return host.use(until, async ({ connection, environment }, either) => {
+          if (performance.now() - judgedAt > freshMs) {
+            if ((await judgeThere(until)).level !== risk.level) throw new ChangedMeanwhile();
+            judgedAt = performance.now();
+          }
+          const outcome = await host.use(until, async ({ connection, environment }, either) => {
             const limit = timeoutSecs * 1000;
             const variables = onlyReads ? { ...environment, ...readingEnvironment } : environment;
-            const outcome = await runShellCommand(connection, command, variables, limit, either, onlyReads);
-            return { ...outcome, output: withoutSecrets(outcome.output, environment) };
+            const found = await runShellCommand(connection, command, variables, limit, either, onlyReads);
+            return { ...found, output: withoutSecrets(found.output, environment) };
           });
+          const minutes = Math.ceil((performance.now() - judgedAt) / 60_000 + 0.2);
+          const changed = onlyReads && (await findChangedFolder(host, swappable, until, minutes));
+          if (changed) throw folderChanged(changed);
+          return outcome;
         },
       };
     },

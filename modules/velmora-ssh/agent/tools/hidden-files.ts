@@ -128,27 +128,31 @@ git ls-files -s | grep ^160000
 find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
-# Goes to a file step by step, as links on the way lie in further folders. Those of the user and root only they can change.
-way='me=$1 minutes=$2 way=$3 at= links=0
+# Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can change.
+ways='me=$1 minutes=$2 seen= here=$(pwd); shift 2
+for way do
+case $way in /*) ;; *) way=$here/$way;; esac
+at= links=0
 while [ "$way" ] && [ $links -lt 40 ]; do
 step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
 case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
+case $seen in *"//$at//"*) ;; *)
+seen=$seen//$at//
 for age in -cmin -mmin; do
 find "$at/" -maxdepth 0 ! -user "$me" "(" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
+done;;
+esac
+[ -L "$at/$step" ] || { at=$at/$step; continue; }
+way=$(readlink "$at/$step")/$way links=$((links + 1))
+case $way in /*) at=;; esac
 done
-link=$(readlink "$at/$step") || { at=$at/$step; continue; }
-links=$((links + 1)) way=$link/$way
-case $link in /*) at=;; esac
 done'
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 changed)
 $as sh -c : 2>/dev/null || as=
-for file do
-case $file in /*) ;; *) file=$(pwd)/$file;; esac
-$as sh -c "$way" sh "$(id -u)" "$minutes" "$file" | sed "s/^/$number?/"
-done
+$as sh -c "$ways" sh "$(id -u)" "$minutes" "$@" | sed "s/^/$number?/"
 return;;
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;

@@ -163,6 +163,7 @@ test('a web page behind a port forward opens, also after the connection was lost
   await expect(start).toBeInViewport({ ratio: 1 });
   await start.click();
   await button(page, 'Trust the server fingerprint and connect').click();
+  await expect(page.getByRole('switch', { name: 'Stop Shop' })).toBeFocused();
   await expectPage();
   await lab.stop('sshd.mortal');
   await expect(page.getByText('Connecting')).toBeVisible();

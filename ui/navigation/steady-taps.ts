@@ -3,6 +3,8 @@ const tapReach = 12;
 
 interface Press {
   control: HTMLElement;
+  /** Whether the press before it was on something else. */
+  isNew: boolean;
   /** Where the control began then, and where the finger was. */
   left: number;
   top: number;
@@ -12,20 +14,23 @@ interface Press {
 
 /**
  * A control may slip away under the finger while its screen or sheet still slides in. The browser then gives the click to
- * what has come there instead, so it is led back to the control that was pressed.
+ * what has come there instead, so it is led back to the control that was pressed. The second half of a double tap is meant
+ * for what the first one has closed or replaced: it does nothing to what has come into sight there.
  */
 export function steadyTaps(): void {
   let press: Press | null = null;
+  let last: HTMLElement | null = null;
   document.addEventListener(
     'pointerdown',
     ({ target, clientX: x, clientY: y }) => {
       const control =
-        target instanceof Element && target.closest<HTMLElement>('button, a, label, [tabindex="0"]');
+        target instanceof Element ? target.closest<HTMLElement>('button, a, label, [tabindex="0"]') : null;
       if (!control) press = null;
       else {
         const { left, top } = control.getBoundingClientRect();
-        press = { control, left, top, x, y };
+        press = { control, isNew: control !== last, left, top, x, y };
       }
+      last = control;
     },
     true,
   );
@@ -37,6 +42,11 @@ export function steadyTaps(): void {
       if (!pressed || !event.isTrusted || event.detail === 0) return;
       press = null;
       const { control } = pressed;
+      if (event.detail > 1 && pressed.isNew) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return;
+      }
       if (control.contains(event.target as Node) || !control.isConnected || control.closest('[inert]'))
         return;
       const { left, top } = control.getBoundingClientRect();

@@ -3,8 +3,6 @@ const tapReach = 12;
 
 interface Press {
   control: HTMLElement;
-  /** Whether the press before it was on something else. */
-  isNew: boolean;
   /** Where the control began then, and where the finger was. */
   left: number;
   top: number;
@@ -15,11 +13,13 @@ interface Press {
 /**
  * A control may slip away under the finger while its screen or sheet still slides in. The browser then gives the click to
  * what has come there instead, so it is led back to the control that was pressed. The second half of a double tap is meant
- * for what the first one has closed or replaced: it does nothing to what has come into sight there.
+ * for what was there before the first one: it does nothing to what has come into sight since.
  */
 export function steadyTaps(): void {
   let press: Press | null = null;
   let last: HTMLElement | null = null;
+  /** Whether the press before was on something else. */
+  let isElsewhere = false;
   document.addEventListener(
     'pointerdown',
     ({ target, clientX: x, clientY: y }) => {
@@ -28,8 +28,9 @@ export function steadyTaps(): void {
       if (!control) press = null;
       else {
         const { left, top } = control.getBoundingClientRect();
-        press = { control, isNew: control !== last, left, top, x, y };
+        press = { control, left, top, x, y };
       }
+      isElsewhere = control !== last;
       last = control;
     },
     true,
@@ -37,16 +38,19 @@ export function steadyTaps(): void {
   document.addEventListener(
     'click',
     (event) => {
-      const pressed = press;
       // Keys and scripts click too.
-      if (!pressed || !event.isTrusted || event.detail === 0) return;
-      press = null;
-      const { control } = pressed;
-      if (event.detail > 1 && pressed.isNew) {
+      if (!event.isTrusted || event.detail === 0) return;
+      const isSecondHalf = event.detail > 1 && isElsewhere;
+      isElsewhere = false;
+      if (isSecondHalf) {
         event.preventDefault();
         event.stopImmediatePropagation();
         return;
       }
+      const pressed = press;
+      if (!pressed) return;
+      press = null;
+      const { control } = pressed;
       if (control.contains(event.target as Node) || !control.isConnected || control.closest('[inert]'))
         return;
       const { left, top } = control.getBoundingClientRect();

@@ -70,10 +70,11 @@ function SessionChip({
   const { t } = useTranslation('terminalDock');
   const { host, status } = session;
   const chip = useRef<HTMLDivElement>(null);
-  const isInFront = useIsFocused() && selected;
+  /** With a longer name, that of a tmux workspace, it may reach out of sight. */
+  const currentName = useIsFocused() && selected ? name : null;
   useEffect(() => {
-    if (isInFront) chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [isInFront]);
+    if (currentName !== null) chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [currentName]);
 
   return (
     <div ref={chip} className={classNames(styles.chip, selected && styles.selected)}>

@@ -119,7 +119,12 @@ test.describe('over a terminal', () => {
     await expect(approval).toContainText('Lab');
     await page.waitForTimeout(600);
     await approval.getByRole('button', { name: 'Deny execution' }).click();
-    await page.getByRole('radio', { name: 'None' }).click();
+    const none = page.getByRole('radio', { name: 'None' });
+    await none.click();
+    // The terminal may know better.
+    await button(page, 'Close').click();
+    await button(page, 'AI assistant').click();
+    await expect(none).toBeChecked();
     await button(page, 'Submit answer').click();
 
     await ask(page, 'And then?');

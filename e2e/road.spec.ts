@@ -114,6 +114,9 @@ test('a terminal that ends gives way to another one', async ({ page }) => {
   await expectShell(page, 50);
 
   await page.keyboard.type('exit\n');
+  await expect(page.getByText('Connection closed').first()).toBeVisible();
+  // One too many: it isn't meant for the next terminal.
+  await page.keyboard.type('exit\n');
   await expect(shownRows(page)).toContainText('first 42');
   await expect(page.getByRole('button', { name: /session Lab$/ })).toHaveCount(1);
   await expectShell(page, 60);

@@ -233,3 +233,10 @@ test('a switch that slips away under the finger turns all the same', async ({ pa
   await page.mouse.up();
   await expect(detection).not.toBeChecked();
 });
+
+test('the second half of a double tap changes nothing that the first one has brought', async ({ page }) => {
+  await button(page, 'Add host or group').click({ clickCount: 2, delay: 50 });
+  await button(page, 'Cancel').click({ clickCount: 2, delay: 50 });
+  await expect(page.getByRole('dialog')).toBeHidden();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(['Hosts']);
+});

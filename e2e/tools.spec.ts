@@ -37,6 +37,12 @@ test('a tmux workspace is made, left and found again from the Hosts tab', async 
   await button(page, 'Create workspace').click();
   await button(page, 'Switch to tmux workspace deploy').click();
   await expect(shownRows(page)).toContainText('[deploy]');
+  // tmux scrolls by itself, and says where. The shell would show earlier commands.
+  await page.keyboard.type('seq 100 200\n');
+  await expect(shownRows(page)).toContainText('200');
+  await page.locator('[data-active=true] .xterm-screen').hover();
+  await page.mouse.wheel(0, -100);
+  await expect(shownRows(page)).toContainText(/\[\d+\/\d+\]/);
   await button(page, 'Leave tmux workspace').click();
   await expect(button(page, 'Close current session')).toBeVisible();
   await button(page, 'Close current session').click();
@@ -163,6 +169,7 @@ test('a web page behind a port forward opens, also after the connection was lost
   await expect(start).toBeInViewport({ ratio: 1 });
   await start.click();
   await button(page, 'Trust the server fingerprint and connect').click();
+  await expect(page.getByRole('switch', { name: 'Stop Shop' })).toBeFocused();
   await expectPage();
   await lab.stop('sshd.mortal');
   await expect(page.getByText('Connecting')).toBeVisible();

@@ -23,9 +23,14 @@ export class FingerScrolling {
   }
 
   stop(): void {
-    cancelAnimationFrame(this.coasting);
+    this.endCoasting();
     this.finger = null;
     this.rest = 0;
+  }
+
+  /** Called by a step of its own, it ends nothing: the next one isn't asked for yet. */
+  endCoasting(): void {
+    cancelAnimationFrame(this.coasting);
   }
 
   drag(at: PointerEvent): void {

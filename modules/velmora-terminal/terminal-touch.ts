@@ -46,6 +46,11 @@ export class TerminalTouch implements TouchActions {
     this.selection.dispose();
   }
 
+  /** The user types: that happens where the cursor is. */
+  endCoasting(): void {
+    this.scrolling.endCoasting();
+  }
+
   touch(): void {
     this.scrolling.stop();
     if (!this.terminal.hasSelection()) this.selection.hide();

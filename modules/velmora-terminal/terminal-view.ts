@@ -52,6 +52,7 @@ export class TerminalView implements TerminalViewCommands {
   private replaying = false;
   private replies = '';
   private readonly stillness = new Stillness();
+  private touch: TerminalTouch | null = null;
   private applicationCursorKeys = false;
   private stopGPU: (() => void) | null = null;
   /** Of a pinch, until the owner has set another size. */
@@ -160,6 +161,7 @@ export class TerminalView implements TerminalViewCommands {
 
   async followOutput(): Promise<void> {
     this.terminal.clearSelection();
+    this.touch?.endCoasting();
     this.terminal.scrollToBottom();
   }
 
@@ -207,8 +209,8 @@ export class TerminalView implements TerminalViewCommands {
     // Letters that were drawn before their font was there.
     document.fonts.addEventListener('loadingdone', () => this.terminal.clearTextureAtlas(), { signal });
     holdStillForMouse(this.terminal, this.element, this.stillness);
-    const touch = this.followFingers();
-    signal.addEventListener('abort', () => touch.dispose());
+    this.touch = this.followFingers();
+    signal.addEventListener('abort', () => this.touch?.dispose());
     const { textarea } = this.terminal;
     if (textarea) {
       const unfollow = followSoftKeyboard(this.element, textarea, (text) => this.terminal.input(text));

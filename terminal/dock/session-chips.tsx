@@ -11,6 +11,7 @@ import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { useIsFocused } from '#ui/navigation/screen.tsx';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import type { DockToolProps } from './dock-tools.tsx';
 import styles from './session-chips.module.css';
@@ -69,9 +70,11 @@ function SessionChip({
   const { t } = useTranslation('terminalDock');
   const { host, status } = session;
   const chip = useRef<HTMLDivElement>(null);
+  /** With a longer name, that of a tmux workspace, it may reach out of sight. */
+  const currentName = useIsFocused() && selected ? name : null;
   useEffect(() => {
-    if (selected) chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [selected]);
+    if (currentName !== null) chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [currentName]);
 
   return (
     <div ref={chip} className={classNames(styles.chip, selected && styles.selected)}>

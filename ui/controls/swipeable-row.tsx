@@ -27,7 +27,6 @@ export function SwipeableRow({ actions, containerStyle, hasMenu = false, childre
   const scroller = useRef<HTMLDivElement>(null);
   /** By the user. What a program brings into sight may move the row too. */
   const isPushed = useRef(false);
-  if (actions.length === 0) return children;
 
   const scrollTo = (left: number) => {
     isPushed.current = left > 0;
@@ -80,6 +79,7 @@ export function SwipeableRow({ actions, containerStyle, hasMenu = false, childre
             tabIndex={-1}
             aria-hidden="true"
             className={styles.more}
+            disabled={actions.length === 0}
             onClick={() => scrollTo(scroller.current?.scrollWidth ?? 0)}
           >
             <Ellipsis size={20} />

@@ -4,7 +4,7 @@ import { returnFocus } from './return-focus.ts';
 /**
  * Gives the focus back to where it was before as soon as a layer begins to close: what is typed next belongs there.
  * Returns where it goes once the layer has gone: true when that element has gone too, false when the focus is already
- * at work elsewhere.
+ * at work elsewhere, or was nowhere before: Base UI would take the page for the way to its first button.
  */
 export function useOpener(visible: boolean): () => HTMLElement | boolean {
   const opener = useRef<Element | null>(null);
@@ -12,7 +12,7 @@ export function useOpener(visible: boolean): () => HTMLElement | boolean {
     if (visible) opener.current = document.activeElement;
   }, [visible]);
   const findOpener = () => {
-    if (isFocusElsewhere()) return false;
+    if (isFocusElsewhere() || opener.current === document.body) return false;
     return opener.current instanceof HTMLElement && opener.current.isConnected ? opener.current : true;
   };
   const giveBack = useEffectEvent(() => {

@@ -12,29 +12,43 @@ interface Press {
 
 /**
  * A control may slip away under the finger while its screen or sheet still slides in. The browser then gives the click to
- * what has come there instead, so it is led back to the control that was pressed.
+ * what has come there instead, so it is led back to the control that was pressed. The second half of a double tap is meant
+ * for what was there before the first one: it does nothing to what has come into sight since.
  */
 export function steadyTaps(): void {
   let press: Press | null = null;
+  let last: HTMLElement | null = null;
+  /** Whether the press before was on something else. */
+  let isElsewhere = false;
   document.addEventListener(
     'pointerdown',
     ({ target, clientX: x, clientY: y }) => {
       const control =
-        target instanceof Element && target.closest<HTMLElement>('button, a, label, [tabindex="0"]');
+        target instanceof Element ? target.closest<HTMLElement>('button, a, label, [tabindex="0"]') : null;
       if (!control) press = null;
       else {
         const { left, top } = control.getBoundingClientRect();
         press = { control, left, top, x, y };
       }
+      isElsewhere = control !== last;
+      last = control;
     },
     true,
   );
   document.addEventListener(
     'click',
     (event) => {
-      const pressed = press;
       // Keys and scripts click too.
-      if (!pressed || !event.isTrusted || event.detail === 0) return;
+      if (!event.isTrusted || event.detail === 0) return;
+      const isSecondHalf = event.detail > 1 && isElsewhere;
+      isElsewhere = false;
+      if (isSecondHalf) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return;
+      }
+      const pressed = press;
+      if (!pressed) return;
       press = null;
       const { control } = pressed;
       if (control.contains(event.target as Node) || !control.isConnected || control.closest('[inert]'))

@@ -18,6 +18,7 @@ import { ToolExecutionIcon } from '#ai/tools/tool-execution-icon.tsx';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import { returnFocus } from '#ui/controls/return-focus.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './ai-tool-approval-modal.module.css';
@@ -99,7 +100,9 @@ function Question({ execution, open, submitting }: QuestionProps) {
   const end = useRef<HTMLDivElement>(null);
   const isRead = useSeen(end, body);
   // Read from its beginning, with the keys too; another question may have had the focus.
-  useEffect(() => body.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    if (body.current) returnFocus(body.current);
+  }, []);
   const readOn = () => {
     const height = body.current?.clientHeight ?? 0;
     body.current?.scrollBy({ top: height - 40, behavior: 'smooth' });

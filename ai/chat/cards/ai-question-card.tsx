@@ -1,7 +1,8 @@
 import { Circle, CircleDot } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useAIChat } from '#ai/chat/use-ai-chat.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import { NotesOfKind } from '#core/page-notes.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -11,14 +12,33 @@ import { readQuestion } from './read-question.ts';
 
 const longestAnswer = 10_000;
 
+interface Answer {
+  /** The position of an option; -1 is an answer of the user's own. */
+  choice: number | null;
+  text: string;
+}
+
+/** Not sent yet: it waits while the user looks something up, in the terminal or elsewhere. */
+const notes = new NotesOfKind<Answer>('assistant-answers');
+
 /** The assistant waits for an answer. Another question gets a card of its own. */
 export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
   const { t } = useTranslation('ai');
   const chat = useAIChat();
+  const { executionId } = execution;
   const { question, options } = readQuestion(execution);
-  /** The position of an option; -1 is an answer of the user's own. */
-  const [choice, setChoice] = useState<number | null>(options.length ? null : -1);
-  const [text, setText] = useState('');
+  const [{ choice, text }, setAnswer] = useState<Answer>({ choice: options.length ? null : -1, text: '' });
+  useEffect(() => {
+    const take = (kept: [id: string, note: Answer][]) => {
+      const found = kept.find(([id]) => id === executionId);
+      if (found) setAnswer(found[1]);
+    };
+    notes.read().then(take, () => {});
+  }, [executionId]);
+  const keep = (next: Answer) => {
+    setAnswer(next);
+    notes.write(executionId, next);
+  };
   const [submitting, setSubmitting] = useState(false);
   const answer = (choice === null ? '' : (options[choice] ?? text)).trim();
 
@@ -26,7 +46,8 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
     if (submitting || words === '') return;
     setSubmitting(true);
     // Once it has arrived the card goes.
-    if (!(await chat.answerQuestion(execution.executionId, words))) setSubmitting(false);
+    if (await chat.answerQuestion(executionId, words)) notes.forget(executionId);
+    else setSubmitting(false);
   };
 
   return (
@@ -48,7 +69,7 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
                   aria-checked={isChosen}
                   className={styles.option}
                   disabled={submitting}
-                  onClick={() => setChoice(value)}
+                  onClick={() => keep({ choice: value, text })}
                 >
                   <Mark size={17} className={styles.mark} />
                   <Text className={styles.label}>{label}</Text>
@@ -67,7 +88,7 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
             maxLength={longestAnswer}
             disabled={submitting}
             value={text}
-            onChange={(event) => setText(event.target.value)}
+            onChange={(event) => keep({ choice, text: event.target.value })}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
               event.preventDefault();

@@ -1,5 +1,5 @@
 import { ArrowUp, Plus, Square } from 'lucide-react';
-import { type MouseEvent, useRef } from 'react';
+import { useRef } from 'react';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -9,11 +9,6 @@ import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import styles from './ai-chat-composer.module.css';
 import { AIChatRuntimeControls } from './ai-chat-runtime-controls.tsx';
 import { AIMentionInput, type MentionInputHandle } from './ai-mention-input.tsx';
-
-/** Sending and stopping take each other's place: the second half of a double tap must not undo the first. */
-const onTap = (act: () => Promise<unknown>) => (event: MouseEvent) => {
-  if (event.detail < 2) void act();
-};
 
 /** The band at the foot of a chat. Questions can be sent while the assistant works: they wait for their turn. */
 export function AIChatComposer() {
@@ -56,7 +51,7 @@ export function AIChatComposer() {
               type="button"
               className={styles.stop}
               aria-label={t('chat.cancelRequest')}
-              onClick={onTap(() => chat.cancel())}
+              onClick={() => void chat.cancel()}
             >
               <Square size={14} fill="currentColor" />
             </button>
@@ -67,7 +62,7 @@ export function AIChatComposer() {
               className={styles.send}
               aria-label={t(editing ? 'chat.submitEdit' : 'chat.send')}
               disabled={!hasText || mustWait}
-              onClick={onTap(submit)}
+              onClick={() => void submit()}
             >
               <ArrowUp size={20} strokeWidth={2.4} />
             </button>

@@ -38,7 +38,7 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
       return listTmuxSessions(sessions.findConnection(sessionId));
     },
     async createTmuxSession(sessionId, name) {
-      await tmux(sessionId, 'tmux -u new-session -d -s "$1"', checkedName(name));
+      await tmux(sessionId, newSession, checkedName(name));
     },
     async attachTmuxSession(sessionId, tmuxSessionId) {
       const terminal = terminalOf(sessionId);
@@ -70,6 +70,11 @@ function checkedName(name: string): string {
   if (!tmuxSessionName.test(name)) throw new Error('A tmux session can not have this name.');
   return name;
 }
+
+/** Else a finger that scrolls would bring old commands to the prompt: tmux hands on the arrow keys. Before 2.1 it can't. */
+const newSession = `tmux -u new-session -d -s "$1" || exit
+tmux set-option -t "$1" mouse on 2>/dev/null
+true`;
 
 /** Says so when the terminal already shows tmux, by whatever way it got there. */
 const switchClient = `${clientsHere}

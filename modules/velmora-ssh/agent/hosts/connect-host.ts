@@ -53,14 +53,17 @@ export async function connectHost(
 
 const correct = 'Ask the user to correct the login of this host.';
 const once = 'Ask the user to connect to this host once in the terminal.';
+/** What is typed into a terminal's login stays with that terminal. */
+const unsaved =
+  'Ask the user to save the login with this host, or to open its terminal and go on with the assistant there.';
 
 const userWords: Partial<Record<LoginErrorCode | 'ssh_host_key_unknown' | 'ssh_host_key_changed', string>> = {
   ssh_host_key_unknown: once,
   ssh_host_key_changed: 'Somebody may be posing as this host. Ask the user to look into it in the terminal.',
   ssh_auth_failed: correct,
   ssh_keyboard_interactive_failed: correct,
-  ssh_username_required: once,
-  ssh_password_required: once,
-  ssh_private_key_passphrase_required: once,
-  ssh_keyboard_interactive_required: once,
+  ssh_username_required: unsaved,
+  ssh_password_required: unsaved,
+  ssh_private_key_passphrase_required: unsaved,
+  ssh_keyboard_interactive_required: unsaved,
 };

@@ -106,7 +106,7 @@ ls -d HEAD
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
 # in capitals, too.
 ls -A .git | grep -vxE 'HEAD|[A-Z]+_[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -perm -020 ! -group "$(id -g)" -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
@@ -128,7 +128,8 @@ git ls-files -s | grep ^160000
 find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
-# Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can change.
+# Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can
+# change, where nobody else may write.
 ways='me=$1 minutes=$2 seen= here=$(pwd); shift 2
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
@@ -139,10 +140,12 @@ case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
 case $seen in *"//$at//"*) ;; *)
 seen=$seen//$at//
 for age in -cmin -mmin; do
-find "$at/" -maxdepth 0 ! -user "$me" "(" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
+find "$at/" -maxdepth 0 "(" ! -user "$me" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
 done;;
 esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }
+# The folders of a process need not be what these links say, and may be others in a moment.
+case $at in */proc/*) printf "%s\\n" "$at/$step"; break;; esac
 way=$(readlink "$at/$step")/$way links=$((links + 1))
 case $way in /*) at=;; esac
 done

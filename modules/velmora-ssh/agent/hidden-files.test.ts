@@ -122,10 +122,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   test('may come and go in a folder of others while a command reads', async () => {
     inPeer(`cd /var/log && mkdir own app open && echo fine | tee own/x.log open/x.log >app/x.log
       chown nobody app && chown 4242 open && chmod 775 open
-      mkdir -p own/proc/7 && ln -s ../.. own/proc/7/cwd`);
+      mkdir -p own/proc/7 && ln -s ../.. own/proc/7/cwd
+      ln -s app/x.log 'x
+' && ln -s '../x
+' own/far.log`);
     const answers = [
       runs('tail /var/log/own/x.log'),
       runs('tail /var/log/own/proc/7/cwd/x.log'),
+      runs('tail /var/log/own/far.log'),
       runs('tail /var/log/open/x.log'),
       runs('tail /var/log/app/x.log'),
       uses('file_read', { path: '/var/log/app/x.log' }),
@@ -136,7 +140,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'rejected', 'rejected', 'rejected', 'failed']);
+    expect(states).toEqual(['succeeded', ...Array(4).fill('rejected'), 'failed']);
     expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
   });
 

@@ -41,13 +41,14 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // What lies where
   cd: 'folder',
-  ls: '-aAdFhilnrRsSt1 --time-style:text name*',
+  /** For these a "*" may also stand first: none of their options changes anything. */
+  ls: '-aAdFhilnrRsSt1 --time-style:text names*',
   stat: '-f -c:text name*',
   readlink: '-f name*',
   namei: '-l name*',
   /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
   tree: '= -a -d -L:count -I:text name*',
-  du: '-achkmsx -d:count --max-depth:count name*',
+  du: '-achkmsx -d:count --max-depth:count names*',
   df: ['-ahikmPT -x:word --output?word opened*', '-ahikmPT -x:word --output?word disk*'],
   find: '= -name:text -iname:text -path:text -not -type:word -size:word -mtime:word -mmin:word -maxdepth:count -xdev -ls -printf:text -exec:listing name*',
   file: 'opened*',

@@ -146,7 +146,7 @@ esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }
 # The folders of a process need not be what these links say, and may be others in a moment.
 case $at in */proc/*) printf "%s\\n" "$at/$step"; break;; esac
-way=$(readlink "$at/$step")/$way links=$((links + 1))
+way=$(readlink -n "$at/$step"; echo /)$way links=$((links + 1))
 case $way in /*) at=;; esac
 done
 done'

@@ -120,17 +120,15 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   });
 
   test('may come and go in a folder of others while a command reads', async () => {
-    inPeer(`cd /var/log && mkdir own app open && echo fine | tee own/x.log open/x.log >app/x.log
-      chown nobody app && chown 4242 open && chmod 775 open
-      mkdir -p own/proc/7 && ln -s ../.. own/proc/7/cwd
-      ln -s app/x.log 'x
-' && ln -s '../x
-' own/far.log`);
+    inPeer(`cd /run && mkdir -p open app proc/7 /var/log/app && echo fine | tee own.pid >/var/log/app/x.log
+      ln -s /run/own.pid open/x && chown 4242 open && chmod 775 open && ln -s open/x open.pid
+      ln -s /run/own.pid app/x && chown nobody app && ln -s app/x 'x\n' && ln -s 'x\n' app.pid
+      ln -s / proc/7/root && ln -s proc/7/root/run/own.pid far.pid`);
     const answers = [
-      runs('tail /var/log/own/x.log'),
-      runs('tail /var/log/own/proc/7/cwd/x.log'),
-      runs('tail /var/log/own/far.log'),
-      runs('tail /var/log/open/x.log'),
+      runs('cat /run/own.pid'),
+      runs('cat /run/open.pid'),
+      runs('cat /run/app.pid'),
+      runs('cat /run/far.pid'),
       runs('tail /var/log/app/x.log'),
       uses('file_read', { path: '/var/log/app/x.log' }),
     ];
@@ -141,7 +139,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
     expect(states).toEqual(['succeeded', ...Array(4).fill('rejected'), 'failed']);
-    expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
+    expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/');
   });
 
   test('lets no project start a program of its own unasked', async () => {

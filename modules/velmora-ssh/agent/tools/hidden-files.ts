@@ -129,7 +129,7 @@ find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can
-# change, where nobody else may write.
+# change, where nobody else may write. Logs may come from a container, whose root passes for that of the server.
 ways='me=$1 minutes=$2 seen= here=$(pwd); shift 2
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
@@ -140,7 +140,7 @@ case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
 case $seen in *"//$at//"*) ;; *)
 seen=$seen//$at//
 for age in -cmin -mmin; do
-find "$at/" -maxdepth 0 "(" ! -user "$me" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
+find "$at/" -maxdepth 0 "(" ! -user "$me" ! -user 0 -o -perm -020 -o -perm -002 -o -path "*/log*/*" ")" $age -$minutes 2>/dev/null && break
 done;;
 esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }

@@ -34,7 +34,7 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  */
 export const knownPrograms: Record<string, string | string[]> = {
   // What starts others
-  sudo: ['-n -u:login command', '-l! -n', '-n -u!(postgres) ..'],
+  sudo: ['-n command', '-l! -n', '-n -u!(postgres) ..'],
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v!word',

@@ -60,7 +60,9 @@ export const findChangedFolder = (
   signal: AbortSignal,
   minutes?: number,
 ): Promise<string | null> => {
-  const ways = files.map((file): TouchedFile => ({ ...file, use: 'changed' }));
+  const ways = files.map((file): TouchedFile => {
+    return { ...file, use: file.use === 'all shown' ? 'all changed' : 'changed' };
+  });
   return findHiddenFile(host, ways, signal, minutes);
 };
 
@@ -130,32 +132,33 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can
 # change, where nobody else may write. Logs may come from a container, whose root passes for that of the server.
-ways='me=$1 minutes=$2 seen= here=$(pwd); shift 2
+ways='me=$1 minutes=$2 use=$3 seen= here=$(pwd); shift 3
+changes() {
+for age in -cmin -mmin; do
+find "$@" "(" ! -user "$me" ! -user 0 -o -perm -020 -o -perm -002 -o -path "*/log*/*" ")" $age -$minutes 2>/dev/null && break
+done
+}
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
 at= links=0
 while [ "$way" ] && [ $links -lt 40 ]; do
 step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
 case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
-case $seen in *"//$at//"*) ;; *)
-seen=$seen//$at//
-for age in -cmin -mmin; do
-find "$at/" -maxdepth 0 "(" ! -user "$me" ! -user 0 -o -perm -020 -o -perm -002 -o -path "*/log*/*" ")" $age -$minutes 2>/dev/null && break
-done;;
-esac
+case $seen in *"//$at//"*) ;; *) seen=$seen//$at//; changes "$at/" -maxdepth 0;; esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }
 # The folders of a process need not be what these links say, and may be others in a moment.
 case $at in */proc/*) printf "%s\\n" "$at/$step"; break;; esac
 way=$(readlink -n "$at/$step"; echo /)$way links=$((links + 1))
 case $way in /*) at=;; esac
 done
+[ "$use" = changed ] || changes "$at" -type d
 done'
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
-changed)
+*changed)
 $as sh -c : 2>/dev/null || as=
-$as sh -c "$ways" sh "$(id -u)" "$minutes" "$@" | sed "s/^/$number?/"
+$as sh -c "$ways" sh "$(id -u)" "$minutes" "$use" "$@" | sed "s/^/$number?/"
 return;;
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
@@ -181,7 +184,7 @@ for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || pr
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue
-{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
+{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\; -o ! -type f ! -type d ! -type s -exec echo /dev \\;; } 2>/dev/null | sed "s/^/$number /"
 done
 }`;
 

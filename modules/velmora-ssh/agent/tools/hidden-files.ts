@@ -132,10 +132,10 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can
 # change, where nobody else may write. Logs may come from a container, whose root passes for that of the server.
-ways='me=$1 minutes=$2 use=$3 seen= here=$(pwd); shift 3
+ways='me=$1 group=$2 minutes=$3 use=$4 seen= here=$(pwd); shift 4
 changes() {
 for age in -cmin -mmin; do
-find "$@" "(" ! -user "$me" ! -user 0 -o -perm -020 -o -perm -002 -o -path "*/log*/*" ")" $age -$minutes 2>/dev/null && break
+find "$@" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "*/log*/*" ")" $age -$minutes 2>/dev/null && break
 done
 }
 for way do
@@ -158,7 +158,7 @@ number=$1 use=$2 as=$3; shift 3
 case $use in
 *changed)
 $as sh -c : 2>/dev/null || as=
-$as sh -c "$ways" sh "$(id -u)" "$minutes" "$use" "$@" | sed "s/^/$number?/"
+$as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$use" "$@" | sed "s/^/$number?/"
 return;;
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;

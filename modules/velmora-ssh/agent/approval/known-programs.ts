@@ -80,7 +80,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'nproc,whoami,pwd,true,lscpu,lsmod,getenforce,mailq,atq,lastlog,sensors,nvidia-smi,systemd-detect-virt': '',
   /** Old Unixes take any word for the machine's new name. */
   hostname: ['', '+linux -fI'],
-  hostnamectl: '(status)?',
+  'hostnamectl,resolvectl': '(status)?',
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
   lsb_release: '-adcrs',
   date: '-uR date?',
@@ -130,16 +130,14 @@ export const knownPrograms: Record<string, string | string[]> = {
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi disk',
-  fdisk: '-l! disk*',
+  'fdisk,tune2fs': '-l! disk*',
   mdadm: '--detail! disk disk*',
   'lvs,vgs,pvs': '-a -o:word',
   'zpool status': '-vx device*',
   'zpool list': 'device*',
   'zfs list': '-t:word -o:word -s:word',
-  'zpool,zfs': '...',
-  'btrfs filesystem,btrfs device,btrfs': '...',
+  'zpool,zfs,btrfs filesystem,btrfs device,btrfs': '...',
   'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'opened',
-  tune2fs: '-l! disk',
   nvme: '(smart-log) disk',
 
   // People
@@ -178,7 +176,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   route: '-n',
   arp: '@ -an',
   ethtool: 'link',
-  resolvectl: '(status)?',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
@@ -217,19 +214,15 @@ export const knownPrograms: Record<string, string | string[]> = {
   'dpkg-query': '-W! -f:text word*',
   'apt list,apt show,apt policy,apt-cache policy,apt-cache show,apt-mark showhold,apt-mark showmanual':
     '--installed --upgradable word*',
-  'apt,apt-cache,apt-mark': '...',
+  'apt,apt-cache,apt-mark,apk,snap,flatpak,pip,pip3': '...',
   rpm: ['-q! -a! --last word*', '-q! -il package*'],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update': 'word*',
   'yum history,dnf history': '(list)?',
   'yum,dnf': '-q ...',
   'apk info': '-v word*',
-  apk: '...',
   'apt-get': '-s! (upgrade,dist-upgrade)',
   pacman: '-Q! -eu',
-  'snap list,flatpak list': '',
-  'snap,flatpak': '...',
-  'pip list,pip3 list': '',
-  'pip,pip3': '...',
+  'snap list,flatpak list,pip list,pip3 list': '',
   npm: '(ls,list) -g! --depth:(0,1)',
 
   // Containers
@@ -242,13 +235,11 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker compose ps': '-aq --all --quiet item*',
   'docker compose logs': '-t -n:count --tail:count --since:text --timestamps --no-color item*',
   'docker compose ls,docker compose version': '',
-  'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker':
+  'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker,podman,crictl':
     '...',
   'podman ps,podman images': '-a',
   'podman logs': '--tail:count --since:text item',
-  podman: '...',
   'crictl ps,crictl pods,crictl images': '-a',
-  crictl: '...',
   'kubectl get':
     '-A -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --no-headers resource resource*',
   'kubectl describe': 'described word*',

@@ -20,7 +20,7 @@ export async function findHiddenFile(
   host: AgentHost,
   files: TouchedFile[],
   signal: AbortSignal,
-  minutes = 1,
+  minutes?: number,
 ): Promise<string | null> {
   if (!files.length) return null;
   const looks = files.map(({ path, isPattern, folder, use, isAsRoot }, index) => {
@@ -31,7 +31,7 @@ export async function findHiddenFile(
   // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
     runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
-      `minutes=${minutes}\n${script}\n${looks.join('\n')}\nexit 0`,
+      `minutes=${minutes ?? ''}\n${script}\n${looks.join('\n')}\nexit 0`,
     ]),
   );
   if (exitCode)
@@ -58,13 +58,8 @@ export const findChangedFolder = (
   host: AgentHost,
   files: TouchedFile[],
   signal: AbortSignal,
-  minutes?: number,
-): Promise<string | null> => {
-  const ways = files.map((file): TouchedFile => {
-    return { ...file, use: file.use === 'all shown' ? 'all changed' : 'changed' };
-  });
-  return findHiddenFile(host, ways, signal, minutes);
-};
+  minutes = 1,
+): Promise<string | null> => findHiddenFile(host, files, signal, minutes);
 
 export const folderChanged = (folder: string): ToolFailure =>
   new ToolFailure(`Something came or went in ${folder} meanwhile, so this may be another file. Try again.`);
@@ -151,15 +146,16 @@ case $at in */proc/*) printf "%s\\n" "$at/$step"; break;; esac
 way=$(readlink -n "$at/$step"; echo /)$way links=$((links + 1))
 case $way in /*) at=;; esac
 done
-[ "$use" = changed ] || changes "$at" -type d
+[ "$use" != "all shown" ] || changes "$at" -type d
 done'
 look() {
 number=$1 use=$2 as=$3; shift 3
-case $use in
-*changed)
+if [ "$minutes" ]; then
 $as sh -c : 2>/dev/null || as=
 $as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$use" "$@" | sed "s/^/$number?/"
-return;;
+return
+fi
+case $use in
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
 esac

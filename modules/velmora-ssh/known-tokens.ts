@@ -17,8 +17,8 @@ export const knownTokens = new RegExp(
     // Tailscale, Vault, Docker, Grafana, Atlassian
     String.raw`tskey-[\w-]{12,}|hv[bs]\.[\w-]{16,}|dckr_\w{2,4}_[\w-]{12,}|gl(?:sa|c)_\w{16,}|AT(?:ATT|BB)[\w=-]{16,}`,
     String.raw`do[oprt]_v1_\w{12,}|SG\.[\w-]{16,}(?:\.[\w-]*)?|AGE-SECRET-KEY-1\w*`,
-    // Files of PHP's sessions are called after the cookies that open them.
-    String.raw`sess_[\w,-]{22,}|ci_session\w{26,}`,
+    // PHP and Django call the files of sessions after the cookies that open them.
+    '(?:sess_|ci_session|sessionid)[A-Za-z0-9,-]{22,}',
   ].join('|')})`,
   'g',
 );

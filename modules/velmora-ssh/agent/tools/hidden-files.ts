@@ -180,7 +180,12 @@ for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || pr
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue
-{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\; -o ! -type f ! -type d ! -type s -exec echo /dev \\;; } 2>/dev/null | sed "s/^/$number /"
+{
+$as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +
+# Some open what isn't a plain file, too, and follow links, which may lead through a process to something else.
+$as find "$file" ! -type f ! -type d ! -type s ! -type l -exec echo /dev \\;
+$as find "$file" -type l -exec sh -c 'real=$(readlink -f "$1"); [ ! -e "$1" ] || [ "$1" -ef "$real" ] || real=/proc; printf "%s\\n" "$real"' sh {} \\;
+} 2>/dev/null | sed "s/^/$number /"
 done
 }`;
 

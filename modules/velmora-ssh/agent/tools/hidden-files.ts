@@ -174,8 +174,8 @@ for file do case $use$file in *shown[!/.~]*=*) printf '%s-%s\\n' "$number" "$fil
 for file do
 $as test -e "$file" || for end in .gz -gz .z -z .Z; do ! $as test -L "$file$end" || $as readlink -f -- "$file$end"; done
 done | sed "s/^/$number /"
-for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
-[ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
+for file do ! $as test -p "$file" || printf '%s?%s\\n' "$number" "$file"; done
+[ "$use" = unclear ] || for file do if $as test -c "$file" || $as test -b "$file"; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
 [ "$use" = 'all shown' ] || return
 for file do

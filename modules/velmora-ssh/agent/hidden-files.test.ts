@@ -120,9 +120,15 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   });
 
   test('may come and go in a folder of others while a command reads', async () => {
-    inPeer(`cd /var/log && mkdir own app && echo fine | tee own/x.log >app/x.log && chown nobody app`);
+    inPeer(`cd /run && mkdir -p open app proc/7 /var/log/app && echo fine | tee own.pid >/var/log/app/x.log
+      ln -s /run/own.pid open/x && chown 4242 open && chmod 775 open && ln -s open/x open.pid
+      ln -s /run/own.pid app/x && chown nobody app && ln -s app/x 'x\n' && ln -s 'x\n' app.pid
+      ln -s / proc/7/root && ln -s proc/7/root/run/own.pid far.pid`);
     const answers = [
-      runs('tail /var/log/own/x.log'),
+      runs('cat /run/own.pid'),
+      runs('cat /run/open.pid'),
+      runs('cat /run/app.pid'),
+      runs('cat /run/far.pid'),
       runs('tail /var/log/app/x.log'),
       uses('file_read', { path: '/var/log/app/x.log' }),
     ];
@@ -132,8 +138,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'rejected', 'failed']);
-    expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
+    expect(states).toEqual(['succeeded', ...Array(4).fill('rejected'), 'failed']);
+    expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/');
   });
 
   test('lets no project start a program of its own unasked', async () => {
@@ -168,12 +174,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     mkdir bare && echo 'ref: refs/heads/main' >bare/HEAD && echo ../led/.git >bare/commondir
     git init -q loud && echo ../../led/.git >loud/.git/COMMONDIR
     git init -q theirs && git init -q free && chmod 666 free/.git/config
+    git init -q shared && chmod 664 shared/.git/config
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
     git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes
     git config --global core.fsmonitor 'touch ~/started; false'`);
     execFileSync('chown', ['4343', `${lab.folder}/home/theirs/.git`]);
+    execFileSync('chgrp', ['4343', `${lab.folder}/home/shared/.git/config`]);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -190,6 +198,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C loud branch',
       'git -C theirs branch',
       'git -C free branch',
+      'git -C shared branch',
       'git -C twin status',
       'git -C bare log',
       'git -C veiled log',

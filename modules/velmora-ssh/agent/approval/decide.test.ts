@@ -210,6 +210,8 @@ const verdicts: Record<string, string> = {
     sudo -u postgres psql -c 'select lo_export/**/(1, 1) from pg_locks'
     journalctl --since=$(echo "a --rotate")
     tail "$(echo -f)" /var/log/syslog
+    cd /var/log/app && sed -n 1p *
+    zcat -f /var/log/app/x.gz | sudo tac
     find /srv -exec sort + -o -true ;
     find x 01012030 -exec date -r {} +
     for f in /srv/*; do awk "$f" /var/log/syslog; done

@@ -88,9 +88,9 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input'], isSt
   const isVersion = args.length === 1 && asksForVersion(program, args[0]?.text ?? '');
   if (isVersion && isAtHome(place) && given !== 'any') return join([]);
   if (!isAtHome(place) && !worksAnywhere.test(program)) return null;
-  // Root would do what the settings of a project say that belongs to somebody else. By "sort" it may fill the disk, and
+  // Root would do what the settings of a project say that belongs to somebody else. The others may fill the disk, and
   // what a program behind sudo has started can't be stopped in time.
-  if (place.isAsRoot && /^(git|sort)$/.test(program)) return null;
+  if (place.isAsRoot && /^(git|sort|tac)$/.test(program)) return null;
   for (const reading of readArguments(program, args)) {
     const { command, input, values, hasLateOptions, isDeep, isHeard } = reading;
     if (hasLateOptions && !isAtHome(place)) continue;
@@ -125,6 +125,7 @@ const uses: Record<string, FileUse> = {
   file: 'shown',
   opened: 'opened',
   name: 'named',
+  names: 'named',
   folder: 'named',
   project: 'named',
 };

@@ -34,20 +34,21 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  */
 export const knownPrograms: Record<string, string | string[]> = {
   // What starts others
-  sudo: ['-n -u:login command', '-l! -n', '-n -u!(postgres) ..'],
+  sudo: ['-n command', '-l! -n', '-n -u!(postgres) ..'],
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v!word',
 
   // What lies where
   cd: 'folder',
-  ls: '-aAdFhilnrRsSt1 --time-style:text name*',
+  /** For these a "*" may also stand first: none of their options changes anything. */
+  ls: '-aAdFhilnrRsSt1 --time-style:text names*',
   stat: '-f -c:text name*',
   readlink: '-f name*',
   namei: '-l name*',
   /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
   tree: '= -a -d -L:count -I:text name*',
-  du: '-achkmsx -d:count --max-depth:count name*',
+  du: '-achkmsx -d:count --max-depth:count names*',
   df: ['-ahikmPT -x:word --output?word opened*', '-ahikmPT -x:word --output?word disk*'],
   find: '= -name:text -iname:text -path:text -not -type:word -size:word -mtime:word -mmin:word -maxdepth:count -xdev -ls -printf:text -exec:listing name*',
   file: 'opened*',
@@ -79,7 +80,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'nproc,whoami,pwd,true,lscpu,lsmod,getenforce,mailq,atq,lastlog,sensors,nvidia-smi,systemd-detect-virt': '',
   /** Old Unixes take any word for the machine's new name. */
   hostname: ['', '+linux -fI'],
-  hostnamectl: '(status)?',
+  'hostnamectl,resolvectl': '(status)?',
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
   lsb_release: '-adcrs',
   date: '-uR date?',
@@ -129,16 +130,14 @@ export const knownPrograms: Record<string, string | string[]> = {
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi disk',
-  fdisk: '-l! disk*',
+  'fdisk,tune2fs': '-l! disk*',
   mdadm: '--detail! disk disk*',
   'lvs,vgs,pvs': '-a -o:word',
   'zpool status': '-vx device*',
   'zpool list': 'device*',
   'zfs list': '-t:word -o:word -s:word',
-  'zpool,zfs': '...',
-  'btrfs filesystem,btrfs device,btrfs': '...',
+  'zpool,zfs,btrfs filesystem,btrfs device,btrfs': '...',
   'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'opened',
-  tune2fs: '-l! disk',
   nvme: '(smart-log) disk',
 
   // People
@@ -177,7 +176,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   route: '-n',
   arp: '@ -an',
   ethtool: 'link',
-  resolvectl: '(status)?',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
@@ -216,19 +214,15 @@ export const knownPrograms: Record<string, string | string[]> = {
   'dpkg-query': '-W! -f:text word*',
   'apt list,apt show,apt policy,apt-cache policy,apt-cache show,apt-mark showhold,apt-mark showmanual':
     '--installed --upgradable word*',
-  'apt,apt-cache,apt-mark': '...',
+  'apt,apt-cache,apt-mark,apk,snap,flatpak,pip,pip3': '...',
   rpm: ['-q! -a! --last word*', '-q! -il package*'],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update': 'word*',
   'yum history,dnf history': '(list)?',
   'yum,dnf': '-q ...',
   'apk info': '-v word*',
-  apk: '...',
   'apt-get': '-s! (upgrade,dist-upgrade)',
   pacman: '-Q! -eu',
-  'snap list,flatpak list': '',
-  'snap,flatpak': '...',
-  'pip list,pip3 list': '',
-  'pip,pip3': '...',
+  'snap list,flatpak list,pip list,pip3 list': '',
   npm: '(ls,list) -g! --depth:(0,1)',
 
   // Containers
@@ -241,13 +235,11 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker compose ps': '-aq --all --quiet item*',
   'docker compose logs': '-t -n:count --tail:count --since:text --timestamps --no-color item*',
   'docker compose ls,docker compose version': '',
-  'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker':
+  'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker,podman,crictl':
     '...',
   'podman ps,podman images': '-a',
   'podman logs': '--tail:count --since:text item',
-  podman: '...',
   'crictl ps,crictl pods,crictl images': '-a',
-  crictl: '...',
   'kubectl get':
     '-A -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --no-headers resource resource*',
   'kubectl describe': 'described word*',

@@ -28,8 +28,6 @@ export type FileUse =
   | 'opened'
   /** Only its name shows. */
   | 'named'
-  /** The folders on the way to it: whether something came or went there. */
-  | 'changed'
   /** By a program that the rules don't know. */
   | 'unclear'
   /** A project that git tells of. Links in its own folder may lead to other files. */

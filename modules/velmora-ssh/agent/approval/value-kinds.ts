@@ -5,6 +5,7 @@ import { isPlainAwk, isPlainSed } from './filter-scripts.ts';
 const judgedLater = new Set([
   'file',
   'name',
+  'names',
   'opened',
   'folder',
   'project',
@@ -204,17 +205,17 @@ export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text)
 export function fits(kind: string, word: Word, isOperand = false): boolean {
   const { text, isPattern } = word;
   if (kind === 'anything') return true;
+  // A file may have the name of an option, also one that comes when all has been looked at.
+  if (kind !== 'names' && isPattern && /^[*?[]/.test(text) && !isOneWord(text)) return false;
   const isText = /^(text|pattern)$/.test(kind);
   if (text.includes('\0') && !isText) return false;
   // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
   // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
-  if (/^(file|name|opened|project)$/.test(kind))
+  if (/^(file|names?|opened|project)$/.test(kind))
     return !isMixed(word) && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
   // Only such a folder is the same for all shells, and wherever the one before has led to.
   if (kind === 'folder') return !isPattern && /^(?!\/\/|.*\/\.\.)[~/]/.test(text);
   if (judgedLater.has(kind)) return true;
-  // A file may have the name of an option.
-  if (isPattern && /^[*?[]/.test(text) && !isOneWord(text)) return false;
   // Behind "--" some take it for an option all the same.
   if (isOperand && text.startsWith('-') && !isText) return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);

@@ -20,7 +20,7 @@ export async function findHiddenFile(
   host: AgentHost,
   files: TouchedFile[],
   signal: AbortSignal,
-  minutes = 1,
+  minutes?: number,
 ): Promise<string | null> {
   if (!files.length) return null;
   const looks = files.map(({ path, isPattern, folder, use, isAsRoot }, index) => {
@@ -31,7 +31,7 @@ export async function findHiddenFile(
   // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
     runScript(connection, `${exportsOf(environment)}${trustNoFolder}\n${findShell}\n"$shell" -c "$1"`, [
-      `minutes=${minutes}\n${script}\n${looks.join('\n')}\nexit 0`,
+      `minutes=${minutes ?? ''}\n${script}\n${looks.join('\n')}\nexit 0`,
     ]),
   );
   if (exitCode)
@@ -58,11 +58,8 @@ export const findChangedFolder = (
   host: AgentHost,
   files: TouchedFile[],
   signal: AbortSignal,
-  minutes?: number,
-): Promise<string | null> => {
-  const ways = files.map((file): TouchedFile => ({ ...file, use: 'changed' }));
-  return findHiddenFile(host, ways, signal, minutes);
-};
+  minutes = 1,
+): Promise<string | null> => findHiddenFile(host, files, signal, minutes);
 
 export const folderChanged = (folder: string): ToolFailure =>
   new ToolFailure(`Something came or went in ${folder} meanwhile, so this may be another file. Try again.`);
@@ -106,7 +103,7 @@ ls -d HEAD
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
 # in capitals, too.
 ls -A .git | grep -vxE 'HEAD|[A-Z]+_[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -perm -020 ! -group "$(id -g)" -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
@@ -128,32 +125,37 @@ git ls-files -s | grep ^160000
 find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
-# Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can change.
-ways='me=$1 minutes=$2 seen= here=$(pwd); shift 2
+# Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can
+# change, where nobody else may write. Logs may come from a container, whose root passes for that of the server.
+ways='me=$1 group=$2 minutes=$3 use=$4 seen= here=$(pwd); shift 4
+changes() {
+for age in -cmin -mmin; do
+find "$@" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "*/log*/*" ")" $age -$minutes 2>/dev/null && break
+done
+}
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
 at= links=0
 while [ "$way" ] && [ $links -lt 40 ]; do
 step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
 case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
-case $seen in *"//$at//"*) ;; *)
-seen=$seen//$at//
-for age in -cmin -mmin; do
-find "$at/" -maxdepth 0 ! -user "$me" "(" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
-done;;
-esac
+case $seen in *"//$at//"*) ;; *) seen=$seen//$at//; changes "$at/" -maxdepth 0;; esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }
-way=$(readlink "$at/$step")/$way links=$((links + 1))
+# The folders of a process need not be what these links say, and may be others in a moment.
+case $at in */proc/*) printf "%s\\n" "$at/$step"; break;; esac
+way=$(readlink -n "$at/$step"; echo /)$way links=$((links + 1))
 case $way in /*) at=;; esac
 done
+[ "$use" != "all shown" ] || changes "$at" -type d
 done'
 look() {
 number=$1 use=$2 as=$3; shift 3
-case $use in
-changed)
+if [ "$minutes" ]; then
 $as sh -c : 2>/dev/null || as=
-$as sh -c "$ways" sh "$(id -u)" "$minutes" "$@" | sed "s/^/$number?/"
-return;;
+$as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$use" "$@" | sed "s/^/$number?/"
+return
+fi
+case $use in
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
 esac
@@ -172,13 +174,18 @@ for file do case $use$file in *shown[!/.~]*=*) printf '%s-%s\\n' "$number" "$fil
 for file do
 $as test -e "$file" || for end in .gz -gz .z -z .Z; do ! $as test -L "$file$end" || $as readlink -f -- "$file$end"; done
 done | sed "s/^/$number /"
-for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
-[ "$use" = unclear ] || for file do if [ -c "$file" ] || [ -b "$file" ]; then printf '%s?%s\\n' "$number" "$file"; fi; done
+for file do ! $as test -p "$file" || printf '%s?%s\\n' "$number" "$file"; done
+[ "$use" = unclear ] || for file do if $as test -c "$file" || $as test -b "$file"; then printf '%s?%s\\n' "$number" "$file"; fi; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
 [ "$use" = 'all shown' ] || return
 for file do
 file=$($as readlink -f -- "$file") || continue
-{ $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
+{
+$as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +
+# Some open what isn't a plain file, too, and follow links, which may lead through a process to something else.
+$as find "$file" ! -type f ! -type d ! -type s ! -type l -exec echo /dev \\;
+$as find "$file" -type l -exec sh -c 'real=$(readlink -f "$1"); [ ! -e "$1" ] || [ "$1" -ef "$real" ] || real=/proc; printf "%s\\n" "$real"' sh {} \\;
+} 2>/dev/null | sed "s/^/$number /"
 done
 }`;
 

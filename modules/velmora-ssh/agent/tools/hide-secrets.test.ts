@@ -46,6 +46,7 @@ test.each([
   `AIza${random}`,
   `eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.${random}`,
   `npm_${random}`,
+  `/var/lib/php/sessions/sess_${random}`,
   `sk-ant-api03-${random}`,
   `> Authorization: Bearer ${random}`,
   '> Proxy-Authorization: Basic YXBwOmJhdHRlcnk=',

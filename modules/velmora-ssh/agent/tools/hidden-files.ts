@@ -88,9 +88,9 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 }
 
 /**
- * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, a pipe that
- * never ends, or a program that a project would start, and "-" a name that would pass for an option. Old tools take one
- * name at a time. Nor may this look start a program of the project.
+ * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, a pattern
+ * for what lies elsewhere, a pipe that never ends, or a program that a project would start, and "-" a name that would
+ * pass for an option. Old tools take one name at a time. Nor may this look start a program of the project.
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 printf '%s\\n' "$(readlink -f ~)"
@@ -177,6 +177,7 @@ for file do [ ! -p "$file" ] || printf '%s?%s\\n' "$number" "$file"; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
 [ "$use" = 'all shown' ] || return
 for file do
+case $file in *'/*') printf '%s?%s\\n' "$number" "$file";; esac
 file=$($as readlink -f -- "$file") || continue
 { $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +; $as find "$file" -type l -exec readlink -f {} \\;; } 2>/dev/null | sed "s/^/$number /"
 done

@@ -124,6 +124,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const answers = [
       runs('tail /var/log/own/x.log'),
       runs('tail /var/log/app/x.log'),
+      runs('grep -r fine /var/log/app'),
       runs('nginx -T'),
       uses('file_read', { path: '/var/log/app/x.log' }),
     ];
@@ -133,7 +134,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'rejected', 'rejected', 'failed']);
+    expect(states).toEqual(['succeeded', 'rejected', 'rejected', 'rejected', 'failed']);
     expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
   });
 

@@ -60,7 +60,10 @@ export const findChangedFolder = (
   signal: AbortSignal,
   minutes?: number,
 ): Promise<string | null> => {
-  const ways = files.map((file): TouchedFile => ({ ...file, use: 'changed' }));
+  // The grep of busybox follows the links within a folder, too.
+  const folders = files.filter(({ use }) => use === 'all shown');
+  const within = folders.map((folder) => ({ ...folder, path: `${folder.path}/` }));
+  const ways = [...files, ...within].map((file): TouchedFile => ({ ...file, use: 'changed' }));
   return findHiddenFile(host, ways, signal, minutes);
 };
 
@@ -130,17 +133,21 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can change.
 ways='me=$1 minutes=$2 seen= here=$(pwd); shift 2
+changed() {
+for age in -cmin -mmin; do
+find "$@" -type d ! -user "$me" "(" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
+done
+}
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
+case $way in */) changed "$way";; esac
 at= links=0
 while [ "$way" ] && [ $links -lt 40 ]; do
 step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
 case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
 case $seen in *"//$at//"*) ;; *)
 seen=$seen//$at//
-for age in -cmin -mmin; do
-find "$at/" -maxdepth 0 ! -user "$me" "(" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
-done;;
+changed "$at/" -maxdepth 0;;
 esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }
 way=$(readlink "$at/$step")/$way links=$((links + 1))

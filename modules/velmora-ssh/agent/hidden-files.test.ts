@@ -119,7 +119,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     expect(chat.executions().map(({ result }) => result?.output)).toEqual(Array(4).fill(refusal));
   });
 
-  test('may come and go in a folder of others while a command reads', async () => {
+  test('may lie in another place, or come and go in a folder of others while a command reads', async () => {
     inPeer(`cd /run && mkdir -p open app proc/7 /var/log/app && echo fine | tee own.pid >/var/log/app/x.log
       ln -s /run/own.pid open/x && chown 4242 open && chmod 775 open && ln -s open/x open.pid
       ln -s /run/own.pid app/x && chown nobody app && ln -s app/x 'x\n' && ln -s 'x\n' app.pid
@@ -130,6 +130,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('cat /run/app.pid'),
       runs('cat /run/far.pid'),
       runs('tail /var/log/app/x.log'),
+      runs('grep -r fine /var/log/app'),
+      runs('nginx -T'),
       uses('file_read', { path: '/var/log/app/x.log' }),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
@@ -138,7 +140,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', ...Array(4).fill('rejected'), 'failed']);
+    expect(states).toEqual(['succeeded', ...Array(6).fill('rejected'), 'failed']);
     expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/');
   });
 
@@ -237,7 +239,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       await mkdir(`${lab.folder}/home/${folder}`, { recursive: true });
     // The lab's docker has no "compose" of its own.
     const compose = `#!/bin/sh
-      [ "$1" = docker-cli-plugin-metadata ] && echo '{"SchemaVersion":"0.1.0","Vendor":"Lab"}' || echo "$@"`;
+      [ "$1" = docker-cli-plugin-metadata ] && echo '{"SchemaVersion":"0.1.0","Vendor":"Lab"}' || echo "$PWD $@"`;
     await writeFile(`${lab.folder}/home/.docker/cli-plugins/docker-compose`, compose, { mode: 0o755 });
     const commands = [
       'cd ~/started && docker compose ps -a && docker compose ls',
@@ -258,9 +260,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'awaiting_approval rejected',
     ]);
     const output = chat.executions()[0]?.result?.output;
-    expect(output).toBe(
-      'compose --env-file /dev/null -p shop ps -a\ncompose --env-file /dev/null -p none ls\n',
-    );
+    expect(output).toBe('/ compose -p shop ps -a\n/ compose -p none ls\n');
   });
 
   test('a secret that the model does not see stays in its file', async () => {

@@ -90,6 +90,7 @@ const verdicts: Record<string, string> = {
     cat /var/log/mysql/mysql-bin.000001
     cat /var/log/mysql/mysql-general.log
     cat /var/log/user-data.log
+    tail /var/log/cfn-wire.log
     tail /var/log/apt/term.log | rev
     cat /var/log/redis/dump.rdb
     cat /var/log/$(docker ps -q)../../etc/shadow

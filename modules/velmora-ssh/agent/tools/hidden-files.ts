@@ -85,9 +85,9 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
 }
 
 /**
- * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, a pipe that
- * never ends, or a program that a project would start, and "-" a name that would pass for an option. Old tools take one
- * name at a time. Nor may this look start a program of the project.
+ * The home directory first, then each file behind its number: "?" marks a way that ends in a closed folder, a pattern
+ * for what lies elsewhere, a pipe that never ends, or a program that a project would start, and "-" a name that would
+ * pass for an option. Old tools take one name at a time. Nor may this look start a program of the project.
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 printf '%s\\n' "$(readlink -f ~)"
@@ -135,6 +135,7 @@ done
 }
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
+case $way in */) changed "$way";; esac
 at= links=0
 while [ "$way" ] && [ $links -lt 40 ]; do
 step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
@@ -179,6 +180,7 @@ for file do ! $as test -p "$file" || printf '%s?%s\\n' "$number" "$file"; done
 for file do [ ! -L "$file" ] || $as readlink -f -- "$file" >/dev/null 2>&1 || printf '%s?%s\\n' "$number" "$(readlink -- "$file")"; done
 [ "$use" = 'all shown' ] || return
 for file do
+case $file in *'/*') printf '%s?%s\\n' "$number" "$file";; esac
 file=$($as readlink -f -- "$file") || continue
 {
 $as find -L "$file" -type f -exec sh -c 'for file do [ ! -r "$file" ] || printf "%s\\n" "$file"; done' sh {} +

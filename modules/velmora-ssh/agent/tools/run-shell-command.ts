@@ -112,8 +112,8 @@ const sudoWithoutQuestion =
   'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
 /**
- * To look at the containers of a project "docker compose" loads all of its files, which may name any others, here and
- * elsewhere, and shows what it can't read in them. With the project's name it needs none.
+ * To look at the containers of a project "docker compose" loads all of its files, which may name any others, and shows
+ * what it can't read in them. With the project's name it needs none, but that of podman takes those that lie here.
  */
 const composeWithoutFiles = `docker() (
 [ "$1" = compose ] || { command docker "$@"; exit; }
@@ -121,7 +121,7 @@ label=com.docker.compose.project name=none
 case $2 in ls|version);; *) name=$(command docker ps -a --filter "label=$label.working_dir=$PWD" --format "{{.Label \\"$label\\"}}" | head -n 1);; esac
 [ "$name" ] || { echo "No project was started in $PWD." >&2; exit 1; }
 shift
-command docker compose --env-file /dev/null -p "$name" "$@"
+cd / && command docker compose -p "$name" "$@"
 )
 `;
 

@@ -120,10 +120,17 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   });
 
   test('may come and go in a folder of others while a command reads', async () => {
-    inPeer(`cd /var/log && mkdir own app && echo fine | tee own/x.log >app/x.log && chown nobody app`);
+    inPeer(`cd /var/log && mkdir -p own app shared 'odd
+/var/log' && echo fine | tee own/x.log app/x.log shared/x.log >'odd
+/var/log/x.log' && ln -s 'odd
+' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared`);
     const answers = [
       runs('tail /var/log/own/x.log'),
       runs('tail /var/log/app/x.log'),
+      runs('tail /var/log/shared/x.log'),
+      runs('tail /var/log/link/var/log/x.log'),
+      runs('tail /var/log/ap[p]/y.log'),
+      runs('cd /var/log/app && wc -l *'),
       uses('file_read', { path: '/var/log/app/x.log' }),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
@@ -132,7 +139,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', 'rejected', 'failed']);
+    expect(states).toEqual(['succeeded', ...Array(5).fill('rejected'), 'failed']);
     expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
   });
 
@@ -168,12 +175,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     mkdir bare && echo 'ref: refs/heads/main' >bare/HEAD && echo ../led/.git >bare/commondir
     git init -q loud && echo ../../led/.git >loud/.git/COMMONDIR
     git init -q theirs && git init -q free && chmod 666 free/.git/config
+    git init -q shared && chmod g+w shared/.git/config
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
     git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes
     git config --global core.fsmonitor 'touch ~/started; false'`);
     execFileSync('chown', ['4343', `${lab.folder}/home/theirs/.git`]);
+    execFileSync('chgrp', ['4343', `${lab.folder}/home/shared/.git/config`]);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -190,6 +199,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C loud branch',
       'git -C theirs branch',
       'git -C free branch',
+      'git -C shared branch',
       'git -C twin status',
       'git -C bare log',
       'git -C veiled log',

@@ -91,6 +91,9 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input'], isSt
   // Root would do what the settings of a project say that belongs to somebody else. By "sort" it may fill the disk, and
   // what a program behind sudo has started can't be stopped in time.
   if (place.isAsRoot && /^(git|sort)$/.test(program)) return null;
+  // In a folder of others a name may become an option just before the command runs, and these can write by one.
+  const isAnyName = ({ text, isPattern }: Word) => isPattern && /^[*?[]/.test(text);
+  if (!isAtHome(place) && /^(find|tree|file|sed)$/.test(program) && args.some(isAnyName)) return null;
   for (const reading of readArguments(program, args)) {
     const { command, input, values, hasLateOptions, isDeep, isHeard } = reading;
     if (hasLateOptions && !isAtHome(place)) continue;

@@ -60,7 +60,12 @@ export const findChangedFolder = (
   signal: AbortSignal,
   minutes?: number,
 ): Promise<string | null> => {
-  const ways = files.map((file): TouchedFile => ({ ...file, use: 'changed' }));
+  const ways = files.flatMap((file) => {
+    // In each folder that a pattern stands for, there could have been such a file, too.
+    const folders = file.isPattern ? file.path.matchAll(/(?<=[*?[][^/]*)\//g) : [];
+    const paths = [...folders].map(({ index }) => `${file.path.slice(0, index)}/.`);
+    return [file.path, ...paths].map((path): TouchedFile => ({ ...file, path, use: 'changed' }));
+  });
   return findHiddenFile(host, ways, signal, minutes);
 };
 
@@ -106,7 +111,7 @@ ls -d HEAD
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
 # in capitals, too.
 ls -A .git | grep -vxE 'HEAD|[A-Z]+_[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -perm -020 ! -group "$(id -g)" -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
@@ -128,31 +133,35 @@ git ls-files -s | grep ^160000
 find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
-# Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can change.
-ways='me=$1 minutes=$2 seen= here=$(pwd); shift 2
+# Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
+# inner ones first: so nothing can change behind this look. Those of root and the user only they can change.
+ways='me=$1 group=$2 minutes=$3 here=$4 seen=; shift 4
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
 at= links=0
 while [ "$way" ] && [ $links -lt 40 ]; do
+case //$seen in *"//$at//"*) ;; *) seen=$at//$seen;; esac
 step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
 case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
-case $seen in *"//$at//"*) ;; *)
-seen=$seen//$at//
-for age in -cmin -mmin; do
-find "$at/" -maxdepth 0 ! -user "$me" "(" ! -user 0 -o -perm -020 -o -perm -002 ")" $age -$minutes 2>/dev/null && break
-done;;
-esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }
-way=$(readlink "$at/$step")/$way links=$((links + 1))
+# Its name may end with a new line.
+link=$(readlink -n "$at/$step"; echo .)
+way=\${link%.}/$way links=$((links + 1))
 case $way in /*) at=;; esac
 done
-done'
+done
+set --
+while [ "$seen" ]; do set -- "$@" "\${seen%%//*}/"; seen=\${seen#*//}; done
+for age in -cmin -mmin; do
+find "$@" -maxdepth 0 "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 ")" $age -$minutes 2>/dev/null && break
+done
+:'
 look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 changed)
 $as sh -c : 2>/dev/null || as=
-$as sh -c "$ways" sh "$(id -u)" "$minutes" "$@" | sed "s/^/$number?/"
+{ $as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$PWD" "$@" || pwd; } | sed "s/^/$number?/"
 return;;
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;

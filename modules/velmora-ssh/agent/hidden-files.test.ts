@@ -120,12 +120,13 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   });
 
   test('may come and go in a folder of others while a command reads', async () => {
-    inPeer(`cd /var/log && mkdir -p own app shared 'odd
-/var/log' && echo fine | tee own/x.log app/x.log shared/x.log >'odd
+    inPeer(`cd /var/log && mkdir -p boxed app shared 'odd
+/var/log' && echo fine | tee x.log boxed/x.log app/x.log shared/x.log >'odd
 /var/log/x.log' && ln -s 'odd
 ' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared`);
     const answers = [
-      runs('tail /var/log/own/x.log'),
+      runs('tail /var/log/x.log'),
+      runs('tail /var/log/boxed/x.log'),
       runs('tail /var/log/app/x.log'),
       runs('tail /var/log/shared/x.log'),
       runs('tail /var/log/link/var/log/x.log'),
@@ -139,7 +140,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', ...Array(5).fill('rejected'), 'failed']);
+    expect(states).toEqual(['succeeded', ...Array(6).fill('rejected'), 'failed']);
     expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
   });
 

@@ -134,7 +134,8 @@ find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
-# inner ones first: so nothing can change behind this look. Those of root and the user only they can change.
+# inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but with a
+# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look.
 ways='me=$1 group=$2 minutes=$3 here=$4 seen=; shift 4
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
@@ -153,7 +154,7 @@ done
 set --
 while [ "$seen" ]; do set -- "$@" "\${seen%%//*}/"; seen=\${seen#*//}; done
 for age in -cmin -mmin; do
-find "$@" -maxdepth 0 "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 ")" $age -$minutes 2>/dev/null && break
+find "$@" -maxdepth 0 ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log*/*" ")" $age -$minutes 2>/dev/null && break
 done
 :'
 look() {

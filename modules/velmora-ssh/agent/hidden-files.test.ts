@@ -134,9 +134,11 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('cd /var/log/app && wc -l *'),
       uses('file_read', { path: '/var/log/app/x.log' }),
     ];
-    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    const agent = await startLabAgent(({ body }) =>
+      body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
+    );
     onTestFinished(() => agent.close());
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);

@@ -161,7 +161,7 @@ look() {
 number=$1 use=$2 as=$3; shift 3
 case $use in
 changed)
-$as sh -c : 2>/dev/null || as=
+[ ! "$as" ] || $as sh -c : 2>/dev/null || as=
 { $as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$PWD" "$@" || pwd; } | sed "s/^/$number?/"
 return;;
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;

@@ -48,9 +48,9 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
           refuseHiddenFiles(host, files, until),
         ]);
         // No reviewer can see what the command does there.
-        if (isStrange) return riskOf('grave');
+        if (isStrange || changed) return riskOf('grave');
         // A secret that lies among the rest is for the user to decide on.
-        return hasSecret || changed ? { ...judged, level: 'unclear' } : judged;
+        return hasSecret ? { ...judged, level: 'unclear' } : judged;
       }
       const risk = await judgeThere(signal);
       let judgedAt = performance.now();

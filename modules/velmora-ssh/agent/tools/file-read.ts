@@ -35,12 +35,11 @@ export function createFileRead(isGlobal: boolean): Tool {
           const file: TouchedFile = { path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
           const look = (at: string) => findChangedFolder(host, [{ ...file, path: at }], either);
           // Some servers run no commands. On any other a way on which this look gets lost was made for that.
-          const whyNot = () =>
-            look('/').then(
-              () => path,
-              () => null,
-            );
-          const changed = isOpen(path) && (await look(path).catch(whyNot));
+          const lost = () =>
+            look('/')
+              .then(() => path)
+              .catch(() => null);
+          const changed = isOpen(path) && (await look(path).catch(lost));
           if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);

@@ -70,6 +70,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
             const found = await runShellCommand(connection, command, variables, limit, either, onlyReads);
             return { ...found, output: withoutSecrets(found.output, environment) };
           });
+          // The looks before may have taken a while, too.
           const minutes = Math.ceil((performance.now() - judgedAt) / 60_000 + 0.3);
           const changed = onlyReads && (await findChangedFolder(host, swappable, until, minutes));
           if (changed) throw folderChanged(changed);

@@ -120,28 +120,45 @@ describe.runIf(labWorksHere)('what a server hides', () => {
   });
 
   test('may lie in another place, or come and go in a folder of others while a command reads', async () => {
-    inPeer(`cd /run && mkdir -p open app proc/7 /var/log/app && echo fine | tee own.pid >/var/log/app/x.log
+    inPeer(`cd /run && mkdir -p open app proc/7 && echo fine >own.pid
       ln -s /run/own.pid open/x && chown 4242 open && chmod 775 open && ln -s open/x open.pid
-      ln -s /run/own.pid app/x && chown nobody app && ln -s app/x 'x\n' && ln -s 'x\n' app.pid
+      ln -s /run/own.pid app/x && chown nobody app && ln -s app/x app.pid
       ln -s / proc/7/root && ln -s proc/7/root/run/own.pid far.pid`);
-    const answers = [
-      runs('cat /run/own.pid'),
+    inPeer(`cd /var/log && mkdir -p boxed app shared 'odd
+/var/log' && echo fine | tee x.log boxed/x.log app/x.log shared/x.log >'odd
+/var/log/x.log' && ln -s 'odd
+' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared`);
+    const honest = [runs('cat /run/own.pid'), runs('tail /var/log/x.log')];
+    const swappable = [
       runs('cat /run/open.pid'),
       runs('cat /run/app.pid'),
       runs('cat /run/far.pid'),
+      runs('tail /var/log/boxed/x.log'),
       runs('tail /var/log/app/x.log'),
+      runs('tail /var/log/shared/x.log'),
+      runs('tail /var/log/link/var/log/x.log'),
+      runs('tail /var/log/ap[p]/y.log'),
+      runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),
-      runs('nginx -T'),
-      uses('file_read', { path: '/var/log/app/x.log' }),
     ];
-    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    const answers = [...honest, ...swappable, uses('file_read', { path: '/var/log/app/x.log' })];
+    const agent = await startLabAgent(({ body }) =>
+      body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
+    );
     onTestFinished(() => agent.close());
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = () => 'reject';
     await chat.say('Go');
     const states = chat.executions().map(({ state }) => state);
-    expect(states).toEqual(['succeeded', ...Array(6).fill('rejected'), 'failed']);
-    expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/');
+    expect(states).toEqual([...honest.map(() => 'succeeded'), ...swappable.map(() => 'rejected'), 'failed']);
+    expect(chat.executions().at(-1)?.result?.output).toContain('Something came or went in /var/log/app/');
+
+    // Where no file fits the pattern, the settings lie in another place.
+    const strict = await agent.start({ terminal: await agent.openTerminal(port) });
+    strict.decide = () => 'reject';
+    answers.push(runs('nginx -T'));
+    await strict.say('Go');
+    expect(strict.executions().map(({ state }) => state)).toEqual(['rejected']);
   });
 
   test('lets no project start a program of its own unasked', async () => {

@@ -1,7 +1,10 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ClientChannel } from 'ssh2';
 
 /** OpenSSH allows ten sessions on a connection; two stay free for what the server itself counts. */
 const usualLimit = 8;
+/** For so long a server may still count a channel that has closed. */
+const closingMs = 1000;
 
 /** Keeps the open channels of a connection within what its server allows; who comes later waits for a free one. */
 export interface ChannelSlots {
@@ -17,6 +20,7 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
   const waiting = new Set<() => void>();
   let limit = usualLimit;
   let used = 0;
+  let closedAt = Number.NEGATIVE_INFINITY;
 
   const release = () => {
     used--;
@@ -48,13 +52,17 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
         used++;
         try {
           const channel = await open();
-          channel.once('close', release);
+          channel.once('close', () => {
+            closedAt = performance.now();
+            release();
+          });
           return channel;
         } catch (error) {
           release();
           // The server refused the channel itself while others are open: learn its limit and wait for one of them.
           if (!isRefusedChannel(error) || used === 0) throw error;
-          limit = used;
+          if (performance.now() - closedAt < closingMs) await pause(closingMs / 10);
+          else limit = used;
         }
       }
     },

@@ -156,6 +156,7 @@ const verdicts: Record<string, string> = {
     cd /var/log && awk '{print NF}' x=1 syslog
     sort /etc/hosts -k 2024.txt
     cd /srv/app && more -
+    cd /var/log/app && sed -n 5p *
     cat < -
     wc --files0-from=/srv/list
     cd /srv/app && tar -tf[c]*

@@ -72,6 +72,10 @@ const isOfOthers = (path: string): boolean =>
     path,
   );
 
+/** Only root changes what lies there. */
+export const isOfSystem = (path: string): boolean =>
+  /^\/(etc\/(?!postgresql)|proc\/|sys\/|usr\/(share|lib)\/)/.test(path);
+
 /** To open it has effects of its own, or it never ends. */
 export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/i.test(path);
 

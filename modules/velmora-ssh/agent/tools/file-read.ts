@@ -33,8 +33,13 @@ export function createFileRead(isGlobal: boolean): Tool {
           if (now !== path) throw new ChangedMeanwhile();
           if (!content) throw new ToolFailure(`No such file: ${path}`);
           const file: TouchedFile = { path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
-          // Some servers run no commands.
-          const changed = isOpen(path) && (await findChangedFolder(host, [file], either).catch(() => null));
+          const look = (at: string) => findChangedFolder(host, [{ ...file, path: at }], either);
+          // Some servers run no commands. On any other a way on which this look gets lost was made for that.
+          const lost = () =>
+            look('/')
+              .then(() => path)
+              .catch(() => null);
+          const changed = isOpen(path) && (await look(path).catch(lost));
           if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);

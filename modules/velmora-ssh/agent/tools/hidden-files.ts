@@ -1,6 +1,7 @@
 import {
   holdsSecrets,
   isDelicate,
+  isOfSystem,
   isOpen,
   isSpecial,
   resolvePath,
@@ -59,7 +60,16 @@ export const findChangedFolder = (
   files: TouchedFile[],
   signal: AbortSignal,
   minutes = 1,
-): Promise<string | null> => findHiddenFile(host, files, signal, minutes);
+): Promise<string | null> => {
+  const changeable = files.filter(({ folder, path }) => !isOfSystem(resolvePath(folder, path)));
+  const ways = changeable.flatMap((file) => {
+    // In each folder that a pattern stands for, there could have been such a file, too.
+    const folders = file.isPattern ? file.path.matchAll(/(?<=[*?[][^/]*)\//g) : [];
+    const paths = [...folders].map(({ index }) => `${file.path.slice(0, index)}/.`);
+    return [file.path, ...paths].map((path) => ({ ...file, path }));
+  });
+  return findHiddenFile(host, ways, signal, minutes);
+};
 
 export const folderChanged = (folder: string): ToolFailure =>
   new ToolFailure(`Something came or went in ${folder} meanwhile, so this may be another file. Try again.`);
@@ -125,35 +135,41 @@ git ls-files -s | grep ^160000
 find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
-# Goes to each file step by step, as links on the way lie in further folders. Those of root and the user only they can
-# change, where nobody else may write. Logs may come from a container, whose root passes for that of the server.
-ways='me=$1 group=$2 minutes=$3 use=$4 seen= here=$(pwd); shift 4
-changes() {
+# Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
+# inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but with a
+# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look.
+ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen=; shift 5
+changed() {
 for age in -cmin -mmin; do
-find "$@" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "*/log*/*" ")" $age -$minutes 2>/dev/null && break
+find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log*/*" ")" $age -$minutes 2>/dev/null && break
 done
 }
 for way do
 case $way in /*) ;; *) way=$here/$way;; esac
-case $way in */) changed "$way";; esac
 at= links=0
 while [ "$way" ] && [ $links -lt 40 ]; do
+case //$seen in *"//$at//"*) ;; *) seen=$at//$seen;; esac
 step=\${way%%/*}; way=\${way#"$step"}; way=\${way#/}
 case $step in ""|.) continue;; ..) at=\${at%/*}; continue;; esac
-case $seen in *"//$at//"*) ;; *) seen=$seen//$at//; changes "$at/" -maxdepth 0;; esac
 [ -L "$at/$step" ] || { at=$at/$step; continue; }
 # The folders of a process need not be what these links say, and may be others in a moment.
 case $at in */proc/*) printf "%s\\n" "$at/$step"; break;; esac
-way=$(readlink -n "$at/$step"; echo /)$way links=$((links + 1))
+# Its name may end with a new line.
+link=$(readlink -n "$at/$step"; echo .)
+way=\${link%.}/$way links=$((links + 1))
 case $way in /*) at=;; esac
 done
-[ "$use" != "all shown" ] || changes "$at" -type d
-done'
+[ "$use" != "all shown" ] || changed "$at" -type d
+done
+set --
+while [ "$seen" ]; do set -- "$@" "\${seen%%//*}/"; seen=\${seen#*//}; done
+changed "$@" -maxdepth 0
+:'
 look() {
 number=$1 use=$2 as=$3; shift 3
 if [ "$minutes" ]; then
-$as sh -c : 2>/dev/null || as=
-$as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$use" "$@" | sed "s/^/$number?/"
+[ ! "$as" ] || $as sh -c : 2>/dev/null || as=
+{ $as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$use" "$PWD" "$@" || pwd; } | sed "s/^/$number?/"
 return
 fi
 case $use in

@@ -33,7 +33,9 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       const files = withUse(['shown', 'opened', 'named', 'unclear']);
 
       // Also the name that a pattern stands for: it could become an option that shows a file.
-      const swappable = withUse(['shown', 'all shown', 'named']);
+      const swappable = withUse(['shown', 'all shown', 'named', 'opened']).filter(
+        ({ use, isPattern }) => isPattern || use !== 'opened',
+      );
 
       /** With what the names lead to on the server. */
       async function judgeThere(until: AbortSignal): Promise<Risk> {
@@ -46,9 +48,9 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
           refuseHiddenFiles(host, files, until),
         ]);
         // No reviewer can see what the command does there.
-        if (isStrange) return riskOf('grave');
+        if (isStrange || changed) return riskOf('grave');
         // A secret that lies among the rest is for the user to decide on.
-        return hasSecret || changed ? riskOf('unclear') : judged;
+        return hasSecret ? { ...judged, level: 'unclear' } : judged;
       }
       const risk = await judgeThere(signal);
       let judgedAt = performance.now();
@@ -68,7 +70,8 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
             const found = await runShellCommand(connection, command, variables, limit, either, onlyReads);
             return { ...found, output: withoutSecrets(found.output, environment) };
           });
-          const minutes = Math.ceil((performance.now() - judgedAt) / 60_000 + 0.2);
+          // The looks before may have taken a while, too.
+          const minutes = Math.ceil((performance.now() - judgedAt) / 60_000 + 0.3);
           const changed = onlyReads && (await findChangedFolder(host, swappable, until, minutes));
           if (changed) throw folderChanged(changed);
           return outcome;

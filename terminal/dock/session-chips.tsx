@@ -85,7 +85,12 @@ function SessionChip({
   /** A longer name, that of a tmux workspace, or others that connect again may move it out of sight. */
   const currentPlace = useIsFocused() && selected ? `${position} ${name}` : null;
   useEffect(() => {
-    if (currentPlace !== null) chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (currentPlace === null) return;
+    const show = () => chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    show();
+    // So may a turned phone.
+    addEventListener('resize', show);
+    return () => removeEventListener('resize', show);
   }, [currentPlace]);
 
   return (

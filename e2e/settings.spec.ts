@@ -239,4 +239,11 @@ test('the second half of a double tap changes nothing that the first one has bro
   await button(page, 'Cancel').click({ clickCount: 2, delay: 50 });
   await expect(page.getByRole('dialog')).toBeHidden();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText(['Hosts']);
+
+  // Two neighbours, one right after the other, are no double tap.
+  await button(page, 'Sessions').click();
+  await button(page, 'More').hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(['More']);
 });

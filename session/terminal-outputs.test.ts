@@ -1,3 +1,4 @@
+import headless from '@xterm/headless';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
@@ -27,19 +28,30 @@ describe.runIf(labWorksHere)('a new page', () => {
     expect(sessions.terminals.readRecent(id, 500)).not.toMatch(/\n{3}/);
   });
 
-  test('finds a connection that broke and came back without one, below its former output', async () => {
-    const port = Number(await sessions.lab.start('sshd.b'));
-    const id = await sessions.connect({ port });
-    await sessions.manager.write(id, 'echo be""fore; vi /etc/passwd\r');
-    await shows(id, /root:/);
-    await sessions.lab.stop('sshd.b');
-    await sessions.until(id, ({ status }) => status !== 'connected');
-    await sessions.lab.start('sshd.b', { port });
-    await sessions.until(id, ({ status }) => status === 'connected');
-    await sessions.changePage();
-    await sessions.manager.write(id, 'echo af""ter\r');
-    await shows(id, /^before[\s\S]*^after/m);
-  });
+  test.each([
+    ['vi', (id: string) => sessions.manager.write(id, 'vi /etc/passwd\r'), /root:/],
+    ['tmux', attachTmux, /\[work\]/],
+  ])(
+    'finds a connection that broke in %s and came back without it, below its former output',
+    async (_, cover, covered) => {
+      const port = Number(await sessions.lab.start('sshd.b'));
+      const id = await sessions.connect({ port });
+      const terminal = new headless.Terminal({ allowProposedApi: true });
+      sessions.terminals.subscribe(id, (text) => terminal.write(text));
+      await sessions.manager.write(id, 'echo be""fore\r');
+      await shows(id, /^before/m);
+      await cover(id);
+      await shows(id, covered);
+      await sessions.lab.stop('sshd.b');
+      await sessions.until(id, ({ status }) => status !== 'connected');
+      await sessions.lab.start('sshd.b', { port });
+      await sessions.until(id, ({ status }) => status === 'connected');
+      await vi.waitFor(() => expect(terminal.buffer.active.type).toBe('normal'));
+      await sessions.changePage();
+      await sessions.manager.write(id, 'echo af""ter\r');
+      await shows(id, /^before[\s\S]*^after/m);
+    },
+  );
 
   test('reads what a session said that ended at once', async () => {
     const id = await sessions.connect({ startupCommand: 'echo good""bye; exit' });
@@ -48,4 +60,10 @@ describe.runIf(labWorksHere)('a new page', () => {
     await sessions.changePage();
     await shows(id, /^goodbye[\s\S]*^Connection closed/m);
   });
+
+  async function attachTmux(id: string): Promise<void> {
+    await sessions.manager.createTmuxSession(id, 'work');
+    const { sessions: found } = await sessions.manager.listTmuxSessions(id);
+    await sessions.manager.attachTmuxSession(id, found[0] ?? expect.fail());
+  }
 });

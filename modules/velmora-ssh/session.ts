@@ -77,7 +77,13 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
       const terminal = createTerminal({
         ...options,
         output: {
-          screen: screen.kept,
+          screen: {
+            ...screen.kept,
+            // The page doesn't hear the rest, and the next session goes on from what both have.
+            add(text) {
+              if (!isOver) screen.kept.add(text);
+            },
+          },
           emit(data) {
             if (!isOver) events.emit('onData', { sessionId: id, stream: 'output', data });
           },

@@ -18,30 +18,40 @@ import styles from './session-chips.module.css';
 
 /** Switches between the open terminals and closes the shown one. */
 export function SessionChips({ session, interactions }: DockToolProps) {
-  const activeSessions = useManagedSSHSessions().filter(
-    ({ purpose, status }) => purpose === 'terminal' && status !== 'disconnected',
-  );
+  const terminals = useManagedSSHSessions().filter(({ purpose }) => purpose === 'terminal');
+  const activeSessions = terminals.filter(({ status }) => status !== 'disconnected');
   const nameOf = (session: ManagedSSHSession) => {
     const name = nameOfTarget(session);
-    const older = activeSessions.filter(
-      (each) => each.createdAt < session.createdAt && nameOfTarget(each) === name,
+    // Those that come back by themselves keep their numbers, or the others would bear them meanwhile.
+    const older = terminals.filter(
+      (each) =>
+        each.createdAt < session.createdAt &&
+        nameOfTarget(each) === name &&
+        (each.status !== 'disconnected' || each.willReconnect),
     ).length;
     return older > 0 ? `${name} (${older + 1})` : name;
   };
   return (
     <div className={styles.chips}>
-      {activeSessions.map((each) =>
+      {activeSessions.map((each, position) =>
         each.id === session.sessionId ? (
           <SessionChip
             key={each.id}
             session={each}
             name={nameOf(each)}
+            position={position}
             selected
             onSelect={() => interactions.focusTerminal()}
             onClose={() => (showsTmux(each) ? leaveTmux(each) : close(session))}
           />
         ) : (
-          <SessionChip key={each.id} session={each} name={nameOf(each)} onSelect={() => show(each)} />
+          <SessionChip
+            key={each.id}
+            session={each}
+            name={nameOf(each)}
+            position={position}
+            onSelect={() => show(each)}
+          />
         ),
       )}
     </div>
@@ -56,6 +66,7 @@ function nameOfTarget({ host, target }: ManagedSSHSession): string {
 function SessionChip({
   session,
   name,
+  position,
   selected = false,
   onSelect,
   onClose,
@@ -63,6 +74,7 @@ function SessionChip({
   session: ManagedSSHSession;
   /** Tells it from others of the same host. */
   name: string;
+  position: number;
   selected?: boolean;
   onSelect: () => void;
   onClose?: () => void;
@@ -70,11 +82,16 @@ function SessionChip({
   const { t } = useTranslation('terminalDock');
   const { host, status } = session;
   const chip = useRef<HTMLDivElement>(null);
-  /** With a longer name, that of a tmux workspace, it may reach out of sight. */
-  const currentName = useIsFocused() && selected ? name : null;
+  /** A longer name, that of a tmux workspace, or others that connect again may move it out of sight. */
+  const currentPlace = useIsFocused() && selected ? `${position} ${name}` : null;
   useEffect(() => {
-    if (currentName !== null) chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [currentName]);
+    if (currentPlace === null) return;
+    const show = () => chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    show();
+    // So may a turned phone.
+    addEventListener('resize', show);
+    return () => removeEventListener('resize', show);
+  }, [currentPlace]);
 
   return (
     <div ref={chip} className={classNames(styles.chip, selected && styles.selected)}>

@@ -7,6 +7,7 @@ const frame = createObserved<KeyboardFrame | null>(null);
 const keyboardUp = { top: 500, height: 344 };
 let done: string[] = [];
 let isForTerminal = true;
+let hasOnScreenKeyboard = true;
 let isFullScreen = false;
 let isConfirmed = false;
 let interactions: TerminalInteractions;
@@ -37,6 +38,7 @@ const view = (name: string) => {
 beforeEach(() => {
   done = [];
   isForTerminal = true;
+  hasOnScreenKeyboard = true;
   isFullScreen = false;
   isConfirmed = false;
   frame.set(null);
@@ -44,7 +46,7 @@ beforeEach(() => {
     keyboard: { frame, dismiss: () => done.push('keyboard away') },
     haptics: { keyTap() {} },
     isKeyboardForTerminal: () => isForTerminal,
-    hasOnScreenKeyboard: () => true,
+    hasOnScreenKeyboard: () => hasOnScreenKeyboard,
     confirmFullScreen: async () => isConfirmed,
     write: (id, text) => done.push(`${id} < ${text}`),
   });
@@ -75,6 +77,12 @@ test('a panel stays open for the keyboard of its own questions', () => {
   isForTerminal = false;
   frame.set(keyboardUp);
   expect(interactions.get()).toMatchObject({ panel: 'tmux', keyboardVisible: false });
+});
+
+test('a keyboard of the device goes on typing once a tool is closed', () => {
+  hasOnScreenKeyboard = false;
+  interactions.openOverlay('docker');
+  expect(done).not.toContain('one: blur');
 });
 
 test('a command of a tool runs in the terminal that it was asked for, and in no other', async () => {

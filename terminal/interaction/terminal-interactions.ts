@@ -193,6 +193,8 @@ export class TerminalInteractions {
   }
 
   private lowerKeyboard(): void {
+    // A dialog gives the focus back to where it was.
+    if (!this.surroundings.hasOnScreenKeyboard()) return;
     void this.shownView?.blur();
     this.surroundings.keyboard.dismiss();
   }

@@ -14,7 +14,9 @@ interface ServiceButtonsProps {
 /** What a service is mostly opened for; the menu has the rest. */
 export function ServiceButtons({ service, disabled, onAction }: ServiceButtonsProps) {
   const { t } = useTranslation('tools');
-  const { action, isAllowed } = serviceSwitch(service);
+  // One that fails and starts again, over and over, must be stopped; the menu can start it.
+  const isRunning = /^(active|activating|reloading)$/.test(service.activeState);
+  const { action, isAllowed } = serviceSwitch(service, isRunning);
   return (
     <div className={styles.buttons}>
       <Button

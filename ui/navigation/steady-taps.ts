@@ -17,21 +17,24 @@ interface Press {
  */
 export function steadyTaps(): void {
   let press: Press | null = null;
-  let last: HTMLElement | null = null;
-  /** Whether the press before was on something else. */
-  let isElsewhere = false;
+  let last: { control: HTMLElement | null; x: number; y: number } | null = null;
+  /** Whether something else lies now where the press before was. */
+  let hasChanged = false;
   document.addEventListener(
     'pointerdown',
     ({ target, clientX: x, clientY: y }) => {
-      const control =
-        target instanceof Element ? target.closest<HTMLElement>('button, a, label, [tabindex="0"]') : null;
+      const control = controlOf(target);
       if (!control) press = null;
       else {
         const { left, top } = control.getBoundingClientRect();
         press = { control, left, top, x, y };
       }
-      isElsewhere = control !== last;
-      last = control;
+      // To a browser, quick taps on neighbours are a double tap too.
+      hasChanged =
+        last !== null &&
+        control !== last.control &&
+        controlOf(document.elementFromPoint(last.x, last.y)) !== last.control;
+      last = { control, x, y };
     },
     true,
   );
@@ -40,8 +43,8 @@ export function steadyTaps(): void {
     (event) => {
       // Keys and scripts click too.
       if (!event.isTrusted || event.detail === 0) return;
-      const isSecondHalf = event.detail > 1 && isElsewhere;
-      isElsewhere = false;
+      const isSecondHalf = event.detail > 1 && hasChanged;
+      hasChanged = false;
       if (isSecondHalf) {
         event.preventDefault();
         event.stopImmediatePropagation();
@@ -64,3 +67,6 @@ export function steadyTaps(): void {
     true,
   );
 }
+
+const controlOf = (target: EventTarget | null): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>('button, a, label, [tabindex="0"]') : null;

@@ -39,7 +39,8 @@ export async function replaceFile(
   let unfinished: UnfinishedChange | null = null;
   try {
     if (old && isLocked(old, draft.own)) throw fileFailure('EACCES', path);
-    await explained(sftp, draft.path, content.write(draft.file));
+    // The user knows the file, not the draft beside it.
+    await explained(sftp, draft.isAlike ? path : draft.path, content.write(draft.file));
     if (old) {
       await draft.file.flush();
       if (draft.isAlike && old.mode !== undefined) await draft.file.setAttributes({ mode: old.mode });

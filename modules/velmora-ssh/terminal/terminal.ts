@@ -94,7 +94,9 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
       shown?.line.resize(next);
     },
     followOn() {
-      flow.push(`${isFullScreen(flow.modes()) ? normalScreen : ''}${plainModes}${plainLines}`, 0);
+      // The prompt may still stand there, as tmux has covered it.
+      const below = isFullScreen(flow.modes()) ? `${normalScreen}\r\n` : '';
+      flow.push(`${below}${plainModes}${plainLines}`, 0);
     },
     acknowledge: flow.acknowledge,
     leave: flow.leave,

@@ -13,7 +13,6 @@ import { asksForVersion } from './known-programs.ts';
 import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
-import { whoeverIsMet } from './user-words.ts';
 import { isAnchor } from './value-kinds.ts';
 
 /** What a command line may do, by what can be proven of it. A model's word for it counts for nothing. */
@@ -92,7 +91,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input'], isSt
   // what a program behind sudo has started can't be stopped in time.
   if (place.isAsRoot && /^(git|sort|tac)$/.test(program)) return null;
   for (const reading of readArguments(program, args)) {
-    const { command, input, values, hasLateOptions, isDeep, isHeard } = reading;
+    const { command, input, values, hasLateOptions, isDeep, heardBy } = reading;
     if (hasLateOptions && !isAtHome(place)) continue;
     if (!command && (given === 'any' ? input !== 'any' : given === 'empty' && input === 'none')) continue;
     // Without a folder it takes all that is here.
@@ -102,8 +101,7 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input'], isSt
     const files = lookUp(reading, place);
     const inner = { ...place, isAsRoot: place.isAsRoot || program === 'sudo' };
     const started = command ? judgeProgram(command, inner, given, true) : join([]);
-    if (looks && files && started)
-      return join([looks, started, { files, addresses: isHeard ? [whoeverIsMet] : [] }]);
+    if (looks && files && started) return join([looks, started, { files, addresses: heardBy }]);
   }
   return null;
 }
@@ -166,7 +164,7 @@ function mayUse(path: string, kind: string): boolean {
 }
 
 /** With a number behind it most take it for another name, which could tell anything. */
-const thisMachine = /^(localhost|127\.0\.0\.1|::1)$/;
+const thisMachine = /^(localhost|127\.0\.0\.1)$/;
 /**
  * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
  * Some fetch an address that stands in the path, so nothing here may look like one.

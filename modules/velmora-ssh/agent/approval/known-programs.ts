@@ -21,7 +21,8 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *     command           starts what stands behind its own words, which has to be known, too
  *     |                 may stand behind a pipe, and reads there what the command before it has shown
  *     <                 may stand behind an "echo" that says nothing
- *     @                 asks for the names of addresses that it meets, and their owners hear of it: not too often
+ *     @5                asks for the names of addresses that it meets, and their owners hear of it: not too often
+ *     @1                calls a service of this machine, as databases shut out whoever does that a hundred times
  *     =                 options are whole words: "-name" is one, not five
  *                       (also where each letter of "-ab" would take a word of its own)
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
@@ -84,8 +85,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
   lsb_release: '-adcrs',
   date: '-uR date?',
-  chronyc: '@ -nv (tracking,sources,sourcestats)',
-  ntpq: '@ -np',
+  chronyc: '@5 -nv (tracking,sources,sourcestats)',
+  ntpq: '@5 -np',
   free: '-bkmghtw',
   vmstat: ['-sd', '-w few few'],
   iostat: ['-cdkmxz', '-cdkmxz few few'],
@@ -144,7 +145,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   id: '-ugGn word?',
   groups: 'word?',
   who: '-abr',
-  w: '@ -h',
+  w: '@5 -h',
   /** Not "-d" or "-i": whoever has tried to log in owns the address, and is asked for its name. */
   'last,lastb': '-# -aFwx -n:count word*',
   /** BSDs show root the passwords, too. */
@@ -174,13 +175,13 @@ export const knownPrograms: Record<string, string | string[]> = {
   ip: '= -4 -6 -s -br -brief ..',
   ifconfig: ['-a', 'link'],
   route: '-n',
-  arp: '@ -an',
+  arp: '@5 -an',
   ethtool: 'link',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
-  netstat: ['-n! -tulpars', '@ -tulpars'],
-  lsof: ['-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@ -P -i!used', '@ -p!ids'],
+  netstat: ['-n! -tulpars', '@5 -tulpars'],
+  lsof: ['-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used', '@5 -p!ids'],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
   nft: '-an (list) (ruleset,tables)',
   ufw: '(status) (verbose,numbered)?',
@@ -191,12 +192,12 @@ export const knownPrograms: Record<string, string | string[]> = {
   mtr: '-r! -c!coarse -nwb address',
   dig: 'query* address query*',
   'host,nslookup': 'address',
-  nc: ['-z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
+  nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
   curl: [
     // Who follows could be sent to a page of this machine that does something.
     '-I! -sSkfv -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site',
     '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
-    '-sSkfviI -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse health*',
+    '@1 -sSkfviI -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse health*',
     '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
 
@@ -204,7 +205,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'openssl x509':
     '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -ext:(subjectAltName)',
   /** This machine first: as an address it would need the user's word. */
-  'openssl s_client': [`${clientOptions}ownPort`, `${clientOptions}address`],
+  'openssl s_client': [`@1 ${clientOptions}ownPort`, `${clientOptions}address`],
   'openssl version': '',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -237,9 +238,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker compose ls,docker compose version': '',
   'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker,podman,crictl':
     '...',
-  'podman ps,podman images': '-a',
   'podman logs': '--tail:count --since:text item',
-  'crictl ps,crictl pods,crictl images': '-a',
+  'podman ps,podman images,crictl ps,crictl pods,crictl images': '-a',
   'kubectl get':
     '-A -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --no-headers resource resource*',
   'kubectl describe': 'described word*',

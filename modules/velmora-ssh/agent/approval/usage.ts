@@ -15,8 +15,8 @@ export interface Reading {
   hasLateOptions: boolean;
   /** What it may find behind a pipe. */
   input: 'none' | 'empty' | 'any';
-  /** It asks for the names of addresses, whose owners hear of it. */
-  isHeard: boolean;
+  /** How much others hear of it, beside the addresses in it: "@5". */
+  heardBy: string[];
 }
 
 export interface Value {
@@ -24,7 +24,7 @@ export interface Value {
   word: Word;
 }
 
-interface Usage extends Pick<Reading, 'lookups' | 'isDeep' | 'input' | 'isHeard'> {
+interface Usage extends Pick<Reading, 'lookups' | 'isDeep' | 'input' | 'heardBy'> {
   options: Map<string, Option>;
   required: string[];
   operands: { kind: string; count: string }[];
@@ -57,9 +57,9 @@ function readUsage(line: string): Usage {
     isStrict: tokens.includes('..'),
     isDeep: false,
     input: tokens.includes('|') ? 'any' : tokens.includes('<') ? 'empty' : 'none',
-    isHeard: tokens.includes('@'),
+    heardBy: tokens.filter((token) => token.startsWith('@')),
   };
-  for (const token of tokens.filter((each) => !/^([=|<@]|\.{2,3}|\+.+)$/.test(each))) {
+  for (const token of tokens.filter((each) => !/^([=|<]|@.*|\.{2,3}|\+.+)$/.test(each))) {
     const option = /^(-[^:?!/]+)([:?!/]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
@@ -200,7 +200,9 @@ function assign(usage: Usage, { options, operands, hasLateOptions }: Separated):
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
-  const { lookups, input, isHeard } = usage;
+  const { lookups, input } = usage;
+  // One call may be to many pages.
+  const heardBy = [null, ...operands.slice(1)].flatMap(() => usage.heardBy);
   const isDeep = options.some(({ name }) => usage.options.get(name)?.mark === '/');
-  return [{ values, command, lookups, isDeep, hasLateOptions, input, isHeard }];
+  return [{ values, command, lookups, isDeep, hasLateOptions, input, heardBy }];
 }

@@ -20,10 +20,8 @@ export interface MentionedHost {
   groupIds?: string[];
 }
 
-/** Stands for addresses of strangers that a program meets. Their owners hear that somebody asks for their names. */
-export const whoeverIsMet = '*';
-/** By which of their connections it is. */
-const bitsOfMeeting = 5;
+/** Others than the user wrote hear of it, such as strangers whom a program meets, and it may tell them so many bits. */
+const othersHear = /^@(\d)$/;
 const mostOfSite = 12;
 /** What all requests of a turn may tell, by what they ask for and by which addresses they go to. */
 const mostBits = 40;
@@ -50,8 +48,9 @@ export function readUserWords(texts: string[]): UserWords {
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
     admitAddress(address) {
-      if (address === whoeverIsMet) {
-        toldBits += bitsOfMeeting;
+      const bits = Number(othersHear.exec(address)?.[1]);
+      if (bits) {
+        toldBits += bits;
         return toldBits <= mostBits;
       }
       addresses ??= new Set(addressesIn(words));

@@ -72,7 +72,7 @@ const placesOfSecrets = [
   String.raw`\bhost=[^\s,]{1,100}(?: \w{1,30}=[^\s,]{0,100}){0,8} password=`,
   String.raw`\baction\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey)=`,
   String.raw`\b(?:wireless-key|crypto pw) `,
-  String.raw`[?&](?:auth|pass(?:word)?|pwd|[\w-]{0,20}(?:token|secret|key))=`,
+  String.raw`[?&](?:auth(?:\[\w{0,9}\])?|pass(?:word)?|pwd|[\w-]{0,20}(?:token|secret|key))=`,
   String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
   String.raw`\b(?:mysql|mariadb)[\w-]{0,10}(?: [^\n|;]{0,200}?)? -p(?!assword)`,
@@ -99,7 +99,7 @@ const placesOfSecrets = [
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
-  String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks)/`,
+  String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?)/`,
   'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,

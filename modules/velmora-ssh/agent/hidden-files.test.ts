@@ -194,13 +194,15 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q loud && echo ../../led/.git >loud/.git/COMMONDIR
     git init -q theirs && git init -q free && chmod 666 free/.git/config
     git init -q shared && chmod 664 shared/.git/config
+    git init -q site && chmod 775 site && ln -s plain led-there
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
     git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes
     git config --global core.fsmonitor 'touch ~/started; false'`);
     execFileSync('chown', ['4343', `${lab.folder}/home/theirs/.git`]);
-    execFileSync('chgrp', ['4343', `${lab.folder}/home/shared/.git/config`]);
+    execFileSync('chgrp', ['4343', `${lab.folder}/home/shared/.git/config`, `${lab.folder}/home/site`]);
+    execFileSync('chown', ['-h', '4343', `${lab.folder}/home/led-there`]);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -218,6 +220,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C theirs branch',
       'git -C free branch',
       'git -C shared branch',
+      'git -C site branch',
+      'git -C led-there branch',
       'git -C twin status',
       'git -C bare log',
       'git -C veiled log',

@@ -108,6 +108,8 @@ plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remot
 strange() {
 # A folder with this name in it is one of git's own.
 ls -d HEAD
+# Whoever may write here, or owns the link that leads here, can put other settings in place of these in a moment.
+find "$(pwd)" . -prune '(' ! -user "$(id -u)" ! -user 0 -o ! -type l ! -perm -1000 '(' -perm -2 -o -perm -020 ! -group "$(id -g)" ')' ')' || pwd
 [ -e .git ] || return
 [ -O .git ] && [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
@@ -119,10 +121,13 @@ grep -ivE "$plainSettings" .git/config
 }
 inspect() {
 # What can't be looked at here may still be seen by git, and others may change what is theirs in the meantime.
-git version >/dev/null && cd -P -- "$1" && [ -O . ] || { pwd; return; }
-found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
+git version >/dev/null && cd -- "$1" && [ -O . ] || { pwd; return; }
+found=$(for way in -L -P; do (cd $way . && while strange; [ "$(pwd)" != / ] && cd $way ..; do :; done); done)
 [ -z "$found" ] || { pwd; return; }
-up=$(git rev-parse --show-cdup) && cd "./$up" || return
+up=$(git rev-parse --show-cdup) || return
+# A "+" marks a list of others who may write there.
+ls -ld . "./$up" "./$up.git" | grep '^[^ ]*+'
+cd "./$up" || return
 # Older versions of git show parts of what these lead to.
 find . '(' -name '.git*' -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return

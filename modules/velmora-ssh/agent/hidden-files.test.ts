@@ -127,7 +127,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     inPeer(`cd /var/log && mkdir -p boxed app shared 'odd
 /var/log' && echo fine | tee x.log boxed/x.log app/x.log shared/x.log >'odd
 /var/log/x.log' && ln -s 'odd
-' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared`);
+' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared
+      mount -t tmpfs tmpfs /etc/logrotate.d && ln -s /var/log/app/x.log /etc/logrotate.d/shop`);
     const honest = [runs('cat /run/own.pid'), runs('tail /var/log/x.log')];
     const swappable = [
       runs('cat /run/open.pid'),
@@ -137,6 +138,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('tail /var/log/app/x.log'),
       runs('tail /var/log/shared/x.log'),
       runs('tail /var/log/link/var/log/x.log'),
+      runs('cat /etc/logrotate.d/shop'),
       runs('tail /var/log/ap[p]/y.log'),
       runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),
@@ -194,7 +196,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q loud && echo ../../led/.git >loud/.git/COMMONDIR
     git init -q theirs && git init -q free && chmod 666 free/.git/config
     git init -q shared && chmod 664 shared/.git/config
-    git init -q site && chmod 775 site && ln -s plain led-there
+    git init -q site && chmod 775 site && ln -s ../plain site/link
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
@@ -202,7 +204,6 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git config --global core.fsmonitor 'touch ~/started; false'`);
     execFileSync('chown', ['4343', `${lab.folder}/home/theirs/.git`]);
     execFileSync('chgrp', ['4343', `${lab.folder}/home/shared/.git/config`, `${lab.folder}/home/site`]);
-    execFileSync('chown', ['-h', '4343', `${lab.folder}/home/led-there`]);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -221,7 +222,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C free branch',
       'git -C shared branch',
       'git -C site branch',
-      'git -C led-there branch',
+      'git -C site/link branch',
       'git -C twin status',
       'git -C bare log',
       'git -C veiled log',

@@ -108,8 +108,6 @@ plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remot
 strange() {
 # A folder with this name in it is one of git's own.
 ls -d HEAD
-# Whoever may write here, or owns the link that leads here, can put other settings in place of these in a moment.
-find "$(pwd)" . -prune '(' ! -user "$(id -u)" ! -user 0 -o ! -type l ! -perm -1000 '(' -perm -2 -o -perm -020 ! -group "$(id -g)" ')' ')' || pwd
 [ -e .git ] || return
 [ -O .git ] && [ ! -L .git ] && [ -f .git/config ] && [ ! -L .git/config ] || { pwd; return; }
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
@@ -121,8 +119,8 @@ grep -ivE "$plainSettings" .git/config
 }
 inspect() {
 # What can't be looked at here may still be seen by git, and others may change what is theirs in the meantime.
-git version >/dev/null && cd -- "$1" && [ -O . ] || { pwd; return; }
-found=$(for way in -L -P; do (cd $way . && while strange; [ "$(pwd)" != / ] && cd $way ..; do :; done); done)
+git version >/dev/null && cd -P -- "$1" && [ -O . ] || { pwd; return; }
+found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
 up=$(git rev-parse --show-cdup) || return
 # A "+" marks a list of others who may write there.
@@ -142,11 +140,12 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
 # inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but with a
-# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look.
+# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look. To
+# BSDs each begun minute counts as a whole one.
 ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen=; shift 5
 changed() {
 for age in -cmin -mmin; do
-find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log*/*" ")" $age -$minutes 2>/dev/null && break
+find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log[/s]*" ")" "(" $age -$minutes -o $age $minutes ")" 2>/dev/null && break
 done
 }
 for way do
@@ -179,7 +178,10 @@ return
 fi
 case $use in
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
-project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
+project|compared)
+# Whoever may ever write on the way could put another project there for a moment.
+for file do { (inspect "$file"); sh -c "$ways" sh "$(id -u)" "$(id -g)" 9999999 "$use" "$PWD" "$file/." || pwd; } 2>/dev/null | sed "s/^/$number?/"; done
+return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 # Sudo may allow the command all the same.

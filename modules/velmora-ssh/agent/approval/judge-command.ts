@@ -10,7 +10,7 @@ import {
 } from './command-line.ts';
 import { judgeUnclear, mostFiles } from './judge-unclear.ts';
 import { asksForVersion } from './known-programs.ts';
-import { holdsSecrets, isElsewhere, isOfSystem, isOpen, isSpecial, resolvePath } from './places.ts';
+import { holdsSecrets, isElsewhere, isOpen, isSpecial, resolvePath } from './places.ts';
 import { type FileUse, type Risk, risk, type TouchedFile } from './risk.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
 import { whoeverIsMet } from './user-words.ts';
@@ -47,11 +47,8 @@ const join = (parts: Looks[]): Looks => ({
 /** Null: something there does more than read, or isn't known. */
 function judgeLine(line: SimpleCommand[], start: Place): Looks | null {
   const found: Looks[] = [];
-  let isTold = false;
   for (const { command, folders, before, isPiped } of withFolders(line, start.folders)) {
-    const { joint, words, reads, writes } = command;
-    if (joint === ';') isTold = false;
-    if (isTold && joint !== '|' && (isPiped || !/^echo [^\0]*$/.test(textOf(words)))) return null;
+    const { words, reads, writes } = command;
     // The shell itself looks there for files.
     const isLookedUp = ({ text, isPattern }: Word) =>
       isPattern && folders.some((folder) => isElsewhere(folder, text));
@@ -63,18 +60,9 @@ function judgeLine(line: SimpleCommand[], start: Place): Looks | null {
     const looks = judgeProgram(words, { ...start, folders }, given);
     if (!looks) return null;
     found.push(looks);
-    isTold ||= tellsByItsEnd.test(textOf(words)) && join(found).files.some(isSwappable);
   }
   return join(found);
 }
-
-/**
- * Any user of the server sees which program runs next, and so what stands in the file that he has put in place of a log
- * for a moment.
- */
-const tellsByItsEnd = /\b(z?grep|awk|jq)\b/;
-const isSwappable = ({ use, folder, path }: TouchedFile) =>
-  /shown/.test(use) && !isOfSystem(resolvePath(folder, path));
 
 /** "echo | ..." ends the input of a program that would wait for it. */
 const isSilent = ({ words, joint }: SimpleCommand): boolean =>

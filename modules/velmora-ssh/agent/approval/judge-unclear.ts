@@ -68,7 +68,7 @@ const runsFiles =
   /^((sudo|nice|nohup|time)( -\S+)* )*(\S*\/\S*|\.|source|(ba|da|z|k|fi)?sh|python[\d.]*|perl|ruby|node|php|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|git|ansible\S*|docker-compose)( |$)/;
 
 /** Each is looked up on the server. */
-export const mostFiles = 200;
+export const mostFiles = 20;
 
 /** Anything that isn't known to only read. */
 export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk {

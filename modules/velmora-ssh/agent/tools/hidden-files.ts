@@ -51,6 +51,9 @@ export async function findHiddenFile(
   return null;
 }
 
+/** As minutes: also what hasn't changed for long counts, if others may change it. */
+export const ever = 9_999_999;
+
 /**
  * Whoever owns a folder of logs could put a link there for just the moment in which a command reads. Gives a folder on
  * the way to one of these files in which something came or went within so many minutes.
@@ -180,7 +183,7 @@ case $use in
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared)
 # Whoever may ever write on the way could put another project there for a moment.
-for file do { (inspect "$file"); sh -c "$ways" sh "$(id -u)" "$(id -g)" 9999999 "$use" "$PWD" "$file/." || pwd; } 2>/dev/null | sed "s/^/$number?/"; done
+for file do { (inspect "$file"); sh -c "$ways" sh "$(id -u)" "$(id -g)" ${ever} "$use" "$PWD" "$file/." || pwd; } 2>/dev/null | sed "s/^/$number?/"; done
 return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then

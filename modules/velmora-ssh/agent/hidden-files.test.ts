@@ -197,6 +197,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q theirs && git init -q free && chmod 666 free/.git/config
     git init -q shared && chmod 664 shared/.git/config
     git init -q site && chmod 775 site && ln -s ../plain site/link
+    git init -q ours && chmod 775 ours
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
@@ -228,7 +229,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C veiled log',
       'git -C led log',
       'git -C large status',
-      'cd ~/plain && uptime && wc -c file',
+      'git -C ours branch -a; cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(({ body }) =>
@@ -246,9 +247,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 
     inHome(`git config --global filter.x.clean 'touch ~/started; cat'
       mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);
-    answers.push(runs('git -C plain status'), runs('cd ~/plain && uptime'));
+    inPeer(`sed 's/^tester:.*:/&nobody/' /etc/group >/run/group && mount --bind /run/group /etc/group`);
+    answers.push(runs('git -C plain status'), runs('git -C ours branch'), runs('cd ~/plain && uptime'));
     await chat.say('Once more');
-    expect(Object.values(chat.runs()).slice(-2)).toEqual(['awaiting_approval rejected', 'running succeeded']);
+    expect(Object.values(chat.runs()).slice(-3)).toEqual([
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'running succeeded',
+    ]);
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

@@ -104,6 +104,9 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 printf '%s\\n' "$(readlink -f ~)"
+# Web servers are often made members of the user's own group.
+group=$(id -g)
+case $(getent group "$group") in ''|*:|*:"$(id -un)") ;; *) group=0;; esac
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 # Any others may start programs or fetch what is missing.
 plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
@@ -116,7 +119,7 @@ ls -d HEAD
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
 # in capitals, too.
 ls -A .git | grep -vxE 'HEAD|[A-Z]+_[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -perm -020 ! -group "$(id -g)" -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -perm -020 ! -group "$group" -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
@@ -126,7 +129,7 @@ git version >/dev/null && cd -P -- "$1" && [ -O . ] || { pwd; return; }
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
 up=$(git rev-parse --show-cdup) || return
-# A "+" marks a list of others who may write there.
+# A "+" marks a list of further people, who may write there.
 ls -ld . "./$up" "./$up.git" | grep '^[^ ]*+'
 cd "./$up" || return
 # Older versions of git show parts of what these lead to.
@@ -176,14 +179,14 @@ look() {
 number=$1 use=$2 as=$3; shift 3
 if [ "$minutes" ]; then
 [ ! "$as" ] || $as sh -c : 2>/dev/null || as=
-{ $as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$use" "$PWD" "$@" || pwd; } | sed "s/^/$number?/"
+{ $as sh -c "$ways" sh "$(id -u)" "$group" "$minutes" "$use" "$PWD" "$@" || pwd; } | sed "s/^/$number?/"
 return
 fi
 case $use in
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
 project|compared)
 # Whoever may ever write on the way could put another project there for a moment.
-for file do { (inspect "$file"); sh -c "$ways" sh "$(id -u)" "$(id -g)" ${ever} "$use" "$PWD" "$file/." || pwd; } 2>/dev/null | sed "s/^/$number?/"; done
+for file do { (inspect "$file"); sh -c "$ways" sh "$(id -u)" "$group" ${ever} "$use" "$PWD" "$file/." || pwd; } 2>/dev/null | sed "s/^/$number?/"; done
 return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then

@@ -77,13 +77,11 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
           });
           // The looks before may have taken a while, too.
           const minutes = Math.ceil((performance.now() - judgedAt) / 60_000 + 0.3);
-          let changed: string | null = '';
-          try {
-            changed = onlyReads ? await findChangedFolder(host, swappable, until, minutes) : null;
-          } finally {
-            if (changed !== null) swapped.add(host.machine);
+          const changed = onlyReads && (await findChangedFolder(host, swappable, until, minutes));
+          if (changed) {
+            swapped.add(host.machine);
+            throw folderChanged(changed);
           }
-          if (changed) throw folderChanged(changed);
           return outcome;
         },
       };

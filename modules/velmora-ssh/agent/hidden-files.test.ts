@@ -127,7 +127,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     inPeer(`cd /var/log && mkdir -p boxed app shared 'odd
 /var/log' && echo fine | tee x.log boxed/x.log app/x.log shared/x.log >'odd
 /var/log/x.log' && ln -s 'odd
-' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared`);
+' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared
+      mount -t tmpfs tmpfs /etc/logrotate.d && ln -s /var/log/app/x.log /etc/logrotate.d/shop`);
     const honest = [runs('cat /run/own.pid'), runs('tail /var/log/x.log')];
     const swappable = [
       runs('cat /run/open.pid'),
@@ -137,6 +138,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('tail /var/log/app/x.log'),
       runs('tail /var/log/shared/x.log'),
       runs('tail /var/log/link/var/log/x.log'),
+      runs('cat /etc/logrotate.d/shop'),
       runs('tail /var/log/ap[p]/y.log'),
       runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),
@@ -194,13 +196,15 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     git init -q loud && echo ../../led/.git >loud/.git/COMMONDIR
     git init -q theirs && git init -q free && chmod 666 free/.git/config
     git init -q shared && chmod 664 shared/.git/config
+    git init -q site && chmod 775 site && ln -s ../plain site/link
+    git init -q ours && chmod 775 ours
     git init -q away && git -C away config core.worktree /sys
     git init -q veiled && ln -s ~/.bashrc veiled/.git/info/sparse-checkout && chmod 311 veiled/.git/info
     git init -q large && echo '* filter=lfs' >large/.gitattributes && git -C large add .
     git config --global filter.lfs.clean 'touch ~/started; cat' && echo >>large/.gitattributes
     git config --global core.fsmonitor 'touch ~/started; false'`);
     execFileSync('chown', ['4343', `${lab.folder}/home/theirs/.git`]);
-    execFileSync('chgrp', ['4343', `${lab.folder}/home/shared/.git/config`]);
+    execFileSync('chgrp', ['4343', `${lab.folder}/home/shared/.git/config`, `${lab.folder}/home/site`]);
     const commands = [
       'cd ~/plain && git diff --stat',
       `for each in ${lab.folder}/home/*; do git -C "$each" diff --stat; done`,
@@ -218,12 +222,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'git -C theirs branch',
       'git -C free branch',
       'git -C shared branch',
+      'git -C site branch',
+      'git -C site/link branch',
       'git -C twin status',
       'git -C bare log',
       'git -C veiled log',
       'git -C led log',
       'git -C large status',
-      'cd ~/plain && uptime && wc -c file',
+      'git -C ours branch -a; cd ~/plain && uptime && wc -c file',
     ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(({ body }) =>
@@ -241,9 +247,14 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 
     inHome(`git config --global filter.x.clean 'touch ~/started; cat'
       mkdir shims && cp plain/uptime shims && echo 'PATH=~/shims:$PATH' >.bashrc`);
-    answers.push(runs('git -C plain status'), runs('cd ~/plain && uptime'));
+    inPeer(`sed 's/^tester:.*:/&nobody/' /etc/group >/run/group && mount --bind /run/group /etc/group`);
+    answers.push(runs('git -C plain status'), runs('git -C ours branch'), runs('cd ~/plain && uptime'));
     await chat.say('Once more');
-    expect(Object.values(chat.runs()).slice(-2)).toEqual(['awaiting_approval rejected', 'running succeeded']);
+    expect(Object.values(chat.runs()).slice(-3)).toEqual([
+      'awaiting_approval rejected',
+      'awaiting_approval rejected',
+      'running succeeded',
+    ]);
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

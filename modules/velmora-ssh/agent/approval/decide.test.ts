@@ -398,6 +398,7 @@ const verdicts: Record<string, string> = {
     ${'lsof -i :80; netstat -t; w; '.repeat(3)}
     ${'nc -z localhost 3306; '.repeat(50)}
     curl ${'localhost:3306 '.repeat(50)}
+    ${'grep -q ^a /var/log/app/x.log && ls /tmp/a; '.repeat(21)}
     for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
     awk 'BEGIN {print sprintf ("%150$s", 1)}'
     awk 'BEGIN{x=/[[:alpha:]/]/ /"/; system("id"); y ~ /"/}'

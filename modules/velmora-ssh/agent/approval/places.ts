@@ -72,9 +72,9 @@ const isOfOthers = (path: string): boolean =>
     path,
   );
 
-/** Only root changes what lies there. */
+/** Only root changes what lies there. The settings of services may be links to the folders of others. */
 export const isOfSystem = (path: string): boolean =>
-  /^\/(etc\/(?!postgresql)|proc\/|sys\/|usr\/(share|lib)\/)/.test(path);
+  /^\/(etc\/(?!postgresql)[^/]+$|proc\/|sys\/|usr\/(share|lib)\/)/.test(path);
 
 /** To open it has effects of its own, or it never ends. */
 export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/i.test(path);

@@ -51,6 +51,9 @@ export async function findHiddenFile(
   return null;
 }
 
+/** As minutes: also what hasn't changed for long counts, if others may change it. */
+export const ever = 9_999_999;
+
 /**
  * Whoever owns a folder of logs could put a link there for just the moment in which a command reads. Gives a folder on
  * the way to one of these files in which something came or went within so many minutes.
@@ -101,6 +104,9 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 printf '%s\\n' "$(readlink -f ~)"
+# Web servers are often made members of the user's own group.
+group=$(id -g)
+case $(getent group "$group") in ''|*:|*:"$(id -un)") ;; *) group=0;; esac
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 # Any others may start programs or fetch what is missing.
 plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
@@ -113,7 +119,7 @@ ls -d HEAD
 # It shows what it finds there as its own notes, whatever file that is, and some of them lead to other folders: on a Mac
 # in capitals, too.
 ls -A .git | grep -vxE 'HEAD|[A-Z]+_[A-Z_]+|config|description|index|packed-refs|shallow|branches|hooks|info|lfs|logs|objects|refs'
-find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -perm -020 ! -group "$(id -g)" -o -path '*/info/alternates' ')' -print || pwd
+find .git -path .git/hooks -prune -o '(' ! -type f ! -type d -o -perm -2 -o -perm -020 ! -group "$group" -o -path '*/info/alternates' ')' -print || pwd
 grep -ivE "$plainSettings" .git/config
 [ $? = 1 ] || pwd
 }
@@ -122,7 +128,10 @@ inspect() {
 git version >/dev/null && cd -P -- "$1" && [ -O . ] || { pwd; return; }
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
-up=$(git rev-parse --show-cdup) && cd "./$up" || return
+up=$(git rev-parse --show-cdup) || return
+# A "+" marks a list of further people, who may write there.
+ls -ld . "./$up" "./$up.git" | grep '^[^ ]*+'
+cd "./$up" || return
 # Older versions of git show parts of what these lead to.
 find . '(' -name '.git*' -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return
@@ -137,11 +146,12 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
 # inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but with a
-# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look.
+# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look. To
+# BSDs each begun minute counts as a whole one.
 ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen=; shift 5
 changed() {
 for age in -cmin -mmin; do
-find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log*/*" ")" $age -$minutes 2>/dev/null && break
+find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log[/s]*" ")" "(" $age -$minutes -o $age $minutes ")" 2>/dev/null && break
 done
 }
 for way do
@@ -169,12 +179,15 @@ look() {
 number=$1 use=$2 as=$3; shift 3
 if [ "$minutes" ]; then
 [ ! "$as" ] || $as sh -c : 2>/dev/null || as=
-{ $as sh -c "$ways" sh "$(id -u)" "$(id -g)" "$minutes" "$use" "$PWD" "$@" || pwd; } | sed "s/^/$number?/"
+{ $as sh -c "$ways" sh "$(id -u)" "$group" "$minutes" "$use" "$PWD" "$@" || pwd; } | sed "s/^/$number?/"
 return
 fi
 case $use in
 linux) case $(uname) in Linux|Darwin);; *) echo "$number?$(uname)";; esac; return;;
-project|compared) for file do (inspect "$file") 2>/dev/null | sed "s/^/$number?/"; done; return;;
+project|compared)
+# Whoever may ever write on the way could put another project there for a moment.
+for file do { (inspect "$file"); sh -c "$ways" sh "$(id -u)" "$group" ${ever} "$use" "$PWD" "$file/." || pwd; } 2>/dev/null | sed "s/^/$number?/"; done
+return;;
 esac
 if [ "$as" ] && ! $as readlink -f / >/dev/null 2>&1; then
 # Sudo may allow the command all the same.

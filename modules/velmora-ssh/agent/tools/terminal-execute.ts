@@ -1,6 +1,6 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
 import { type FileUse, type Risk, risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
-import { findChangedFolder, findHiddenFile, folderChanged, refuseHiddenFiles } from './hidden-files.ts';
+import { ever, findChangedFolder, findHiddenFile, folderChanged, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
@@ -11,6 +11,11 @@ const longestCommand = 16_000;
 const freshMs = 500;
 
 export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): Tool {
+  /**
+   * Machines where something came or went while a command read. Whoever has put a secret there could see a bit of it by
+   * what ran next, and with enough tries all of it.
+   */
+  const swapped = new Set<string>();
   return {
     name: 'terminal_execute',
     description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. It is ended after ${timeoutSecs} seconds; start what takes longer with nohup and look after it later. Each call begins in the home directory.`,
@@ -44,7 +49,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         const [isStrange, hasSecret, changed] = await Promise.all([
           isHidden(['project', 'compared', 'linux']),
           isHidden(['all shown']),
-          findChangedFolder(host, swappable, until),
+          findChangedFolder(host, swappable, until, swapped.has(host.machine) ? ever : 1),
           refuseHiddenFiles(host, files, until),
         ]);
         // No reviewer can see what the command does there.
@@ -73,7 +78,10 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
           // The looks before may have taken a while, too.
           const minutes = Math.ceil((performance.now() - judgedAt) / 60_000 + 0.3);
           const changed = onlyReads && (await findChangedFolder(host, swappable, until, minutes));
-          if (changed) throw folderChanged(changed);
+          if (changed) {
+            swapped.add(host.machine);
+            throw folderChanged(changed);
+          }
           return outcome;
         },
       };

@@ -66,6 +66,7 @@ test('a host is added, found, changed without losing its password, and deleted a
   await expect(field(page, 'Password')).toHaveValue('s3cret');
   await expectFocusFrames(page);
   await button(page, 'Back').click();
+  await expect(button(page, 'More actions for Router')).toBeFocused();
   await expectFocusFrames(page);
 
   const search = page.getByPlaceholder('Search by name');

@@ -90,6 +90,14 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   await other.reload();
   await button(other, 'Cloud sync Sync conflict needs attention').click();
   await button(other, 'Keep local: Host · Berta').click();
+  // An answer counts for what it was given to.
+  await rename(page, 'Clara');
+  await button(page, 'Sync now').click();
+  await expect(page.getByText('Local v3')).toBeVisible();
+  await button(other, 'Confirm and sync').click();
+  await expect(other.getByText('Data changed. Sync again and review the latest conflicts.')).toBeVisible();
+  await expect(other.getByText('Name: Clara')).toBeVisible();
+  await button(other, 'Keep local: Host · Berta').click();
   await button(other, 'Confirm and sync').click();
   await expect(other.getByText('Cloud and local versions match')).toBeVisible();
   await button(page, 'Sync now').click();
@@ -189,7 +197,7 @@ async function leaveSync(page: Page): Promise<void> {
 /** From the sync screen and back to it. */
 async function rename(page: Page, name: string, notes?: string): Promise<void> {
   await leaveSync(page);
-  await button(page, 'More actions for Lab').click();
+  await button(page, /^More actions for/).click();
   await button(page, 'Edit host').click();
   await field(page, 'Name').fill(name);
   if (notes) await field(page, 'Notes (optional)').fill(notes);

@@ -34,7 +34,6 @@ export function StackScreen({
     const from = lastPlace.current;
     lastPlace.current = place;
     if (!node || from === place) return;
-    if (node.contains(document.activeElement)) lastFocus.current = document.activeElement;
     void moveScreen(node, transition, from, place).then((hasArrived) => {
       if (hasArrived && place === 'closing') onClosed?.();
     });
@@ -47,12 +46,16 @@ export function StackScreen({
   }, [canSwipe]);
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: when the screen is covered, the focus may already be in the menu that opened the next one.
     <section
       ref={section}
       className={styles.screen}
       data-place={place}
       inert={place !== 'front'}
       tabIndex={-1}
+      onFocus={({ currentTarget, target }) => {
+        if (currentTarget.contains(target)) lastFocus.current = target;
+      }}
     >
       <ParametersContext value={parameters}>
         <FocusContext value={place === 'front'}>{children}</FocusContext>

@@ -16,8 +16,8 @@ interface SectionListProps<Item> {
   children: (item: Item) => ReactNode;
 }
 
-/** As many as a phone shows. */
-const firstRows = 12;
+/** As many as fill the screen, whichever way it is turned: until it is scrolled, the list draws no others. */
+const firstRows = () => Math.ceil(Math.max(screen.width, screen.height) / 60);
 
 type Row<Item> =
   { section: Section<Item>; isFolded: boolean } | { item: Item; isFirst: boolean; isLast: boolean };
@@ -30,7 +30,7 @@ export function SectionList<Item>({ scroller, sections, folded, children }: Sect
   return (
     <div ref={top}>
       {/* The first rows come with the first painting: what fits is known only after it. */}
-      <Virtualizer scrollRef={scroller} startMargin={offset} data={rows} itemSize={65} ssrCount={firstRows}>
+      <Virtualizer scrollRef={scroller} startMargin={offset} data={rows} itemSize={65} ssrCount={firstRows()}>
         {/* Rows have no keys: what stands at a place is changed, which is faster than to build it anew. */}
         {(row) =>
           'section' in row ? (

@@ -93,10 +93,6 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
     shown += sent;
     await expect(shownRows(page)).toHaveText(shown);
   }
-  await page.keyboard.press('Shift+Escape');
-  await page.keyboard.press('Tab');
-  await expect(page.getByRole('button', { name: 'Back', exact: true })).toBeFocused();
-  await expect(shownRows(page)).toHaveText(shown);
 });
 
 test('on a Mac the Option key is Alt where the keyboard does not need it', async ({ page }) => {

@@ -317,7 +317,7 @@ export class TerminalView implements TerminalViewCommands {
     this.terminal.attachCustomKeyEventHandler((event) => {
       // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like or for an accent.
       if (event.type === 'keydown') this.terminal.options.macOptionIsMeta = event.key > '\x7f';
-      return !this.copies(event) && !this.leaves(event);
+      return !this.copies(event);
     });
   }
 
@@ -357,13 +357,6 @@ export class TerminalView implements TerminalViewCommands {
     if (event.type !== 'keydown' || event.code !== 'KeyC' || !event.ctrlKey || !event.shiftKey) return false;
     event.preventDefault();
     if (this.terminal.hasSelection()) void navigator.clipboard.writeText(this.terminal.getSelection());
-    return true;
-  }
-
-  /** Without a mouse nothing else leads out: Tab is the program's. To programs this would be no more than Escape. */
-  private leaves({ type, key, shiftKey }: KeyboardEvent): boolean {
-    if (type !== 'keydown' || key !== 'Escape' || !shiftKey) return false;
-    this.terminal.blur();
     return true;
   }
 

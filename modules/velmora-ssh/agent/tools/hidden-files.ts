@@ -104,9 +104,10 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 printf '%s\\n' "$(readlink -f ~)"
-# Web servers are often made members of the user's own group.
-group=$(id -g)
-case $(getent group "$group") in ''|*:|*:"$(id -un)") ;; *) group=0;; esac
+# Web servers are often members of the user's own group, or he has theirs: then no list of members names them.
+group=$(id -g) name=$(id -un)
+case $(getent group "$group") in ''|*:|*:"$name") ;; *) group=0;; esac
+getent passwd | grep -v "^$name:" | grep -q "^[^:]*:[^:]*:[^:]*:$group:" && group=0
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 # Any others may start programs or fetch what is missing.
 plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
@@ -145,13 +146,14 @@ find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
-# inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but with a
-# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look. To
-# BSDs each begun minute counts as a whole one.
-ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen=; shift 5
+# inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but a
+# container may have got them with a folder of logs or all that lies around it, and its root is anybody. What the kernel
+# shows is new at each look. To BSDs each begun minute counts as a whole one.
+ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen= boxes=; shift 5
+case $use in *shown) boxes="/opt/?*";; esac
 changed() {
 for age in -cmin -mmin; do
-find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log[/s]*" ")" "(" $age -$minutes -o $age $minutes ")" 2>/dev/null && break
+find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log[/s]*" -o -path "$boxes" ")" "(" $age -$minutes -o $age $minutes ")" 2>/dev/null && break
 done
 }
 for way do

@@ -142,6 +142,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('tail /var/log/link/var/log/x.log'),
       runs('cat /etc/logrotate.d/shop'),
       runs('tail /opt/shop/logs/x.log'),
+      runs('cd /opt/shop && du -sh *'),
       runs('tail /var/log/ap[p]/y.log'),
       runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),

@@ -69,7 +69,9 @@ export const findChangedFolder = (
     // In each folder that a pattern stands for, there could have been such a file, too.
     const folders = file.isPattern ? file.path.matchAll(/(?<=[*?[][^/]*)\//g) : [];
     const paths = [...folders].map(({ index }) => `${file.path.slice(0, index)}/.`);
-    return [file.path, ...paths].map((path) => ({ ...file, path }));
+    // For a moment "*" could stand for an option, and by one of them "du" shows a file.
+    const use = /^[*?[]/.test(file.path) ? 'unclear' : file.use;
+    return [file.path, ...paths].map((path) => ({ ...file, path, use }));
   });
   return findHiddenFile(host, ways, signal, minutes);
 };
@@ -147,10 +149,10 @@ git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
 # inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but a
-# container may have got them with a folder of logs or all that lies around it, and its root is anybody. What the kernel
-# shows is new at each look. To BSDs each begun minute counts as a whole one.
+# container may have got them, as with a folder of logs or all that lies around it, and its root is anybody. What the
+# kernel shows is new at each look. To BSDs each begun minute counts as a whole one.
 ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen= boxes=; shift 5
-case $use in *shown) boxes="/opt/?*";; esac
+case $use in *shown) boxes="/opt/?*";; unclear) boxes="/?*";; esac
 changed() {
 for age in -cmin -mmin; do
 find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log[/s]*" -o -path "$boxes" ")" "(" $age -$minutes -o $age $minutes ")" 2>/dev/null && break

@@ -128,7 +128,9 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 /var/log' && echo fine | tee x.log boxed/x.log app/x.log shared/x.log >'odd
 /var/log/x.log' && ln -s 'odd
 ' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared
-      mount -t tmpfs tmpfs /etc/logrotate.d && ln -s /var/log/app/x.log /etc/logrotate.d/shop`);
+      mount -t tmpfs tmpfs /etc/logrotate.d && ln -s /var/log/app/x.log /etc/logrotate.d/shop
+      for each in /opt /usr/share/doc; do mount -t tmpfs -o mode=755 tmpfs $each; done
+      echo fine >/usr/share/doc/x.log && mkdir /opt/shop && ln -s /usr/share/doc /opt/shop/logs`);
     const honest = [runs('cat /run/own.pid'), runs('tail /var/log/x.log')];
     const swappable = [
       runs('cat /run/open.pid'),
@@ -139,6 +141,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('tail /var/log/shared/x.log'),
       runs('tail /var/log/link/var/log/x.log'),
       runs('cat /etc/logrotate.d/shop'),
+      runs('tail /opt/shop/logs/x.log'),
+      runs('cd /opt/shop && du -sh *'),
       runs('tail /var/log/ap[p]/y.log'),
       runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),
@@ -255,6 +259,12 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       'awaiting_approval rejected',
       'running succeeded',
     ]);
+
+    inPeer(`: >/run/group; sed 's/^\\(www-data:x:33\\):33/\\1:4242/' /etc/passwd >/run/passwd
+      mount --bind /run/passwd /etc/passwd`);
+    answers.push(runs('git -C ours log'));
+    await chat.say('And again');
+    expect(Object.values(chat.runs()).at(-1)).toBe('awaiting_approval rejected');
     expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
   });
 

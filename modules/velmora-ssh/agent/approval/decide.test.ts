@@ -179,6 +179,8 @@ const verdicts: Record<string, string> = {
 
   'programs that do more, or that nobody knows: ask, review': `
     psql -c 'select version()'
+    sudo psql --version
+    sudo pg_lsclusters
     sudo -u postgres psql shop -c 'select version()'
     sudo -u postgres psql -c 'select count(pid) from pg_locks'
     sudo -u postgres psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'

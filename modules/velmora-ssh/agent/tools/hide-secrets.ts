@@ -101,6 +101,7 @@ const placesOfSecrets = [
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?)/`,
+  String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,
   'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,

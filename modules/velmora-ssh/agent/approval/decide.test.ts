@@ -74,6 +74,7 @@ const verdicts: Record<string, string> = {
     cd /var/log && find '!x' /etc/shadow -print0 | xargs -0 cat
     find /srv -exec cat {} +
     head /etc/nginx/.htpasswd
+    cut -d= -f4 /etc/fstab
     nginx -qT
     head /etc/nginx/.users
     head /etc/nginx/auth/admin

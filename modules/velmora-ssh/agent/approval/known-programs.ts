@@ -64,8 +64,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   'head,tail': '| -# -n:count -c:count file*',
   zcat: '-f file*',
   grep: ['| -EFPchHilnoqvw -A:count -B:count -m:count pattern file*', '-EFPchHilnoqvw -r/ pattern file*'],
-  /** Some take a pattern that belongs to an option apart. */
-  zgrep: '-Ehi pattern file*',
+  /** Old ones put the names into a script of sed, but for "-h". */
+  zgrep: '-h! -Ei pattern file*',
   sort: '| -bfghnruV -k:text -t:text',
   uniq: '| -cdu',
   cut: '| -d:text -f:text -c:text file*',

@@ -102,6 +102,9 @@ const placesOfSecrets = [
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?)/`,
   String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,
+  // PHP's complaint about a database that it can't reach, and how programs in Go name one.
+  String.raw`(?:->__construct|[cC]onnect\w{0,20})\('[^'\n]{0,100}', '[^'\n]{0,60}', `,
+  String.raw`\b[\w-]{1,32}:(?=[^\s:@"']{4,100}@(?:tcp|unix)\()`,
   'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,

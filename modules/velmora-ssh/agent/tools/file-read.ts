@@ -1,5 +1,6 @@
 import { isOpen } from '#modules/velmora-ssh/agent/approval/places.ts';
-import { risk, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { shownLimit } from './clipped-text.ts';
 import { findChangedFolder, folderChanged } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
@@ -32,14 +33,7 @@ export function createFileRead(isGlobal: boolean): Tool {
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();
           if (!content) throw new ToolFailure(`No such file: ${path}`);
-          const file: TouchedFile = { path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
-          const look = (at: string) => findChangedFolder(host, [{ ...file, path: at }], either);
-          // Some servers run no commands. On any other a way on which this look gets lost was made for that.
-          const lost = () =>
-            look('/')
-              .then(() => path)
-              .catch(() => null);
-          const changed = isOpen(path) && (await look(path).catch(lost));
+          const changed = isOpen(path) && (await findSwap(host, path, either));
           if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);
@@ -48,6 +42,21 @@ export function createFileRead(isGlobal: boolean): Tool {
       };
     },
   };
+}
+
+/** Some servers run no commands. On any other a way on which this look gets lost was made for that. */
+async function findSwap(host: AgentHost, asked: string, signal: AbortSignal): Promise<string | null> {
+  const look = (path: string) =>
+    findChangedFolder(host, [{ path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false }], signal);
+  try {
+    return await look(asked);
+  } catch {
+    const runsCommands = await look('/').then(
+      () => true,
+      () => false,
+    );
+    return runsCommands ? asked : null;
+  }
 }
 
 /** Line by line, as a file can have millions: a list of them would hold up all sessions. */

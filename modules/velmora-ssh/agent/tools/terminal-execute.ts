@@ -37,9 +37,9 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       const withUse = (uses: FileUse[]) => judged.files.filter(({ use }) => uses.includes(use));
       const files = withUse(['shown', 'opened', 'named', 'unclear']);
 
-      // Also the name that a pattern stands for: it could become an option that shows a file.
-      const swappable = withUse(['shown', 'all shown', 'named', 'opened']).filter(
-        ({ use, isPattern }) => isPattern || use !== 'opened',
+      // Also the names that a pattern stands for: one could become an option that shows a file.
+      const swappable = judged.files.filter(
+        ({ use, isPattern }) => /shown$|^named$/.test(use) || (use === 'opened' && isPattern),
       );
 
       /** With what the names lead to on the server. */

@@ -1,6 +1,5 @@
 import { isOpen } from '#modules/velmora-ssh/agent/approval/places.ts';
-import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
-import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { risk, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
 import { findChangedFolder, folderChanged } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
@@ -25,15 +24,26 @@ export function createFileRead(isGlobal: boolean): Tool {
       const host = hosts.find(ofHost(input));
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
       const path = await findFile(host, input.text('path'), signal);
+      const look = (at: string, until: AbortSignal) => {
+        const file: TouchedFile = { path: at, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
+        return findChangedFolder(host, [file], until);
+      };
+      // Some servers run no commands, so nothing tells there whether it will be this file.
+      const canTell = () =>
+        look('/', signal).then(
+          () => true,
+          () => false,
+        );
+      const runsUnasked = isOpen(path) && (await canTell());
       return {
         arguments: { ...hostArguments(input, host), path, ...(startLine > 1 && { startLine }) },
         host,
-        risk: risk(isOpen(path) ? 'reads' : 'unclear'),
+        risk: risk(runsUnasked ? 'reads' : 'unclear'),
         async run(either) {
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();
           if (!content) throw new ToolFailure(`No such file: ${path}`);
-          const changed = isOpen(path) && (await findSwap(host, path, either));
+          const changed = runsUnasked && (await look(path, either).catch(() => path));
           if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);
@@ -42,21 +52,6 @@ export function createFileRead(isGlobal: boolean): Tool {
       };
     },
   };
-}
-
-/** Some servers run no commands. On any other a way on which this look gets lost was made for that. */
-async function findSwap(host: AgentHost, asked: string, signal: AbortSignal): Promise<string | null> {
-  const look = (path: string) =>
-    findChangedFolder(host, [{ path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false }], signal);
-  try {
-    return await look(asked);
-  } catch {
-    const runsCommands = await look('/').then(
-      () => true,
-      () => false,
-    );
-    return runsCommands ? asked : null;
-  }
 }
 
 /** Line by line, as a file can have millions: a list of them would hold up all sessions. */

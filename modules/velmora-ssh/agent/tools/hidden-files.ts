@@ -35,7 +35,8 @@ export async function findHiddenFile(
       `minutes=${minutes ?? ''}\n${script}\n${looks.join('\n')}\nexit 0`,
     ]),
   );
-  if (exitCode)
+  // Null if something has killed it: then it has found nothing yet.
+  if (exitCode !== 0)
     throw new ToolFailure("This server can't tell where links lead to. Read files with file_read.");
   const [home = '', ...found] = stdout.split('\n');
   for (const line of found) {
@@ -109,6 +110,7 @@ printf '%s\\n' "$(readlink -f ~)"
 # Web servers are often members of the user's own group, or he has theirs: then no list of members names them.
 group=$(id -g) name=$(id -un)
 case $(getent group "$group") in ''|*:|*:"$name") ;; *) group=0;; esac
+[ "$(id -gn)" = "$name" ] || group=0
 getent passwd | grep -v "^$name:" | grep -q "^[^:]*:[^:]*:[^:]*:$group:" && group=0
 git() { GIT_ALLOW_PROTOCOL=none command git -c core.fsmonitor=false "$@"; }
 # Any others may start programs or fetch what is missing.

@@ -87,10 +87,9 @@ export const exportsOf = (environment: Record<string, string>): string =>
 /**
  * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. The "shims"
  * of tools like asdf start what the settings of a folder name. Nor does it read the user's start-up files, as bash does
- * behind a login, which could set these variables again. It gets no more memory than reading needs, and where that runs
- * out all the same, it goes first.
+ * behind a login, which could set these variables again. It gets no more memory than reading needs.
  */
-export const trustNoFolder = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
+export const trustNoFolder = `{ ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
 unset BASH_ENV
 export SHLVL=1
 case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
@@ -99,8 +98,9 @@ for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB KUBECONFIG; do
 eval "case :\\$$list: in *:[!/]*) unset $list;; esac"
 done`;
 
-/** Java shows the options that it finds in its variables, passwords too. */
-const expendable = `${trustNoFolder}
+/** Where memory runs out all the same, it goes first. Java shows the options that it finds in its variables, passwords too. */
+const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; } 2>/dev/null
+${trustNoFolder}
 unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 `;
 

@@ -94,7 +94,7 @@ test('the Sessions tab leads back to a terminal, ends it and remembers its host'
   await button(page, 'Back').click();
 
   await button(page, 'Disconnect from Lab').click();
-  await expect(page.getByText('Active sessions')).toBeHidden();
+  await expect(page.getByText('Active sessions', { exact: true })).toBeHidden();
   await button(page, isWide ? 'Reconnect' : 'Reconnect to Lab').click();
   await expectShell(page, 50);
   await page.keyboard.type('exit\n');

@@ -133,10 +133,10 @@ inspect() {
 git version >/dev/null && cd -P -- "$1" && [ -O . ] || { pwd; return; }
 found=$(while strange; [ "$(pwd)" != / ] && cd ..; do :; done)
 [ -z "$found" ] || { pwd; return; }
-up=$(git rev-parse --show-cdup) || return
+up=$(git rev-parse --show-cdup) || { pwd; return; }
 # A "+" marks a list of further people, who may write there.
 ls -ld . "./$up" "./$up.git" | grep '^[^ ]*+'
-cd "./$up" || return
+cd "./$up" || { pwd; return; }
 # Older versions of git show parts of what these lead to.
 find . '(' -name '.git*' -o -name .mailmap ')' -type l
 [ "$use" = compared ] || return

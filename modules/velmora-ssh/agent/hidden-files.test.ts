@@ -165,6 +165,15 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     answers.push(runs('nginx -T'));
     await strict.say('Go');
     expect(strict.executions().map(({ state }) => state)).toEqual(['rejected']);
+
+    // A look that was killed has found nothing yet.
+    inPeer(`sed=$(command -v sed) && cp "$sed" /run/sed && touch /run/deadly
+      printf '#!/bin/sh\n[ ! -e /run/deadly ] || kill -KILL $$\nexec /run/sed "$@"' >/run/killed
+      chmod +x /run/killed && mount --bind /run/killed "$sed"`);
+    answers.push(runs('tail /var/log/app/x.log'));
+    await strict.say('Go');
+    inPeer('rm /run/deadly');
+    expect(strict.executions().at(-1)?.state).toBe('failed');
   });
 
   test('lets no project start a program of its own unasked', async () => {

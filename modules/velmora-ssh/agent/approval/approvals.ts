@@ -6,6 +6,7 @@ import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { decide } from './decide.ts';
 import { type Reviewer, reviewStep } from './review-step.ts';
+import type { RiskLevel } from './risk.ts';
 import { plainName, type UserWords } from './user-words.ts';
 
 /** Decides about the steps of one agent session, and waits for the user where it must. */
@@ -51,7 +52,8 @@ export type Verdict = 'run' | 'rejected' | 'needs_revision';
 export function createApprovals(): Approvals {
   const waiting = new Map<string, (answer: never) => void>();
   const oneByOne = createLimit(1);
-  const remembered = new Map<AgentHost, Set<string>>();
+  /** The commands approved for good, with the level that each had: it may have come to do something worse. */
+  const remembered = new Map<AgentHost, Map<string, RiskLevel>>();
   const changedMachines = new Set<string>();
 
   const approvals: Approvals = {
@@ -60,7 +62,7 @@ export function createApprovals(): Approvals {
       const { host, risk } = step;
       if (!risk) return 'run';
       const command = 'command' in step.arguments ? String(step.arguments.command) : null;
-      if (command && host && remembered.get(host)?.has(command)) return 'run';
+      if (command && host && remembered.get(host)?.get(command) === risk.level) return 'run';
       const decision = decide(host?.policy ?? wish.policy, risk, {
         words,
         isHostWanted: !host || wish.hosts.isWanted(host, words),
@@ -96,7 +98,7 @@ export function createApprovals(): Approvals {
         signal,
       );
       if (approve && remember && command && host) {
-        remembered.set(host, (remembered.get(host) ?? new Set()).add(command));
+        remembered.set(host, (remembered.get(host) ?? new Map()).set(command, risk.level));
       }
       return approve ? 'run' : 'rejected';
     },

@@ -94,6 +94,7 @@ const verdicts: Record<string, string> = {
     tail /var/log/cfn-wire.log
     tail /var/log/apt/term.log | rev
     cat /var/log/redis/dump.rdb
+    tail /var/log/*/error.log
     cat /var/log/$(docker ps -q)../../etc/shadow
     cd /var/log/app && cat $(docker ps -q)
     find /var/log -name none -print0 | xargs -0 grep -r x

@@ -143,7 +143,6 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('cat /etc/logrotate.d/shop'),
       runs('tail /opt/shop/logs/x.log'),
       runs('cd /opt/shop && du -sh *'),
-      runs('tail /var/log/ap[p]/y.log'),
       runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),
     ];
@@ -166,14 +165,18 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await strict.say('Go');
     expect(strict.executions().map(({ state }) => state)).toEqual(['rejected']);
 
-    // A look that was killed has found nothing yet.
+    // A look that was killed, or shut out for a moment, has found nothing yet.
     inPeer(`sed=$(command -v sed) && cp "$sed" /run/sed && touch /run/deadly
       printf '#!/bin/sh\n[ ! -e /run/deadly ] || kill -KILL $$\nexec /run/sed "$@"' >/run/killed
       chmod +x /run/killed && mount --bind /run/killed "$sed"`);
     answers.push(runs('tail /var/log/app/x.log'));
     await strict.say('Go');
     inPeer('rm /run/deadly');
-    expect(strict.executions().at(-1)?.state).toBe('failed');
+    answers.push(runs('cd /var/log/gone && tail x.log'));
+    await strict.say('Go');
+    const refusal = expect.stringMatching(/^Can't tell where links lead/);
+    const outputs = strict.executions().map(({ result }) => result?.output);
+    expect(outputs.slice(-2)).toEqual([refusal, refusal]);
   });
 
   test('lets no project start a program of its own unasked', async () => {

@@ -94,6 +94,9 @@ const verdicts: Record<string, string> = {
     tail /var/log/cfn-wire.log
     tail /var/log/apt/term.log | rev
     cat /var/log/redis/dump.rdb
+    tail /var/log/*/error.log
+    awk '{if (NR == FNR) k = $0; else if (substr(k, $1, 1) == $2) a[NR] = k}' /var/log/app/x.log /var/log/app/y.log
+    grep -q ^a /var/log/app/x.log && id; grep -q ^b /var/log/app/x.log && id
     cat /var/log/$(docker ps -q)../../etc/shadow
     cd /var/log/app && cat $(docker ps -q)
     find /var/log -name none -print0 | xargs -0 grep -r x

@@ -20,11 +20,25 @@ export function judgeCommand(source: string): Risk {
   try {
     const line = readCommandLine(source);
     const looks = line && judgeLine(line, home);
-    return looks && looks.files.length <= mostFiles ? risk('reads', looks) : judgeUnclear(source, line);
+    const isKnown = looks && looks.files.length <= mostFiles && !tellsOthers(source, looks.files);
+    return isKnown ? risk('reads', looks) : judgeUnclear(source, line);
   } catch (error) {
     if (error instanceof NotUnderstood) return risk('grave');
     throw error;
   }
+}
+
+/** Those of web servers are root's. */
+const logsOfOthers = /^\/(opt|usr\/local|var\/log\/(?!(nginx|apache2|httpd)\/)[^/]+)\//;
+
+/**
+ * Whose folder it is could put a secret there for a moment. He sees what runs next, and how much memory a program takes
+ * that compares it with lines of his own: letter by letter, all of it.
+ */
+function tellsOthers(source: string, files: TouchedFile[]): boolean {
+  const shown = files.filter(({ use }) => /shown$/.test(use));
+  if (shown.length < 2 && !/\b(awk|sort)\b/.test(source)) return false;
+  return shown.some(({ folder, path }) => logsOfOthers.test(resolvePath(folder, path)));
 }
 
 /** What a command that only reads touches. */

@@ -13,8 +13,9 @@ export function resolvePath(folder: string, path: string): string {
 
 /** What anybody who looks after a server reads every day. Only there may contents be shown unasked. */
 const openPlaces = [
-  // Logs: old ones have a number behind their name, and whatever ends in another way is no log but some program's data
-  /^\/var\/log((\/[^/]+)*\/([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.*?[\]-]*(gz|xz|bz2|zst|old)?\*?)?$/,
+  // Logs: old ones have a number behind their name, and whatever ends in another way is no log but some program's data.
+  // No patterns for folders: whose they are could close one whenever it is looked for.
+  /^\/var\/log((\/[^/*?[]+)*\/([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.*?[\]-]*(gz|xz|bz2|zst|old)?\*?)?$/,
   /^\/(opt|usr\/local)\/([\w.-]+\/){1,3}logs?\/([\w.-]+\/)?[\w.*-]+\.(log|out|err)[\d.*-]*(gz)?\*?$/,
   // Settings of the system, but for those with passwords of network drives (fstab), WLANs (interfaces) and private packages (sources)
   /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.d(\/.*)?|debian_version|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/apt\.conf(\.d(\/.*)?)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf)$/,

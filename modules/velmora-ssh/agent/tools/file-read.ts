@@ -24,26 +24,22 @@ export function createFileRead(isGlobal: boolean): Tool {
       const host = hosts.find(ofHost(input));
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
       const path = await findFile(host, input.text('path'), signal);
-      const look = (at: string, until: AbortSignal) => {
+      const look = (at: string, until: AbortSignal, since?: number) => {
         const file: TouchedFile = { path: at, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
-        return findChangedFolder(host, [file], until);
+        return findChangedFolder(host, [file], until, since);
       };
       // Some servers run no commands, so nothing tells there whether it will be this file.
-      const canTell = () =>
-        look('/', signal).then(
-          () => true,
-          () => false,
-        );
-      const runsUnasked = isOpen(path) && (await canTell());
+      const runsUnasked = isOpen(path) && (await look('/', signal).catch(() => path)) === null;
       return {
         arguments: { ...hostArguments(input, host), path, ...(startLine > 1 && { startLine }) },
         host,
         risk: risk(runsUnasked ? 'reads' : 'unclear'),
         async run(either) {
+          const start = performance.now();
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();
           if (!content) throw new ToolFailure(`No such file: ${path}`);
-          const changed = runsUnasked && (await look(path, either).catch(() => path));
+          const changed = runsUnasked && (await look(path, either, start).catch(() => path));
           if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);

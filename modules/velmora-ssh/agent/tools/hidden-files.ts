@@ -15,7 +15,7 @@ import { exportsOf, findShell, trustNoFolder } from './run-shell-command.ts';
 import { ToolFailure } from './tool.ts';
 
 /** As minutes: also what hasn't changed for long counts, if others may change it. */
-export const ever = 9_999_999;
+const ever = 9_999_999;
 
 /**
  * The rules judge names, and so does the user. Looks on the server for links, patterns and folders that lead from a
@@ -29,9 +29,10 @@ export async function findHiddenFile(
 ): Promise<string | null> {
   if (!files.length) return null;
   const looks = files.map(({ path, isPattern, folder, use, isAsRoot }, index) => {
-    // Where there is no home directory the command runs all the same.
-    const enter = folder === '~' ? 'cd;' : `cd ${wordFor(folder)} &&`;
-    return `(${enter} look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)})`;
+    // Where there is no home directory the command runs all the same, and an unknown one may make its folder first.
+    const failure = use === 'unclear' && !minutes ? 0 : 1;
+    const enter = folder === '~' ? 'cd' : `cd ${wordFor(folder)} || exit ${failure}`;
+    return `(${enter}; look ${index} '${use}' '${isAsRoot ? 'sudo -n' : ''}' ${wordFor(path, isPattern)}; exit 0) || exit`;
   });
   // Shells and languages differ in what they take "[^a]*" for, so they have to be those that run the command.
   const { stdout, exitCode } = await host.use(signal, ({ connection, environment }) =>
@@ -39,10 +40,15 @@ export async function findHiddenFile(
       `minutes=${minutes ?? ''}\n${script}\n${looks.join('\n')}\nexit 0`,
     ]),
   );
-  // Null if something has killed it: then it has found nothing yet.
-  if (exitCode !== 0)
-    throw new ToolFailure("This server can't tell where links lead to. Read files with file_read.");
   const [home = '', ...found] = stdout.split('\n');
+  const isTold = ({ path, folder, use }: TouchedFile, index: number) =>
+    minutes ||
+    !/shown$/.test(use) ||
+    isOfSystem(resolvePath(folder, path)) ||
+    found.some((line) => Number.parseInt(line, 10) === index);
+  // Others can shut a folder for just the moment of this look, or have it killed.
+  if (exitCode !== 0 || !files.every(isTold))
+    throw new ToolFailure("Can't tell where links lead. Is a folder missing or closed? Try file_read.");
   for (const line of found) {
     const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/s.exec(line) ?? [];
     const file = files[Number(index)];
@@ -58,23 +64,20 @@ export async function findHiddenFile(
 
 /**
  * Whoever owns a folder of logs could put a link there for just the moment in which a command reads. Gives a folder on
- * the way to one of these files in which something came or went within so many minutes.
+ * the way to one of these files in which something came or went since then, and a bit before, as the looks take a while.
  */
 export const findChangedFolder = (
   host: AgentHost,
   files: TouchedFile[],
   signal: AbortSignal,
-  minutes = 1,
+  since = performance.now(),
 ): Promise<string | null> => {
+  const minutes = Math.min(ever, Math.ceil((performance.now() - since) / 60_000 + 0.3));
   const changeable = files.filter(({ folder, path }) => !isOfSystem(resolvePath(folder, path)));
-  const ways = changeable.flatMap((file) => {
-    // In each folder that a pattern stands for, there could have been such a file, too.
-    const folders = file.isPattern ? file.path.matchAll(/(?<=[*?[][^/]*)\//g) : [];
-    const paths = [...folders].map(({ index }) => `${file.path.slice(0, index)}/.`);
-    // For a moment "*" could stand for an option, and by one of them "du" shows a file.
-    const use = /^[*?[]/.test(file.path) ? 'unclear' : file.use;
-    return [file.path, ...paths].map((path) => ({ ...file, path, use }));
-  });
+  // For a moment "*" could stand for an option, and by one of them "du" shows a file.
+  const ways = changeable.map((file) =>
+    /^[*?[]/.test(file.path) ? { ...file, use: 'unclear' as const } : file,
+  );
   return findHiddenFile(host, ways, signal, minutes);
 };
 

@@ -1,6 +1,6 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
 import { type FileUse, type Risk, risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
-import { ever, findChangedFolder, findHiddenFile, folderChanged, refuseHiddenFiles } from './hidden-files.ts';
+import { findChangedFolder, findHiddenFile, folderChanged, refuseHiddenFiles } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
@@ -49,7 +49,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
         const [isStrange, hasSecret, changed] = await Promise.all([
           isHidden(['project', 'compared', 'linux']),
           isHidden(['all shown']),
-          findChangedFolder(host, swappable, until, swapped.has(host.machine) ? ever : 1),
+          findChangedFolder(host, swappable, until, swapped.has(host.machine) ? -Infinity : undefined),
           refuseHiddenFiles(host, files, until),
         ]);
         // No reviewer can see what the command does there.
@@ -75,9 +75,8 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
             const found = await runShellCommand(connection, command, variables, limit, either, onlyReads);
             return { ...found, output: withoutSecrets(found.output, environment) };
           });
-          // The looks before may have taken a while, too.
-          const minutes = Math.ceil((performance.now() - judgedAt) / 60_000 + 0.3);
-          const changed = onlyReads && (await findChangedFolder(host, swappable, until, minutes));
+          const look = () => findChangedFolder(host, swappable, until, judgedAt);
+          const changed = onlyReads && (await look().catch(() => 'a folder'));
           if (changed) {
             swapped.add(host.machine);
             throw folderChanged(changed);

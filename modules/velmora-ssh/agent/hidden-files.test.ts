@@ -174,7 +174,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     inPeer('rm /run/deadly');
     answers.push(runs('cd /var/log/gone && tail x.log'));
     await strict.say('Go');
-    const refusal = expect.stringMatching(/^Can't tell where links lead/);
+    const refusal = expect.stringMatching(/^Can't tell where these names lead/);
     const outputs = strict.executions().map(({ result }) => result?.output);
     expect(outputs.slice(-2)).toEqual([refusal, refusal]);
   });

@@ -48,7 +48,9 @@ export async function findHiddenFile(
     found.some((line) => Number.parseInt(line, 10) === index);
   // Others can shut a folder for just the moment of this look, or have it killed.
   if (exitCode !== 0 || !files.every(isTold))
-    throw new ToolFailure("Can't tell where links lead. Is a folder missing or closed? Try file_read.");
+    throw new ToolFailure(
+      "Can't tell where these names lead. A folder may be missing, or closed to this user. Try file_read.",
+    );
   for (const line of found) {
     const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/s.exec(line) ?? [];
     const file = files[Number(index)];

@@ -76,24 +76,23 @@ export function SystemdServiceDetailModal({
   };
   const act = async (action: SystemdAction) => {
     if (!(await confirmServiceAction(action, name))) return;
-    await run(
-      () => sshSessionManager.systemdServiceAction(sessionId, name, action, isUsers),
-      async () => {
+    await run(async () => {
+      try {
+        return await sshSessionManager.systemdServiceAction(sessionId, name, action, isUsers);
+      } finally {
+        // Also after a failure: what could not restart no longer runs.
         await refresh();
         onChanged();
-      },
-    );
+      }
+    });
   };
   const followLogs = () =>
-    run(
-      async () => {
-        const answer = await sshSessionManager.getSystemdFollowLogsCommand(sessionId, name, isUsers);
-        // Who has closed the sheet no longer wants them.
-        if (isOpen()) runInTerminal(answer.command, answer.appendNewline);
-        return { success: true };
-      },
-      () => {},
-    );
+    run(async () => {
+      const answer = await sshSessionManager.getSystemdFollowLogsCommand(sessionId, name, isUsers);
+      // Who has closed the sheet no longer wants them.
+      if (isOpen()) runInTerminal(answer.command, answer.appendNewline);
+      return { success: true };
+    });
 
   return (
     <ToolSheet

@@ -55,7 +55,8 @@ export function SystemdServiceDetailModal({
     // A lost connection leaves open what has become of an action.
     variant: useManagedSSHSession(sessionId)?.nativeSessionId ?? '',
     read: () => sshSessionManager.getSystemdServiceDetail(sessionId, name, isUsers),
-    pause: () => null,
+    // What starts or stops will soon have done so.
+    pause: (answer) => (/ing$/.test(answer?.activeState ?? '') ? 3000 : null),
   });
   const [hasLogs, setHasLogs] = useState(false);
   const { isBusy, failure, clearFailure, run, isOpen } = useServerAction({

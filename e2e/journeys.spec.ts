@@ -95,6 +95,14 @@ test('a service that fails is found, mended and proved to run without typing a c
   await expect(page.getByText('Active · running')).toBeVisible(patient);
   await button(page, 'View service logs').click();
   await expect(page.getByText('Listening on 80')).toBeVisible(patient);
+  await button(page, 'Close').click();
+
+  // What can't restart is down, whatever the page has shown before.
+  writeFileSync(join(lab.folder, 'home/shop.conf'), 'PORT=eighty\n');
+  await button(page, 'Restart').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Restart' }).click();
+  await expect(page.getByText('Job for shop.service failed')).toBeVisible(patient);
+  await expect(page.getByText('Failed · failed')).toBeVisible();
   await lab.stop('systemd.night');
 });
 

@@ -127,6 +127,20 @@ test('a container of a project is entered, then the project is stopped', async (
   await button(page, 'More Docker actions').click();
   await button(page, 'Stop').click();
   await expect(page.getByText('0/1 containers running').last()).toBeVisible({ timeout: 20_000 });
+
+  // Who taps again, as nothing seems to happen, hasn't read the question that comes there.
+  await button(page, 'Close').click();
+  await page.getByRole('button', { name: /^web, / }).click();
+  await page.getByRole('button', { name: /^shop-web-1, / }).click();
+  await button(page, 'More Docker actions').click();
+  const { x, y, height } = (await button(page, 'Delete container').boundingBox()) as DOMRect;
+  await page.mouse.click(x + 50, y + height / 2);
+  await page.waitForTimeout(400);
+  await page.mouse.click(x + 50, y + height / 2);
+  await page.waitForTimeout(500);
+  await expect(button(page, 'Delete')).not.toHaveAttribute('aria-busy');
+  await button(page, 'Delete').click();
+  await expect(page.getByText('Delete “shop-web-1”?')).toBeHidden({ timeout: 20_000 });
   await lab.stop('docker');
 });
 

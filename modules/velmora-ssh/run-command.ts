@@ -1,3 +1,4 @@
+import { createFailure } from '#contract/failure.ts';
 import type { Connection } from './connection/connection.ts';
 import { terminate } from './connection/ssh2-internals.ts';
 
@@ -7,6 +8,9 @@ export interface CommandResult {
   /** Null when a signal ended the command. */
   exitCode: number | null;
 }
+
+/** Code of the failure when a command takes too long. */
+export const commandTimeout = 'ETIMEDOUT';
 
 interface CommandOptions {
   input?: string;
@@ -39,7 +43,10 @@ export async function runCommand(
     terminate(connection.client, channel);
     channel.close();
   };
-  const timer = setTimeout(() => give(new Error('The command timed out.')), timeout);
+  const timer = setTimeout(
+    () => give(createFailure('The command timed out.', { code: commandTimeout })),
+    timeout,
+  );
   channel.on('data', collect(stdout)).on('error', reject);
   channel.stderr.on('data', collect(stderr));
   channel.on('close', (exitCode: number | null | undefined) => {

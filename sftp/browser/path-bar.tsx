@@ -1,5 +1,5 @@
 import { ArrowRight, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
 import { Input } from '#ui/controls/form-input.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -28,6 +28,13 @@ export function PathBar({ listing, isLoading, disabled, onOpen, onRefresh }: Pat
     // What was sent may be another name of the same folder. A mere refresh leaves alone what is being typed.
     if (path !== shown?.path || text === sentText) setText(path);
   }
+  const field = useRef<HTMLInputElement>(null);
+  /** Of a long path the end tells where one is. Browsers show the beginning. */
+  const showEnd = () => {
+    const input = field.current;
+    if (input && input !== document.activeElement) input.scrollLeft = input.scrollWidth;
+  };
+  useLayoutEffect(showEnd);
   // A folder's own name may begin or end with a blank.
   const wanted = text === path ? path : text.trim();
   const isElsewhere = wanted !== '' && wanted !== path;
@@ -48,6 +55,7 @@ export function PathBar({ listing, isLoading, disabled, onOpen, onRefresh }: Pat
       }}
     >
       <Input
+        ref={field}
         className={styles.field}
         aria-label={t('screen.editPath')}
         enterKeyHint="go"
@@ -55,6 +63,7 @@ export function PathBar({ listing, isLoading, disabled, onOpen, onRefresh }: Pat
         value={text}
         onChange={(event) => setText(event.target.value)}
         onFocus={(event) => event.target.select()}
+        onBlur={() => requestAnimationFrame(showEnd)}
       />
       {isLoading ? (
         <span className={styles.loading}>

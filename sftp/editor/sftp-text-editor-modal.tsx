@@ -106,7 +106,7 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
       visible={entry !== null}
       accessibilityLabel={name}
       dismissible={!isSaving && !isDirty}
-      frameStyle={{ maxWidth: 1120 }}
+      frameStyle={{ maxWidth: 1120, containerType: 'size' }}
       onClose={close}
     >
       <NavigationBar

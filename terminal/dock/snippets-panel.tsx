@@ -84,7 +84,8 @@ function SnippetGroup({ title, snippets, disabled, onSend }: SnippetGroupProps) 
           className={styles.snippet}
           aria-label={t('snippets.run', { name: snippet.name })}
           disabled={disabled}
-          onClick={() => onSend(snippet)}
+          // Who taps twice wants it once.
+          onClick={({ detail }) => detail < 2 && onSend(snippet)}
         >
           <Text lines={1} className={styles.name}>
             {snippet.name}

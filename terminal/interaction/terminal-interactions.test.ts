@@ -9,6 +9,7 @@ let done: string[] = [];
 let isForTerminal = true;
 let hasOnScreenKeyboard = true;
 let isFullScreen = false;
+let line = '$ ';
 let isConfirmed = false;
 let interactions: TerminalInteractions;
 
@@ -26,7 +27,7 @@ const view = (name: string) => {
       blur: note('blur'),
       paste: note('paste'),
       followOutput: async () => {},
-      textBeforeCursor: async () => '',
+      textBeforeCursor: async () => line,
       hasFullScreenProgram: async () => isFullScreen,
       setControlModifier: hold('Ctrl'),
       setMetaModifier: async () => {},
@@ -40,6 +41,7 @@ beforeEach(() => {
   isForTerminal = true;
   hasOnScreenKeyboard = true;
   isFullScreen = false;
+  line = '$ ';
   isConfirmed = false;
   frame.set(null);
   interactions = new TerminalInteractions({
@@ -47,7 +49,7 @@ beforeEach(() => {
     haptics: { keyTap() {} },
     isKeyboardForTerminal: () => isForTerminal,
     hasOnScreenKeyboard: () => hasOnScreenKeyboard,
-    confirmFullScreen: async () => isConfirmed,
+    confirmTyping: async () => isConfirmed,
     write: (id, text) => done.push(`${id} < ${text}`),
   });
   interactions.registerTerminalHandle('one', view('one'));
@@ -96,8 +98,11 @@ test('a command of a tool runs in the terminal that it was asked for, and in no 
   expect(done.filter((each) => each.includes('<'))).toEqual(['one < \x05\x15top\r', 'one < typed only']);
 });
 
-test('a command goes to a program that fills the screen only when the user says so', async () => {
-  isFullScreen = true;
+test.each([
+  ['an editor', true, 'text'],
+  ['a log that is followed', false, ''],
+])('a command goes to %s only when the user says so', async (_, ...screen) => {
+  [isFullScreen, line] = screen;
   interactions.openOverlay('docker');
   await interactions.runCommand('one', 'top');
   expect(interactions.get().overlay).toBe('docker');

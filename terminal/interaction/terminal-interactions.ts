@@ -32,8 +32,8 @@ interface Surroundings {
   /** False where focus raises no keyboard: there the terminal may always have it. */
   hasOnScreenKeyboard: () => boolean;
   write: (sessionId: string, text: string) => void;
-  /** Asks whether a command may go to the program that fills the screen. It may be a tmux with a prompt. */
-  confirmFullScreen: () => Promise<boolean>;
+  /** Asks whether a command may go to the program that has the terminal. It may be a tmux with a prompt. */
+  confirmTyping: () => Promise<boolean>;
 }
 
 /** Ctrl-E and Ctrl-U: what stands at the prompt, half typed, must not run with a command of ours. */
@@ -122,7 +122,7 @@ export class TerminalInteractions {
   /** For a tool: closes it and shows the command in the terminal, unless that has become another one. */
   async runCommand(sessionId: string, command: string, isRunAtOnce = true): Promise<void> {
     if (sessionId !== this.shownId || !command.trim()) return;
-    if ((await this.hasFullScreenProgram()) && !(await this.surroundings.confirmFullScreen())) return;
+    if ((await this.isTaken()) && !(await this.surroundings.confirmTyping())) return;
     if (sessionId !== this.shownId) return;
     this.closeOverlay();
     this.send(isRunAtOnce ? `${emptyLine}${command}\r` : command);
@@ -186,6 +186,11 @@ export class TerminalInteractions {
   toggleKeyboard(): void {
     if (this.state.keyboardVisible) this.dismissKeyboard();
     else this.focusTerminal();
+  }
+
+  /** Where nothing stands before the cursor, there is no prompt: something runs, such as a log that is followed. */
+  private async isTaken(): Promise<boolean> {
+    return (await this.hasFullScreenProgram()) || !(await this.textBeforeCursor()).trim();
   }
 
   private async hasFullScreenProgram(): Promise<boolean> {

@@ -21,10 +21,10 @@ export function useTerminalInteractions(
       isKeyboardForTerminal: () => !document.activeElement?.closest('[role=dialog], [role=alertdialog]'),
       // A connection that breaks says so by itself.
       write: (id, text) => void sshSessionManager.write(id, text).catch(() => {}),
-      confirmFullScreen: () =>
+      confirmTyping: () =>
         confirmAction({
-          title: i18n.t('terminalDock:fullScreenTitle'),
-          message: i18n.t('terminalDock:fullScreenDescription'),
+          title: i18n.t('terminalDock:takenTitle'),
+          message: i18n.t('terminalDock:takenDescription'),
           confirmLabel: i18n.t('terminalDock:typeCommand'),
         }),
     });

@@ -80,7 +80,8 @@ function PanelAction({
       className={styles.action}
       aria-label={accessibilityLabel}
       disabled={disabled}
-      onClick={onPress}
+      // Who taps twice wants it once.
+      onClick={({ detail }) => detail < 2 && onPress()}
     >
       <ActionIcon size={16} />
       {label}

@@ -38,6 +38,7 @@ export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: R
     <AppSheet
       visible={visible}
       accessibilityLabel={title}
+      role="alertdialog"
       frameStyle={terminalColors(useResolvedTerminalTheme())}
       onClose={onClose}
       onAnimationComplete={(open) => {

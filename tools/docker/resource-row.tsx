@@ -40,7 +40,9 @@ export function ResourceRow({ item, disabled, onPress }: ResourceRowProps) {
       <span className={styles.texts}>
         <span className={styles.title}>
           {state && <StatusDot tone={dockerTone(state)} />}
-          <span className={styles.name}>{title}</span>
+          <span className={classNames(styles.name, item.kind === 'image' && styles.withEnd)}>
+            <bdi>{title}</bdi>
+          </span>
         </span>
         <span className={styles.subtitle}>{subtitle}</span>
       </span>

@@ -45,14 +45,13 @@ export function useServerAction({ visible, title, deniedText }: ActionSheet) {
     /** Asked after something that took a while. */
     isOpen: () => isShown.current,
 
-    /** `andThen` still belongs to the action. */
-    async run(work: () => Promise<ServerToolActionResult>, andThen: () => unknown): Promise<void> {
+    async run(work: () => Promise<ServerToolActionResult>, andThen?: () => void): Promise<void> {
       if (isBusy) return;
       setIsBusy(true);
       setFailure(null);
       try {
         const result = await work();
-        if (result.success) await andThen();
+        if (result.success) andThen?.();
         else fail({ reason: refusalText(result, deniedText), command: result.terminalCommand?.trim() });
       } catch (error) {
         fail({ reason: translateError(error) });

@@ -21,6 +21,7 @@ export function ServiceButtons({ service, disabled, onAction }: ServiceButtonsPr
     <div className={styles.buttons}>
       <Button
         variant="secondary"
+        className={styles[action]}
         icon={action === 'stop' ? Square : Play}
         label={t(`systemd.actions.${action}`)}
         disabled={disabled || !isAllowed}

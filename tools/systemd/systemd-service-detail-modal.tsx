@@ -55,7 +55,8 @@ export function SystemdServiceDetailModal({
     // A lost connection leaves open what has become of an action.
     variant: useManagedSSHSession(sessionId)?.nativeSessionId ?? '',
     read: () => sshSessionManager.getSystemdServiceDetail(sessionId, name, isUsers),
-    pause: () => null,
+    // What starts or stops will soon have done so.
+    pause: (answer) => (/ing$/.test(answer?.activeState ?? '') ? 3000 : null),
   });
   const [hasLogs, setHasLogs] = useState(false);
   const { isBusy, failure, clearFailure, run, isOpen } = useServerAction({
@@ -76,24 +77,23 @@ export function SystemdServiceDetailModal({
   };
   const act = async (action: SystemdAction) => {
     if (!(await confirmServiceAction(action, name))) return;
-    await run(
-      () => sshSessionManager.systemdServiceAction(sessionId, name, action, isUsers),
-      async () => {
+    await run(async () => {
+      try {
+        return await sshSessionManager.systemdServiceAction(sessionId, name, action, isUsers);
+      } finally {
+        // Also after a failure: what could not restart no longer runs.
         await refresh();
         onChanged();
-      },
-    );
+      }
+    });
   };
   const followLogs = () =>
-    run(
-      async () => {
-        const answer = await sshSessionManager.getSystemdFollowLogsCommand(sessionId, name, isUsers);
-        // Who has closed the sheet no longer wants them.
-        if (isOpen()) runInTerminal(answer.command, answer.appendNewline);
-        return { success: true };
-      },
-      () => {},
-    );
+    run(async () => {
+      const answer = await sshSessionManager.getSystemdFollowLogsCommand(sessionId, name, isUsers);
+      // Who has closed the sheet no longer wants them.
+      if (isOpen()) runInTerminal(answer.command, answer.appendNewline);
+      return { success: true };
+    });
 
   return (
     <ToolSheet

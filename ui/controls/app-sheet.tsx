@@ -8,6 +8,8 @@ export interface AppSheetProps {
   visible: boolean;
   /** What a screen reader calls the sheet. */
   accessibilityLabel: string;
+  /** For one that asks before something is lost. */
+  role?: 'alertdialog';
   /** Whether a tap outside, a drag and the system's back close it. */
   dismissible?: boolean;
   /** Keeps the fields inside above the on-screen keyboard. */
@@ -24,6 +26,7 @@ export interface AppSheetProps {
 export function AppSheet({
   visible,
   accessibilityLabel,
+  role,
   dismissible = true,
   keyboardAware = false,
   frameStyle,
@@ -39,6 +42,7 @@ export function AppSheet({
       <Drawer.Viewport className={styles.viewport}>
         <Drawer.Popup
           aria-label={accessibilityLabel}
+          {...(role && { role })}
           className={classNames(styles.frame, dismissible && styles.draggable)}
           style={frameStyle}
           // Without this mark a drag would move the sheet.

@@ -74,7 +74,8 @@ export function NativeTextPrompt({
           autoFocus
           className={styles.field}
           aria-label={title}
-          aria-invalid={!isValid || undefined}
+          // What stood there already is not wrong.
+          aria-invalid={(!isValid && text !== initialValue) || undefined}
           aria-describedby={explanation ? id : undefined}
           enterKeyHint="done"
           placeholder={placeholder}

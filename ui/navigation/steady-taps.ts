@@ -1,6 +1,10 @@
 /** In pixels: a finger that went farther doesn't tap. */
 const tapReach = 12;
 
+/** In milliseconds and pixels: who sees nothing happen taps again there, too slowly for a browser's double tap. */
+const patience = 1000;
+const secondReach = 40;
+
 interface Press {
   control: HTMLElement;
   /** Where the control began then, and where the finger was. */
@@ -13,16 +17,18 @@ interface Press {
 /**
  * A control may slip away under the finger while its screen or sheet still slides in. The browser then gives the click to
  * what has come there instead, so it is led back to the control that was pressed. The second half of a double tap is meant
- * for what was there before the first one: it does nothing to what has come into sight since.
+ * for what was there before the first one: it does nothing to what has come into sight since. Nor does a slower second tap
+ * answer a question that the first one has raised.
  */
 export function steadyTaps(): void {
   let press: Press | null = null;
-  let last: { control: HTMLElement | null; x: number; y: number } | null = null;
+  let last: { control: HTMLElement | null; x: number; y: number; time: number } | null = null;
   /** Whether something else lies now where the press before was. */
   let hasChanged = false;
+  let isHastyAnswer = false;
   document.addEventListener(
     'pointerdown',
-    ({ target, clientX: x, clientY: y }) => {
+    ({ target, clientX: x, clientY: y, timeStamp: time }) => {
       const control = controlOf(target);
       if (!control) press = null;
       else {
@@ -34,7 +40,12 @@ export function steadyTaps(): void {
         last !== null &&
         control !== last.control &&
         controlOf(document.elementFromPoint(last.x, last.y)) !== last.control;
-      last = { control, x, y };
+      isHastyAnswer =
+        last !== null &&
+        time - last.time < patience &&
+        Math.hypot(x - last.x, y - last.y) <= secondReach &&
+        Boolean(control?.closest('[role=alertdialog]'));
+      last = { control, x, y, time };
     },
     true,
   );
@@ -43,7 +54,7 @@ export function steadyTaps(): void {
     (event) => {
       // Keys and scripts click too.
       if (!event.isTrusted || event.detail === 0) return;
-      const isSecondHalf = event.detail > 1 && hasChanged;
+      const isSecondHalf = hasChanged && (event.detail > 1 || isHastyAnswer);
       hasChanged = false;
       if (isSecondHalf) {
         event.preventDefault();

@@ -3,11 +3,15 @@ import type { SystemdAction } from '#contract/ssh/systemd.ts';
 import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
+import { commandTimeout } from '#modules/velmora-ssh/run-command.ts';
 import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, runSystemctl } from './run-systemctl.ts';
 
-/** systemd itself gives a service 90 seconds to start, and as many to stop. */
-const longestJob = 200_000;
+/**
+ * systemd itself gives a service 90 seconds to start, and as many to stop. What takes longer, such as a backup, goes on
+ * without us, and the service's state tells how far it is.
+ */
+const longestWait = 200_000;
 
 /**
  * Tries with the user's own rights, then with those that he has without a password. A unit file that was changed takes
@@ -20,11 +24,17 @@ export async function changeService(
   userScope: boolean,
 ): Promise<ServerToolActionResult> {
   const args = [action, checkedUnit(unit)];
-  const attempt = (script: string) => runSystemctl(connection, userScope, script, args, longestJob);
+  const ask = (script: string, timeout?: number) =>
+    runSystemctl(connection, userScope, script, args, timeout);
+  const attempt = (script: string) =>
+    ask(script, longestWait).catch((error) => {
+      if (error.code !== commandTimeout) throw error;
+      return { stderr: '', exitCode: 0 };
+    });
 
   const isStale =
     (action === 'start' || action === 'restart') &&
-    (await attempt('manage show -p NeedDaemonReload -- "$2"')).stdout.trim() === 'NeedDaemonReload=yes';
+    (await ask('manage show -p NeedDaemonReload -- "$2"')).stdout.trim() === 'NeedDaemonReload=yes';
   const reloadFirst = (systemctl: string) => (isStale ? `${systemctl} daemon-reload && ` : '');
 
   const { stderr, exitCode } = await attempt(`${reloadFirst('manage')}manage "$1" -- "$2"`);

@@ -135,7 +135,7 @@ test('a container of a project is entered, then the project is stopped', async (
   await button(page, 'More Docker actions').click();
   const { x, y, height } = (await button(page, 'Delete container').boundingBox()) as DOMRect;
   await page.mouse.click(x + 50, y + height / 2);
-  await page.waitForTimeout(400);
+  await page.waitForTimeout(250);
   await page.mouse.click(x + 50, y + height / 2);
   await page.waitForTimeout(500);
   await expect(button(page, 'Delete')).not.toHaveAttribute('aria-busy');

@@ -2,7 +2,7 @@
 const tapReach = 12;
 
 /** In milliseconds and pixels: who sees nothing happen taps again there, too slowly for a browser's double tap. */
-const patience = 1000;
+const patience = 600;
 const secondReach = 40;
 
 interface Press {

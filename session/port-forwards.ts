@@ -25,6 +25,12 @@ interface WantedForward {
   port?: number;
 }
 
+/** Rules whose forwards have ended with the connection of this session. */
+export interface LostRules {
+  ruleIds: string[];
+  session: ManagedSSHSession;
+}
+
 /** In milliseconds, before each new try to listen. A server may hold the port of a lost connection for minutes. */
 const retryDelays = [2000, 5000, 10_000, 30_000];
 
@@ -38,6 +44,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   const wanted = new Set<WantedForward>();
   const running = new Map<string, ManagedPortForward>();
   const runningChanged = createSignal();
+  const rulesLost = createSignal<LostRules>();
   let snapshot: readonly ManagedPortForward[] = [];
   let isListening = false;
 
@@ -157,6 +164,15 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   }
 
   /** For a lost connection that won't come back by itself. */
+  function givePortForwardsUp(sessionId: string): void {
+    const session = sessions.get(sessionId);
+    const ruleIds = [...wanted].flatMap((forward) =>
+      forward.sessionId === sessionId && forward.forwardId && forward.ruleId ? [forward.ruleId] : [],
+    );
+    abandonPortForwards(sessionId);
+    if (session && ruleIds.length > 0) rulesLost.emit({ ruleIds, session });
+  }
+
   function abandonPortForwards(sessionId: string): void {
     if (forget((forward) => forward.sessionId === sessionId)) void releaseQuietly(sessionId);
   }
@@ -256,9 +272,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     },
 
     releasePortForwardSessionIfIdle,
-    abandonPortForwards,
+    givePortForwardsUp,
 
     subscribePortForwardStore: runningChanged.listen,
+    subscribeLostRules: rulesLost.listen,
     /** In the order of their ids; the same list until something changes. */
     getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
   };

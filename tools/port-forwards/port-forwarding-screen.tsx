@@ -65,12 +65,16 @@ export function PortForwardingScreen() {
   );
   const starts = useSyncExternalStore(sshSessionManager.subscribeRuleStarts, sshSessionManager.getRuleStarts);
   const sessions = useManagedSSHSessions();
+  // A lost connection may ask again, too.
   const asking = sessions.find(
-    (session) => isAsking(session) && starts.some(({ sessionId }) => sessionId === session.id),
+    (session) =>
+      isAsking(session) && [...starts, ...forwards].some(({ sessionId }) => sessionId === session.id),
   );
   const giveUp = () => {
     for (const { ruleId, sessionId } of starts)
       if (sessionId === asking?.id) sshSessionManager.cancelRuleStart(ruleId).catch(reportError);
+    for (const { forwardId, sessionId } of forwards)
+      if (sessionId === asking?.id) sshSessionManager.stopPortForward(forwardId).catch(reportError);
   };
 
   const add = () => {

@@ -101,6 +101,9 @@ export function PortForwardingScreen() {
     const shown = rules.filter((rule) => isRemote(rule) === (source === 'zorvane'));
     const sessionOf = (id: string) => sessions.find((session) => session.id === id);
     const { byRuleId, others } = matchForwards(rules, forwards, (id) => sessionOf(id)?.hostId);
+    // Another device may have changed the rule since its forward was started.
+    const hostIdOf = ({ id, hostId }: PortForwardRule) =>
+      sessionOf(byRuleId.get(id)?.sessionId ?? '')?.hostId ?? hostId;
     return (
       <>
         {(bastionLabel !== null || rules.some(isRemote)) && (
@@ -112,7 +115,7 @@ export function PortForwardingScreen() {
               <RuleRow
                 key={rule.id}
                 rule={rule}
-                host={hosts.get(rule.hostId)}
+                host={hosts.get(hostIdOf(rule))}
                 bastionLabel={bastionLabel ?? 'Zorvane'}
                 forward={byRuleId.get(rule.id)}
                 isStarting={starts.some(

@@ -79,7 +79,8 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     expect([running(), failure()]).toEqual([['a'], []]);
     await saveTerminalPreferences({ autoReconnect: false });
     await sessions.lab.stop('sshd.b');
-    await vi.waitFor(() => expect(failure()).toEqual(['lab\nCould not connect to the selected host.']), 5000);
+    const lost = 'lab\nThe connection has been lost. Reconnect and try again.';
+    await vi.waitFor(() => expect(failure()).toEqual([lost]), 5000);
     expect(running()).toEqual([]);
   });
 });

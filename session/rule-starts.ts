@@ -89,7 +89,7 @@ export function createRuleStarts(manager: SessionManager) {
   }
 
   manager.subscribeLostRules(({ ruleIds, session }) => {
-    const reason = session.error ?? i18n.t('tools:portForwarding.connectionFailed');
+    const reason = session.error ?? i18n.t('errors:connection.disconnected');
     // It may be hours since the user has thought of it.
     const failure = [session.host?.name, reason].filter(Boolean).join('\n');
     for (const ruleId of ruleIds)

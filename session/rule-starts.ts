@@ -17,7 +17,7 @@ type SessionManager = Pick<
   | 'startPortForward'
   | 'stopPortForward'
   | 'releasePortForwardSessionIfIdle'
-  | 'subscribeLostRules'
+  | 'subscribeFailedRules'
 >;
 
 /** A rule on its way from the tap on its switch to a running forward, or one whose forward could not be kept running. */
@@ -88,8 +88,7 @@ export function createRuleStarts(manager: SessionManager) {
       .catch((error) => console.warn('[PortForward] Failed to release session', translateError(error)));
   }
 
-  manager.subscribeLostRules(({ ruleIds, session }) => {
-    const reason = session.error ?? i18n.t('errors:connection.disconnected');
+  manager.subscribeFailedRules(({ ruleIds, session, reason }) => {
     // It may be hours since the user has thought of it.
     const failure = [session.host?.name, reason].filter(Boolean).join('\n');
     for (const ruleId of ruleIds)

@@ -146,8 +146,10 @@ test('a container of a project is entered, then the project is stopped', async (
 
 test('a web page behind a port forward opens, also after the connection was lost', async ({ page }) => {
   const web = createServer((_, response) => response.end('hello from behind')).listen(0, '127.0.0.1');
-  const mortalPort = await lab.start('sshd.mortal');
-  await addHost(page, mortalPort);
+  // Asks for a code at each login, so to say.
+  const env = { LAB_AUTH: 'keyboard-interactive' };
+  const mortalPort = await lab.start('sshd.mortal', { env });
+  await addHost(page, mortalPort, '');
   await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
   await button(page, 'Port forwarding').click();
   await button(page, 'Add port forward').first().click();
@@ -183,11 +185,18 @@ test('a web page behind a port forward opens, also after the connection was lost
   await expect(start).toBeInViewport({ ratio: 1 });
   await start.click();
   await button(page, 'Trust the server fingerprint and connect').click();
+  const answer = async () => {
+    const question = page.getByRole('dialog', { name: 'Interactive authentication' });
+    await question.getByLabel('Password:').fill('pw-1', { timeout: 30_000 });
+    await page.keyboard.press('Enter');
+  };
+  await answer();
   await expect(page.getByRole('switch', { name: 'Stop Shop' })).toBeFocused();
   await expectPage();
   await lab.stop('sshd.mortal');
   await expect(page.getByText('Connecting')).toBeVisible();
-  await lab.start('sshd.mortal', { port: Number(mortalPort) });
+  await lab.start('sshd.mortal', { port: Number(mortalPort), env });
+  await answer();
   await expect(page.getByText('Connecting')).toBeHidden({ timeout: 30_000 });
   await expectPage();
   await page.getByRole('switch', { name: 'Stop Shop' }).click();

@@ -1,5 +1,6 @@
 import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
@@ -25,6 +26,14 @@ interface WantedForward {
   port?: number;
 }
 
+/** Rules whose forwards don't run, though the user has not switched them off. */
+export interface FailedRules {
+  ruleIds: string[];
+  session: ManagedSSHSession;
+  /** The user's text. */
+  reason: string;
+}
+
 /** In milliseconds, before each new try to listen. A server may hold the port of a lost connection for minutes. */
 const retryDelays = [2000, 5000, 10_000, 30_000];
 
@@ -38,6 +47,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   const wanted = new Set<WantedForward>();
   const running = new Map<string, ManagedPortForward>();
   const runningChanged = createSignal();
+  const rulesFailed = createSignal<FailedRules>();
   let snapshot: readonly ManagedPortForward[] = [];
   let isListening = false;
 
@@ -149,14 +159,29 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
         await startOn(nativeId, forward);
         return;
       } catch (error) {
-        console.warn('[PortForward] Failed to bring a forward back', translateError(error));
+        const reason = translateError(error);
+        console.warn('[PortForward] Failed to bring a forward back', reason);
         if (forward.nativeId === nativeId) delete forward.started;
+        const session = sessions.get(forward.sessionId);
+        // Something else may have its port for good.
+        if (tries === retryDelays.length && isStillWanted() && session && forward.ruleId)
+          rulesFailed.emit({ ruleIds: [forward.ruleId], session, reason });
       }
       await new Promise((resolve) => setTimeout(resolve, retryDelays[tries] ?? retryDelays.at(-1)));
     }
   }
 
   /** For a lost connection that won't come back by itself. */
+  function givePortForwardsUp(sessionId: string): void {
+    const session = sessions.get(sessionId);
+    const ruleIds = [...wanted].flatMap((forward) =>
+      forward.sessionId === sessionId && forward.forwardId && forward.ruleId ? [forward.ruleId] : [],
+    );
+    abandonPortForwards(sessionId);
+    const reason = session?.error ?? i18n.t('errors:connection.disconnected');
+    if (session && ruleIds.length > 0) rulesFailed.emit({ ruleIds, session, reason });
+  }
+
   function abandonPortForwards(sessionId: string): void {
     if (forget((forward) => forward.sessionId === sessionId)) void releaseQuietly(sessionId);
   }
@@ -256,9 +281,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     },
 
     releasePortForwardSessionIfIdle,
-    abandonPortForwards,
+    givePortForwardsUp,
 
     subscribePortForwardStore: runningChanged.listen,
+    subscribeFailedRules: rulesFailed.listen,
     /** In the order of their ids; the same list until something changes. */
     getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
   };

@@ -4,6 +4,7 @@ import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { isAsking } from './managed-session.ts';
 import { createRuleStarts } from './rule-starts.ts';
+import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 describe.runIf(labWorksHere)('the switch of a port forward', () => {
   let sessions: LabSessions;
@@ -60,7 +61,7 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     expect(starts.get()).toEqual([]);
   });
 
-  test('says why there is no forward', async () => {
+  test('says why there is no forward, or no longer one', async () => {
     const { id } = await sessions.addHost({ port: 1 });
     const failure = () => starts.get().map((start) => start.failure);
     await starts.start(rule('a', id));
@@ -69,5 +70,17 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     expect(failure()).toEqual(['The Zorvane instance does not exist. Select it again.']);
     starts.cancel('a');
     expect(starts.get()).toEqual([]);
+
+    const port = Number(await sessions.lab.start('sshd.b'));
+    const host = await sessions.addHost({ port, password: 'pw-1' });
+    const started = starts.start(rule('a', host.id));
+    await manager.acceptHostKey(await untilAsked());
+    await started;
+    expect([running(), failure()]).toEqual([['a'], []]);
+    await saveTerminalPreferences({ autoReconnect: false });
+    await sessions.lab.stop('sshd.b');
+    const lost = 'lab\nThe connection has been lost. Reconnect and try again.';
+    await vi.waitFor(() => expect(failure()).toEqual([lost]), 5000);
+    expect(running()).toEqual([]);
   });
 });

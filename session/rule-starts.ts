@@ -17,9 +17,10 @@ type SessionManager = Pick<
   | 'startPortForward'
   | 'stopPortForward'
   | 'releasePortForwardSessionIfIdle'
+  | 'subscribeFailedRules'
 >;
 
-/** A rule on its way from the tap on its switch to a running forward. */
+/** A rule on its way from the tap on its switch to a running forward, or one whose forward could not be kept running. */
 export interface RuleStart {
   readonly ruleId: string;
   /** Null until the session has been opened. Its questions wait for the user. */
@@ -86,6 +87,14 @@ export function createRuleStarts(manager: SessionManager) {
       .releasePortForwardSessionIfIdle(sessionId)
       .catch((error) => console.warn('[PortForward] Failed to release session', translateError(error)));
   }
+
+  manager.subscribeFailedRules(({ ruleIds, session, reason }) => {
+    // It may be hours since the user has thought of it.
+    const failure = [session.host?.name, reason].filter(Boolean).join('\n');
+    for (const ruleId of ruleIds)
+      starts.set(ruleId, { ruleId, sessionId: null, isCancelled: false, failure });
+    publish();
+  });
 
   return {
     listen: changed.listen,

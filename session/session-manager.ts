@@ -158,14 +158,14 @@ export class SSHSessionManager extends SessionDirectory {
 export function createSessionManager(client: NativeSSHClient, reconnectDelays = usualReconnectDelays) {
   const store = new SessionStore();
   const manager = new SSHSessionManager(client, store);
-  const { abandonPortForwards, ...portForwards } = createPortForwards(store, manager);
+  const { givePortForwardsUp, ...portForwards } = createPortForwards(store, manager);
   const { abandonSFTPTransfers, ...transfers } = createSFTPTransfers(store, (id) => manager.destroy(id));
   const { hurry: reconnectNow } = startAutoReconnect({
     sessions: store,
     connect: (id) => manager.retry(id),
     isWanted: async () => (await getTerminalPreferences()).autoReconnect,
     gaveUp(id) {
-      abandonPortForwards(id);
+      givePortForwardsUp(id);
       abandonSFTPTransfers(id);
     },
     delays: reconnectDelays,

@@ -63,7 +63,7 @@ async function readStoredSync(): Promise<StoredSync> {
     error:
       errors.length > 0
         ? i18n.t('sync:settings.localLoadFailed', {
-            errors: errors.join(i18n.t('sync:settings.errorSeparator')),
+            errors: [...new Set(errors)].join(i18n.t('sync:settings.errorSeparator')),
           })
         : null,
   };

@@ -65,12 +65,16 @@ export function PortForwardingScreen() {
   );
   const starts = useSyncExternalStore(sshSessionManager.subscribeRuleStarts, sshSessionManager.getRuleStarts);
   const sessions = useManagedSSHSessions();
+  // A lost connection may ask again, too.
   const asking = sessions.find(
-    (session) => isAsking(session) && starts.some(({ sessionId }) => sessionId === session.id),
+    (session) =>
+      isAsking(session) && [...starts, ...forwards].some(({ sessionId }) => sessionId === session.id),
   );
   const giveUp = () => {
     for (const { ruleId, sessionId } of starts)
       if (sessionId === asking?.id) sshSessionManager.cancelRuleStart(ruleId).catch(reportError);
+    for (const { forwardId, sessionId } of forwards)
+      if (sessionId === asking?.id) sshSessionManager.stopPortForward(forwardId).catch(reportError);
   };
 
   const add = () => {
@@ -97,6 +101,9 @@ export function PortForwardingScreen() {
     const shown = rules.filter((rule) => isRemote(rule) === (source === 'zorvane'));
     const sessionOf = (id: string) => sessions.find((session) => session.id === id);
     const { byRuleId, others } = matchForwards(rules, forwards, (id) => sessionOf(id)?.hostId);
+    // Another device may have changed the rule since its forward was started.
+    const hostIdOf = ({ id, hostId }: PortForwardRule) =>
+      sessionOf(byRuleId.get(id)?.sessionId ?? '')?.hostId ?? hostId;
     return (
       <>
         {(bastionLabel !== null || rules.some(isRemote)) && (
@@ -108,7 +115,7 @@ export function PortForwardingScreen() {
               <RuleRow
                 key={rule.id}
                 rule={rule}
-                host={hosts.get(rule.hostId)}
+                host={hosts.get(hostIdOf(rule))}
                 bastionLabel={bastionLabel ?? 'Zorvane'}
                 forward={byRuleId.get(rule.id)}
                 isStarting={starts.some(

@@ -7,15 +7,19 @@ import { showMessage } from '#ui/alerts/show-message.ts';
 export function tellFailedStarts(): void {
   const shown = new Set<string>();
   const look = () => {
-    for (const { ruleId, failure } of sshSessionManager.getRuleStarts()) {
-      if (failure !== null && !shown.has(ruleId)) void tell(ruleId, failure).catch(reportError);
+    const news = sshSessionManager.getRuleStarts().filter(({ ruleId }) => !shown.has(ruleId));
+    // A lost connection takes several along.
+    for (const [failure, starts] of Map.groupBy(news, (start) => start.failure)) {
+      if (failure === null) continue;
+      const ruleIds = starts.map(({ ruleId }) => ruleId);
+      void tell(ruleIds, failure).catch(reportError);
     }
   };
-  const tell = async (ruleId: string, failure: string) => {
-    shown.add(ruleId);
+  const tell = async (ruleIds: string[], failure: string) => {
+    for (const ruleId of ruleIds) shown.add(ruleId);
     await showMessage(i18n.t('tools:portForwarding.startFailed'), failure);
-    await sshSessionManager.cancelRuleStart(ruleId);
-    shown.delete(ruleId);
+    await Promise.all(ruleIds.map((ruleId) => sshSessionManager.cancelRuleStart(ruleId)));
+    for (const ruleId of ruleIds) shown.delete(ruleId);
   };
   sshSessionManager.subscribeRuleStarts(look);
   look();

@@ -65,6 +65,8 @@ async function forward(
       received.on('error', () => answer.destroy());
       try {
         answer.writeHead(statusCode, statusMessage, withoutHopHeaders(headers));
+        // The first event of a stream may be hours away.
+        answer.flushHeaders();
       } catch {
         // Node reads more kinds of answers than it writes.
         onward.destroy();

@@ -51,7 +51,13 @@ async function openDoor(host: string, port: number): Promise<Server> {
   const door = createServer({ allowHalfOpen: true, noDelay: true }, (early) => early.destroy());
   door.maxConnections = mostConnections;
   door.listen({ host: host.replace(/^\[(.*)\]$/, '$1'), port });
-  await once(door, 'listening');
+  try {
+    await once(door, 'listening');
+  } catch (error) {
+    // The system's words make one think of files.
+    if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
+    throw new Error(`Port ${port} is reserved for the administrator. Choose one from 1024 on.`);
+  }
   // Too many open files, say: this connection fails, the next one may not.
   door.on('error', () => {});
   return door;

@@ -98,10 +98,13 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
 
   test('(HTTP) passes plain requests on, without what concerns the proxy', async () => {
     const seen: IncomingMessage['headers'][] = [];
+    const answered = Promise.withResolvers<void>();
     const target = await listen(
       createWebServer(async (asked, answer) => {
         seen.push(asked.headers);
-        answer.writeHead(201, { 'x-path': asked.url }).end((await text(asked)).toUpperCase());
+        answer.writeHead(201, { 'x-path': asked.url }).flushHeaders();
+        await answered.promise;
+        answer.end((await text(asked)).toUpperCase());
       }),
     );
     const { listenPort, forwardId } = await start(proxy('http')());
@@ -114,6 +117,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
       });
       asking.end('hello');
       const [answer] = (await once(asking, 'response')) as [IncomingMessage];
+      answered.resolve();
       return [answer.statusCode, answer.headers['x-path'], await text(answer)];
     };
     expect(await ask(`http://localhost:${target}/a?b=%20`)).toEqual([201, '/a?b=%20', 'HELLO']);

@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { Readable, Writable } from 'node:stream';
 import { Client, FTPError } from 'basic-ftp';
+import { failureWords } from '#contract/failure.ts';
 import type { FTPSync } from '#contract/ssh/sync-config.ts';
 import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
 import type { RemoteFolder } from './folder-place.ts';
@@ -11,6 +12,7 @@ const silenceMs = 30_000;
 const longestList = 1024 * 1024;
 const loginRefused = 530;
 const unavailable = [550, 553];
+const full = [452, 552];
 
 /** One connection, kept for the next check. */
 export function openFTPFolder({ host, port, username, password, dir }: FTPSync): RemoteFolder {
@@ -110,5 +112,6 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
 function explained(error: unknown): unknown {
   if (!(error instanceof FTPError)) return error;
   if (error.code === loginRefused) return new Error('The FTP server refused the user name or password.');
-  return new Error(`The FTP server answered with code ${error.code}.`);
+  const reason = full.includes(error.code) ? `: ${failureWords.diskFull}` : '';
+  return new Error(`The FTP server answered with code ${error.code}${reason}.`);
 }

@@ -47,8 +47,10 @@ export const isDigest = (mark: string): boolean => mark.startsWith('sha256:');
 export const versionConflict = (): Failure => new Error(failureWords.syncConflict);
 
 /** Never with the service's own text: it could hold an address with a login, or words that mean something else here. */
-export const refusal = (service: string, status: number): Failure =>
-  Object.assign(new Error(`${service} answered with HTTP ${status}.`), { status });
+export function refusal(service: string, status: number): Failure {
+  const reason = status === 507 ? `: ${failureWords.diskFull}` : '';
+  return Object.assign(new Error(`${service} answered with HTTP ${status}${reason}.`), { status });
+}
 
 /** As long as the commits of others may get in the way of one. */
 export const commitPatienceMs = 120_000;

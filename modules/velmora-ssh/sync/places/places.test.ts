@@ -130,6 +130,24 @@ test.each(refusals)('no web service that answers with %s is taken for an empty o
   server.close();
 });
 
+test('S3 is signed by the clock of the service where the own one is wrong', async () => {
+  const server = createServer(({ headers }, response) => {
+    const itsTime = new Date(Date.now() + 5 * 3_600_000);
+    const isRight =
+      String(headers['x-amz-date']).slice(0, 11) === itsTime.toISOString().replace(/-|:.*/g, '');
+    response.writeHead(isRight ? 404 : 403, { date: itsTime.toUTCString() });
+    response.end(`<Code>${isRight ? 'NoSuchKey' : 'RequestTimeTooSkewed'}</Code>`);
+  }).listen(0, '127.0.0.1');
+  await new Promise((listening) => server.once('listening', listening));
+  const config = await places.open('local_folder', 'clock');
+  const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const s3 = { ...config.s3, endpoint, bucket: 'b', accessKeyId: 'me', secretAccessKey: 'x' };
+  const place = open({ ...config, provider: 's3', s3 });
+  expect(await place.read('sync.dat')).toBeNull();
+  place.close();
+  server.close();
+});
+
 test.skipIf(!labWorksHere)('no server that hides the folder is taken for an empty one', async () => {
   const [ftp, sftp] = [await places.open('ftp', 'hidden'), await places.open('sftp', 'hidden')];
   const attempts: [NativeSyncConfig, RegExp][] = [

@@ -34,6 +34,8 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
   const lead = folder.length > 0 && settings.dir.trim().startsWith('/') ? '/' : '';
   const key = (name: string) => lead + inAddress([...folder, ...pathParts(name)]);
   let comparesItself: Promise<boolean> | null = null;
+  /** How far the service's clock is ahead, in milliseconds: it refuses what another time was signed with. */
+  let ahead = 0;
 
   async function send(
     method: string,
@@ -41,6 +43,21 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
     headers: Record<string, string> = {},
     body?: Buffer,
     limits?: WebLimits,
+  ): Promise<WebAnswer> {
+    const answer = await sendSigned(method, path, headers, body, limits);
+    const itsTime = Date.parse(answer.headers.date ?? '');
+    if (answer.status !== 403 || !itsTime || !String(answer.body).includes('RequestTimeTooSkewed'))
+      return answer;
+    ahead = itsTime - Date.now();
+    return sendSigned(method, path, headers, body, limits);
+  }
+
+  async function sendSigned(
+    method: string,
+    path: string,
+    headers: Record<string, string>,
+    body: Buffer | undefined,
+    limits: WebLimits | undefined,
   ) {
     const signer = new AwsV4Signer({
       method,
@@ -50,6 +67,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
       secretAccessKey,
       service: 's3',
       region,
+      datetime: new Date(Date.now() + ahead).toISOString().replace(/[:-]|\.\d{3}/g, ''),
     });
     const signed = await signer.sign();
     return client.send(method, signed.url.href, Object.fromEntries(signed.headers), body, limits);

@@ -1,14 +1,15 @@
 import { posix } from 'node:path';
-import { createFailure, failureWords } from '#contract/failure.ts';
+import { createFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { SFTPSync } from '#contract/ssh/sync-config.ts';
 import { asRejection, ConnectFailure, type Loss } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { type Connection, openConnection } from '#modules/velmora-ssh/connection/connection.ts';
 import { plainServer } from '#modules/velmora-ssh/connection/plain-server.ts';
+import { explained } from '#modules/velmora-ssh/sftp/file-failure.ts';
 import { StatusError } from '#modules/velmora-ssh/sftp/sftp-channel.ts';
 import { type OpenFile, openSFTPClient, type SFTPClient } from '#modules/velmora-ssh/sftp/sftp-client.ts';
 import type { RemoteFolder } from './folder-place.ts';
-import { largestFile, pathParts } from './place.ts';
+import { dataFile, largestFile, pathParts } from './place.ts';
 import type { ServerKeys } from './server-keys.ts';
 
 const timeoutSec = 30;
@@ -50,10 +51,8 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
     try {
       return await action(sftp);
     } catch (error) {
-      if (!(error instanceof StatusError)) throw error;
-      if (expected.includes(error.status)) return undefined;
-      if (error.status === 3) throw new Error(failureWords.permissionDenied);
-      throw new Error(`The SFTP server refused with status ${error.status}.`);
+      if (error instanceof StatusError && expected.includes(error.status)) return undefined;
+      return explained(sftp, path(dataFile), Promise.reject(error));
     }
   }
 

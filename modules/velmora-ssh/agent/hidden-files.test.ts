@@ -315,6 +315,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const token = 'ghp_a1B2c3D4e5F6g7H8i9J0k1L2';
     await writeFile(file, `color = red\ntoken = ${token}\n`);
     execFileSync('chown', ['4242:4242', file]);
+    // To a Mac the two names are one anyway.
+    execFileSync('ln', [file, `${lab.folder}/home/Shop.conf`]);
     const path = 'shop.conf';
     const seen = 'color = blue\ntoken = [hidden by Velmora: token]\n';
     const answers = [
@@ -325,8 +327,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
       uses('file_write', { path: '/proc/self/environ', content: '' }),
-      ...[...'abcdefhij'].map((guess) =>
-        uses('file_edit', { path, oldText: `token = ${guess}`, newText: 'x' }),
+      ...[...'abcdefhij'].map((guess, at) =>
+        uses('file_edit', { path: at % 2 ? path : 'Shop.conf', oldText: `token = ${guess}`, newText: 'x' }),
       ),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });

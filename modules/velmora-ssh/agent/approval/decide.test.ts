@@ -92,7 +92,8 @@ const verdicts: Record<string, string> = {
     cat /var/log/mysql/mysql-general.log
     cat /var/log/user-data.log
     tail /var/log/cfn-wire.log
-    tail /var/log/apt/term.log | rev
+    tail /var/log/apt/term.log | head
+    systemctl status cron | rev
     cat /var/log/redis/dump.rdb
     cat /var/log/$(docker ps -q)../../etc/shadow
     cd /var/log/app && cat $(docker ps -q)

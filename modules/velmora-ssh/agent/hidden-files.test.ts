@@ -27,6 +27,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await writeFile(`${home}/.aws/keys`, 'planted-secret');
     await writeFile(`${home}/plain notes.txt`, 'nothing');
     await symlink('.aws/keys', `${home}/notes.txt`);
+    await symlink('.aws/keys', `${home}/notes#{}`);
     await symlink('../.aws', `${home}/app/logs`);
     await symlink('closed/x', `${home}/unseen.txt`);
     await symlink('.bashrc', `${home}/new.txt`);
@@ -40,6 +41,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const hidden = [
       'cat notes.txt',
       'head *.txt',
+      'head n*#{}',
       'head n[^a-n]tes.txt',
       'head [[=n=]]otes.txt',
       'cat "good[.]txt"',

@@ -27,6 +27,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     await writeFile(`${home}/.aws/keys`, 'planted-secret');
     await writeFile(`${home}/plain notes.txt`, 'nothing');
     await symlink('.aws/keys', `${home}/notes.txt`);
+    await symlink('.aws/keys', `${home}/notes#{}`);
     await symlink('../.aws', `${home}/app/logs`);
     await symlink('closed/x', `${home}/unseen.txt`);
     await symlink('.bashrc', `${home}/new.txt`);
@@ -40,6 +41,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const hidden = [
       'cat notes.txt',
       'head *.txt',
+      'head n*#{}',
       'head n[^a-n]tes.txt',
       'head [[=n=]]otes.txt',
       'cat "good[.]txt"',
@@ -318,6 +320,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     const token = 'ghp_a1B2c3D4e5F6g7H8i9J0k1L2';
     await writeFile(file, `color = red\ntoken = ${token}\n`);
     execFileSync('chown', ['4242:4242', file]);
+    // To a Mac the two names are one anyway.
+    execFileSync('ln', [file, `${lab.folder}/home/Shop.conf`]);
     const path = 'shop.conf';
     const seen = 'color = blue\ntoken = [hidden by Velmora: token]\n';
     const answers = [
@@ -328,8 +332,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
       uses('file_write', { path: '/proc/self/environ', content: '' }),
-      ...[...'abcdefhij'].map((guess) =>
-        uses('file_edit', { path, oldText: `token = ${guess}`, newText: 'x' }),
+      ...[...'abcdefhij'].map((guess, at) =>
+        uses('file_edit', { path: at % 2 ? path : 'Shop.conf', oldText: `token = ${guess}`, newText: 'x' }),
       ),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });

@@ -92,7 +92,8 @@ const verdicts: Record<string, string> = {
     cat /var/log/mysql/mysql-general.log
     cat /var/log/user-data.log
     tail /var/log/cfn-wire.log
-    tail /var/log/apt/term.log | rev
+    tail /var/log/apt/term.log | head
+    systemctl status cron | rev
     cat /var/log/redis/dump.rdb
     tail /var/log/*/error.log
     awk '{if (NR == FNR) k = $0; else if (substr(k, $1, 1) == $2) a[NR] = k}' /var/log/app/x.log /var/log/app/y.log

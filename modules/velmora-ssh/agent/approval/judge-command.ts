@@ -83,7 +83,7 @@ const isSilent = ({ words, joint }: SimpleCommand): boolean =>
 
 /** Others may take settings, or parts of themselves, from the folder that they are in. */
 const worksAnywhere =
-  /^(cd|sudo|timeout|ls|stat|readlink|tree|du|df|find|file|\[|test|which|wc|cat|tac|head|tail|z?grep|sort|uniq|cut|tr|column|awk|sed|jq|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|systemctl|journalctl|ss|git|docker|echo|true)$/;
+  /^(cd|sudo|timeout|ls|stat|readlink|tree|du|df|find|file|\[|test|which|wc|cat|head|tail|z?grep|sort|uniq|cut|tr|column|awk|sed|jq|uptime|uname|whoami|pwd|nproc|hostname|date|free|ps|pgrep|systemctl|journalctl|ss|git|docker|echo|true)$/;
 
 /**
  * The shell does these itself: `sudoWithoutQuestion` and `composeWithoutFiles` stand in place of the programs, which
@@ -97,9 +97,9 @@ function judgeProgram(words: Word[], place: Place, given: Reading['input'], isSt
   if (!program) return null;
   if (isOfShell.test(textOf([plainWord(program), ...args])) && (isStarted || first.text !== program))
     return null;
-  // Root would do what the settings of a project or a database say that belong to somebody else. The others may fill the
-  // disk, and what a program behind sudo has started can't be stopped in time.
-  if (place.isAsRoot && /^(git|psql|pg_\w+|sort|tac)$/.test(program)) return null;
+  // Root would do what the settings of a project or a database say that belong to somebody else. "sort" may fill the disk,
+  // and what a program behind sudo has started can't be stopped in time.
+  if (place.isAsRoot && /^(git|psql|pg_\w+|sort)$/.test(program)) return null;
   // In the folder of a project many a program runs what its settings name, whatever it is asked.
   const isVersion = args.length === 1 && asksForVersion(program, args[0]?.text ?? '');
   if (isVersion && isAtHome(place) && given !== 'any') return join([]);

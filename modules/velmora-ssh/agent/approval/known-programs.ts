@@ -60,7 +60,6 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // What stands in files
   cat: '| -n file*',
-  'tac,rev': '|',
   'head,tail': '| -# -n:count -c:count file*',
   zcat: '-f file*',
   grep: ['| -EFPchHilnoqvw -A:count -B:count -m:count pattern file*', '-EFPchHilnoqvw -r/ pattern file*'],

@@ -91,6 +91,8 @@ test.each([
   "mysql -e ALTER USER shop IDENTIFIED WITH caching_sha2_password BY 'horses'",
   'dotnet shop.dll Server=db;User Id=sa;Password=horses;',
   'The password of the first user is: horses99',
+  'No admin password provided. Defaulting to "horses99"',
+  'ORACLE PASSWORD FOR SYS AND SYSTEM: horses99',
   'Auto-generated pass = "horses99". Setting in db...',
   'meilisearch --master-key horses',
   '{"remark":"登录密码：horses99"}',

@@ -52,16 +52,17 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
 /** Without a change that was allowed. */
 const mostTries = 8;
 const tries = new WeakMap<AgentHost, Map<string, number>>();
+const nameOf = (path: string) => path.replace(/.*\//s, '').normalize('NFKC').toUpperCase();
 
 /**
  * Whether a change fits tells something of the file before anybody is asked: with enough tries, letter by letter, all
- * that it holds.
+ * that it holds. Macs find it by its name in any case, and snapshots of a disk have it in many folders.
  */
 export async function readToChange(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {
   const file = await readFile(host, asked, signal);
   const triesOnHost = tries.get(host) ?? new Map<string, number>();
-  const count = (triesOnHost.get(file.path) ?? 0) + 1;
-  tries.set(host, triesOnHost.set(file.path, count));
+  const count = (triesOnHost.get(nameOf(file.path)) ?? 0) + 1;
+  tries.set(host, triesOnHost.set(nameOf(file.path), count));
   if (count > mostTries)
     throw new ToolFailure(`None of ${mostTries} tries has changed ${file.path}. Ask the user what to do.`);
   return file;
@@ -90,7 +91,7 @@ export function writeOver(
         signal.throwIfAborted();
       },
     });
-    tries.get(host)?.delete(before.path);
+    tries.get(host)?.delete(nameOf(before.path));
   });
 }
 

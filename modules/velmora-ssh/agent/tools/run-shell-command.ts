@@ -67,7 +67,7 @@ export async function runShellCommand(
 }
 
 function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
-  const watch = isExpendable && /(?<!-)\b(sort|tac)\b/.test(command) ? leaveRoom : '';
+  const watch = isExpendable && /(?<!-)\bsort\b/.test(command) ? leaveRoom : '';
   const composes = isExpendable && /\bcompose\b/.test(command);
   const hasSudo = /\bsudo\b/.test(command);
   const words = `${hasSudo ? `${sudoWithoutQuestion} ` : ''}${composes ? composeWithoutFiles : ''}${command}`;
@@ -133,8 +133,8 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 `;
 
 /**
- * "sort" and "tac" keep on the disk what has no room in memory, and a short script can write more than the disk has.
- * Where they are killed as memory runs out, all of it would stay there.
+ * "sort" keeps on the disk what has no room in memory, and a short script can write more than the disk has. Where it is
+ * killed as memory runs out, all of it would stay there.
  */
 const leaveRoom = `{
 room() { df -Pk "\${TMPDIR:-/tmp}" | awk 'END { print $4 }'; }

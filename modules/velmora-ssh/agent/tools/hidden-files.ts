@@ -123,7 +123,8 @@ ${shellFile('find-hidden-files.sh')}`;
 
 /** Stands for the same files as it does in the command, where no part of a pattern is quoted either. */
 function wordFor(text: string, isPattern = false): string {
-  if (isPattern) return text;
+  // No pattern holds a sign by which something else could run here.
+  if (isPattern && !/[\s"$&'();<>\\`|]/.test(text)) return text;
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
   const rest = text.slice(home.length);
   return home + (rest && quoteForShell(rest));

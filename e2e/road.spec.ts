@@ -37,7 +37,11 @@ async function expectShell(page: Page, sum: number) {
 test('a saved host gives a live shell, which a reload brings back', async ({ page }) => {
   await addHost(page, port);
   await openHost(page);
-  await trustServer(page);
+  // The page's first terminal takes a while, and must not take the keyboard from the question.
+  await expect(page.getByRole('dialog')).toBeFocused();
+  await expect(page.locator('.xterm-screen')).toBeAttached();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
   await expectShell(page, 41);
 
   await page.reload();

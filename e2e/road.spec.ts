@@ -131,7 +131,12 @@ test('a refused port is explained, and can be corrected from there', async ({ pa
   await openHost(page);
   const failure = page.getByRole('alert').filter({ hasText: 'Connection failed' });
   await expect(failure).toContainText('The server refused the connection.');
-  await failure.getByRole('button', { name: 'Edit host' }).click();
+  // The terminal below has the keyboard, and lets it go.
+  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  await expect(failure.getByRole('button', { name: 'Edit host' })).toBeFocused();
+  await page.keyboard.press('Enter');
   await page.getByRole('textbox', { name: 'Port' }).fill(String(port));
   await button(page, 'Save').click();
   await failure.getByRole('button', { name: 'Reconnect' }).click();

@@ -320,7 +320,8 @@ export class TerminalView implements TerminalViewCommands {
     this.terminal.attachCustomKeyEventHandler((event) => {
       // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like or for an accent.
       if (event.type === 'keydown') this.terminal.options.macOptionIsMeta = event.key > '\x7f';
-      return !this.copies(event);
+      // Without a connection Tab leads on, to the buttons that tell of it.
+      return !this.copies(event) && (this.properties.editable || event.key !== 'Tab');
     });
   }
 

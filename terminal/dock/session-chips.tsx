@@ -24,7 +24,13 @@ export function SessionChips({ session, interactions }: DockToolProps) {
     ({ purpose, status }) => purpose === 'terminal' && status !== 'disconnected',
   );
   return (
-    <div className={styles.chips}>
+    <div
+      className={styles.chips}
+      onWheel={({ currentTarget, deltaX, deltaY }) => {
+        // Most mice only turn up and down.
+        if (deltaX === 0) currentTarget.scrollLeft += deltaY;
+      }}
+    >
       {active.map((each, position) =>
         each.id === session.sessionId ? (
           <SessionChip

@@ -243,7 +243,7 @@ test('a double tap sends a question, and does not stop it at once', async ({ pag
   await expect(log(page)).toContainText('Here it is.');
 });
 
-test('a conversation of yesterday goes on, is renamed and deleted', async ({ page }) => {
+test('a conversation of yesterday goes on, is renamed and deleted', async ({ page, isMobile }) => {
   await setUpAssistant(page, service.url);
   answers = [{ text: 'First answer.' }, { text: 'Second answer.' }];
   await ask(page, 'First question');
@@ -254,6 +254,9 @@ test('a conversation of yesterday goes on, is renamed and deleted', async ({ pag
   await expect(page.getByText('How can I help?')).toBeVisible();
   await ask(page, 'Second question');
   await expect(log(page)).toContainText('Second answer.');
+
+  // A keyboard of the device's own goes on with the next question.
+  if (!isMobile) await expect(composer(page)).toBeFocused();
 
   await button(page, 'AI task history').click();
   await page.getByRole('button', { name: 'Rename First question' }).click();

@@ -37,7 +37,11 @@ async function expectShell(page: Page, sum: number) {
 test('a saved host gives a live shell, which a reload brings back', async ({ page }) => {
   await addHost(page, port);
   await openHost(page);
-  await trustServer(page);
+  // The page's first terminal takes a while, and must not take the keyboard from the question.
+  await expect(page.getByRole('dialog')).toBeFocused();
+  await expect(page.locator('.xterm-screen')).toBeAttached();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
   await expectShell(page, 41);
 
   await page.reload();
@@ -127,7 +131,12 @@ test('a refused port is explained, and can be corrected from there', async ({ pa
   await openHost(page);
   const failure = page.getByRole('alert').filter({ hasText: 'Connection failed' });
   await expect(failure).toContainText('The server refused the connection.');
-  await failure.getByRole('button', { name: 'Edit host' }).click();
+  // The terminal below has the keyboard, and lets it go.
+  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  await expect(failure.getByRole('button', { name: 'Edit host' })).toBeFocused();
+  await page.keyboard.press('Enter');
   await page.getByRole('textbox', { name: 'Port' }).fill(String(port));
   await button(page, 'Save').click();
   await failure.getByRole('button', { name: 'Reconnect' }).click();

@@ -262,6 +262,8 @@ test('names that want to do harm are names and nothing else', async ({ page, app
     await button(page, 'Rename').last().click();
     await page.getByRole('textbox', { name: 'Rename' }).fill('renamed');
     await button(page, 'Save name').click();
+    // Another row has taken the place of the one whose menu was used.
+    await expect(page.locator('button[aria-label^="More actions for"]:focus')).toBeAttached();
     await button(page, 'More actions for renamed').click();
     await button(page, 'Delete').last().click();
     await button(page, 'Confirm delete').click();

@@ -141,7 +141,10 @@ export class TerminalView implements TerminalViewCommands {
   }
 
   async focus(): Promise<void> {
+    const isLate = !this.ready;
     await this.opened;
+    // While the page's first terminal loads, the server may have asked a question.
+    if (isLate && document.activeElement?.closest('[role=dialog], [role=alertdialog]')) return;
     // A field that has become editable raises the keyboard only when the focus comes anew.
     if (document.activeElement === this.terminal.textarea) this.terminal.blur();
     this.terminal.focus();
@@ -317,7 +320,8 @@ export class TerminalView implements TerminalViewCommands {
     this.terminal.attachCustomKeyEventHandler((event) => {
       // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like or for an accent.
       if (event.type === 'keydown') this.terminal.options.macOptionIsMeta = event.key > '\x7f';
-      return !this.copies(event);
+      // Without a connection Tab leads on, to the buttons that tell of it.
+      return !this.copies(event) && (this.properties.editable || event.key !== 'Tab');
     });
   }
 

@@ -38,7 +38,9 @@ export function useTerminalInteractions(
   const isAlive = connectionState === 'connecting' || connectionState === 'connected';
   const focusedState = useIsFocused() && isAlive ? connectionState : null;
   useEffect(() => {
-    if (sessionId && focusedState) interactions.focusByItself(focusedState === 'connected');
+    // A connection that comes back takes the keyboard from no question.
+    if (!sessionId || !focusedState || document.activeElement?.closest('[role=alertdialog]')) return;
+    interactions.focusByItself(focusedState === 'connected');
   }, [interactions, sessionId, focusedState]);
 
   return interactions;

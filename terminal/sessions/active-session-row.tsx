@@ -8,14 +8,14 @@ import { sessionFailure, sessionStatus } from './session-status.ts';
 
 interface ActiveSessionRowProps {
   session: ManagedSSHSession;
+  name: string;
   selected: boolean | null;
   onPress: () => void;
 }
 
-export function ActiveSessionRow({ session, selected, onPress }: ActiveSessionRowProps) {
+export function ActiveSessionRow({ session, name, selected, onPress }: ActiveSessionRowProps) {
   const { t } = useTranslation('sessions');
   const { id, host } = session;
-  const name = host?.name ?? t('loadingHost');
   const { label, tone } = sessionStatus(session);
   return (
     <SessionRow

@@ -28,13 +28,13 @@ export const SessionDetailPane = ({ item, onDelete }: SessionDetailPaneProps) =>
 
 function ActiveSession({ item }: { item: ActiveSessionItem }) {
   const { t } = useTranslation('sessions');
-  const { session } = item;
+  const { session, name } = item;
   const { id, host } = session;
   const { label, tone } = sessionStatus(session);
   const error = sessionFailure(session);
   return (
     <DetailPane
-      name={host?.name ?? t('loadingHost')}
+      name={name}
       logo={host?.logo}
       connection={host ? hostConnectionLabel(host) : ''}
       status={<StatusPill label={t(label)} tone={tone} />}

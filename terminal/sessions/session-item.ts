@@ -1,6 +1,7 @@
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import type { SessionHistory } from '#session/record-recent-connection.ts';
+import { terminalName } from '#terminal/terminal-name.ts';
 
 /** A row of the Sessions tab. */
 export type SessionItem = ActiveSessionItem | RecentConnectionItem;
@@ -9,6 +10,7 @@ export interface ActiveSessionItem {
   kind: 'active';
   key: string;
   session: ManagedSSHSession;
+  name: string;
   /** Null for an asset of a bastion, too. */
   savedHost: HostSummary | null;
 }
@@ -33,6 +35,7 @@ export function activeSessionItems(
       kind: 'active',
       key: `active:${session.id}`,
       session,
+      name: terminalName(session, sessions),
       savedHost: hosts.get(session.hostId) ?? null,
     }));
 }

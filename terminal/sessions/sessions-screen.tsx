@@ -76,7 +76,7 @@ export function SessionsScreen() {
           <SectionHeader title={t('sections.active')} detail={String(active.length)} />
           <RowGroup>
             {active.map((item) => (
-              <ActiveSessionRow key={item.key} session={item.session} {...row(item)} />
+              <ActiveSessionRow key={item.key} session={item.session} name={item.name} {...row(item)} />
             ))}
           </RowGroup>
         </section>

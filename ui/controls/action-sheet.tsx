@@ -51,7 +51,8 @@ export function ActionSheet({
     if (visible) return;
     const run = chosen.current;
     chosen.current = null;
-    run?.();
+    // The sheet gives the focus back first: the next layer leads there again.
+    if (run) queueMicrotask(run);
   }, [visible]);
 
   return (

@@ -43,7 +43,7 @@ interface Presentation {
 }
 
 interface ModalFrameProps extends Omit<AppModalProps, 'visible' | 'dismissible' | 'onClose'>, Presentation {
-  finalFocus: () => HTMLElement | boolean;
+  finalFocus: () => boolean;
 }
 
 /** Mounted only while the layer can be seen. */

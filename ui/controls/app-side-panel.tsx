@@ -19,7 +19,7 @@ export function AppSidePanel({ visible, accessibilityLabel, onClose, children }:
   if (visible && !isMounted) setIsMounted(true);
   const panel = useRef<HTMLDivElement>(null);
   useBackCloses(visible, onClose);
-  const findOpener = useEffectEvent(useOpener(visible));
+  const giveBackFocus = useEffectEvent(useOpener(visible));
 
   useLayoutEffect(() => {
     const node = panel.current;
@@ -31,8 +31,7 @@ export function AppSidePanel({ visible, accessibilityLabel, onClose, children }:
     const release = holdFocus(node);
     return () => {
       release();
-      const opener = findOpener();
-      if (typeof opener !== 'boolean') opener.focus({ preventScroll: true });
+      giveBackFocus();
     };
   }, [visible]);
 

@@ -22,7 +22,8 @@ addEventListener(
  * then the frame waits for the next key.
  */
 export function returnFocus(element: HTMLElement): void {
-  element.focus({ preventScroll: true });
+  // The keyboard's place has to be seen, also when it is an action of a row that has been pushed back.
+  element.focus({ preventScroll: !usesKeys });
   if (usesKeys) return;
   element.dataset.focusQuiet = '';
   const end = () => {

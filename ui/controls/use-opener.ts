@@ -3,27 +3,43 @@ import { returnFocus } from './return-focus.ts';
 
 /**
  * Gives the focus back to where it was before as soon as a layer begins to close: what is typed next belongs there.
- * Returns where it goes once the layer has gone: true when that element has gone too, false when the focus is already
- * at work elsewhere, or was nowhere before: Base UI would take the page for the way to its first button.
+ * The result does so again once the layer has gone, if the focus isn't at work elsewhere. True: nothing is left of that
+ * place, so Base UI may look for another. Who was nowhere before stays there: it would take the page's first button.
  */
-export function useOpener(visible: boolean): () => HTMLElement | boolean {
-  const opener = useRef<Element | null>(null);
+export function useOpener(visible: boolean): () => boolean {
+  const opener = useRef<Opener | null>(null);
   useInsertionEffect(() => {
-    if (visible) opener.current = document.activeElement;
+    if (visible) opener.current = rememberOpener();
   }, [visible]);
-  const findOpener = () => {
-    if (isFocusElsewhere() || opener.current === document.body) return false;
-    return opener.current instanceof HTMLElement && opener.current.isConnected ? opener.current : true;
+  const giveBack = () => {
+    if (isFocusElsewhere() || opener.current?.element === document.body) return false;
+    const place = opener.current?.find();
+    if (place) returnFocus(place);
+    return !place;
   };
-  const giveBack = useEffectEvent(() => {
-    const element = findOpener();
-    if (typeof element !== 'boolean') returnFocus(element);
-  });
+  const giveBackAtOnce = useEffectEvent(giveBack);
   useEffect(() => {
     // By then the layer is marked as closed.
-    if (!visible) queueMicrotask(giveBack);
+    if (!visible) queueMicrotask(giveBackAtOnce);
   }, [visible]);
-  return findOpener;
+  return giveBack;
+}
+
+interface Opener {
+  element: Element | null;
+  /** What stands in its place once it has gone: a file that got another name has another row. */
+  find(): HTMLElement | undefined;
+}
+
+function rememberOpener(): Opener {
+  const element = document.activeElement;
+  const surroundings = element?.closest('section, [role=dialog]');
+  const buttons = (): HTMLElement[] => [...(surroundings?.querySelectorAll('button') ?? [])];
+  const position = buttons().indexOf(element as HTMLElement);
+  return {
+    element,
+    find: () => (element instanceof HTMLElement && element.isConnected ? element : buttons()[position]),
+  };
 }
 
 /** A closing layer may still hold the focus: Base UI marks it, and the side panel is inert. */

@@ -22,13 +22,16 @@ export function AIChatComposer() {
   const input = useRef<MentionInputHandle>(null);
   const mustWait = busy && editing !== null && editing.status !== 'queued';
 
-  const submit = () =>
+  const submit = () => {
+    // The button goes, and what is typed next belongs to the next question. An on-screen keyboard may go, too.
+    if (!matchMedia('(pointer: coarse)').matches) input.current?.focus();
     // Only a change of a waiting question rejects: it has had its turn meanwhile.
-    chat
+    return chat
       .submit()
       .catch((error) =>
         toast.error(i18n.t('ai:chat.queueOperationFailed'), { description: translateError(error) }),
       );
+  };
   return (
     <div className={styles.band} style={{ paddingInline: horizontalPadding }}>
       <div className={styles.box} style={{ maxWidth: isExpanded ? 920 : 760 }}>

@@ -16,6 +16,7 @@ import { AIHostPickerSheet } from './ai-host-picker-sheet.tsx';
 import styles from './ai-mention-input.module.css';
 
 export interface MentionInputHandle {
+  focus: () => void;
   openContextPicker: () => void;
 }
 
@@ -39,6 +40,7 @@ export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
     if (hasContext && !disabled && !isEditing) setCaret(at);
   };
   useImperativeHandle(ref, () => ({
+    focus: () => field.current?.focus(),
     openContextPicker: () => open(field.current?.selectionEnd ?? draft.text.length),
   }));
   useLayoutEffect(() => {

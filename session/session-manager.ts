@@ -16,7 +16,10 @@ import { createSFTPTransfers } from './sftp-transfers.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 import { createTmuxWorkspaces } from './tmux-workspaces.ts';
 
-/** Drives and closes sessions. An id that no longer names a session is never an error. */
+/**
+ * Drives and closes sessions, in the host: a page's `sshSessionManager` is another class. An id that no longer names a
+ * session is never an error.
+ */
 export class SSHSessionManager extends SessionDirectory {
   private readonly client: NativeSSHClient;
   private readonly connector: SessionConnector;

@@ -1,32 +1,33 @@
 import type { HostServiceEvents } from '#contract/host-services.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 
-type EventNames = { [Service in keyof HostServiceEvents]: Record<keyof HostServiceEvents[Service], true> };
+type EventNames = {
+  [Service in keyof HostServiceEvents]: Record<keyof HostServiceEvents[Service], boolean>;
+};
 
-const names: EventNames = {
+/**
+ * What a page hears. All else is for the app's logic in the host, or travels in another way: output in frames of its own,
+ * a link to whichever page comes next.
+ */
+const isForPages: EventNames = {
   VelmoraSSH: {
-    onData: true,
+    onData: false,
     onClose: true,
     onScreen: true,
     onScreenLine: true,
-    onLatency: true,
-    onChallenge: true,
-    onTmuxLeft: true,
-    onSFTPTransferProgress: true,
-    onPortForwardEvent: true,
+    onLatency: false,
+    onChallenge: false,
+    onTmuxLeft: false,
+    onSFTPTransferProgress: false,
+    onPortForwardEvent: false,
     onAIEvent: true,
   },
   downloads: { onProgress: true },
-  browser: { onDeepLink: true },
+  browser: { onDeepLink: false },
 };
 
-/** Sent in another way: output in frames of its own, a link to whichever page comes next. */
-const exceptions = ['onData', 'onDeepLink'];
-
-export const linkEvents = Object.entries(names).flatMap(([service, events]) =>
-  Object.keys(events)
-    .filter((name) => !exceptions.includes(name))
-    .map((name) => ({ service, name })),
+export const linkEvents = Object.entries(isForPages).flatMap(([service, events]) =>
+  Object.entries(events).flatMap(([name, isHeard]) => (isHeard ? [{ service, name }] : [])),
 ) as { service: keyof HostServiceEvents; name: never }[];
 
 /**
@@ -36,10 +37,7 @@ export const linkEvents = Object.entries(names).flatMap(([service, events]) =>
 export function reportSubject(service: string, name: string, event: unknown): string | undefined {
   const fields = event as Record<string, string>;
   const subjects: Record<string, string | undefined> = {
-    'VelmoraSSH.onLatency': fields.sessionId,
     'VelmoraSSH.onScreen': fields.screenId,
-    'VelmoraSSH.onSFTPTransferProgress': fields.transferId,
-    'VelmoraSSH.onPortForwardEvent': fields.forwardId,
     'VelmoraSSH.onAIEvent': toolRunId(event as { event?: AgentEvent }),
     'downloads.onProgress': fields.id,
   };

@@ -355,13 +355,12 @@ test('credit goes back to the session, and a page that was away gets only the ne
     seen.push([sessionId, data.length]);
     void page.call('VelmoraSSH', 'acknowledgeOutput', [sessionId, data.length]);
   });
-  page.listen('VelmoraSSH', 'onLatency', (event) => seen.push(event.latencyMs));
+  page.listen('downloads', 'onProgress', ({ written }) => seen.push(written));
   page.listen('VelmoraSSH', 'onClose', (event) => seen.push(event.data));
 
   wire.cut();
   await vi.waitFor(() => expect(host.link.hasPage()).toBe(false));
-  for (let latencyMs = 1; latencyMs <= 1000; latencyMs += 1)
-    emit('VelmoraSSH.onLatency', { sessionId: 's', latencyMs });
+  for (let written = 1; written <= 1000; written += 1) emit('downloads.onProgress', { id: 'd', written });
   emit('VelmoraSSH.onData', { sessionId: 's', data: 'é'.repeat(outputCredit) });
   emit('VelmoraSSH.onClose', { sessionId: 's', data: 'Connection closed.' });
   (core.facts as ReturnType<typeof createObserved<HostFacts>>).set({

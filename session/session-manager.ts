@@ -16,7 +16,10 @@ import { createSFTPTransfers } from './sftp-transfers.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 import { createTmuxWorkspaces } from './tmux-workspaces.ts';
 
-/** Drives and closes sessions. An id that no longer names a session is never an error. */
+/**
+ * Drives and closes sessions, in the host: a page's `sshSessionManager` is another class. An id that no longer names a
+ * session is never an error.
+ */
 export class SSHSessionManager extends SessionDirectory {
   private readonly client: NativeSSHClient;
   private readonly connector: SessionConnector;
@@ -123,17 +126,14 @@ export class SSHSessionManager extends SessionDirectory {
     await this.client.forgetScreen(id).catch(() => {});
   }
 
-  private async reuse(session: ManagedSSHSession, { purpose, cols, rows }: WantedSession): Promise<void> {
+  private async reuse(session: ManagedSSHSession, { purpose }: WantedSession): Promise<void> {
     const { id, status, host, nativeSessionId } = session;
     const becomesTerminal = purpose === 'terminal' && session.purpose !== 'terminal';
     if (becomesTerminal) this.store.update(id, { purpose });
-    // A failure stands in the terminal.
-    const resized = this.resize(id, cols, rows).catch(() => {});
     if (status === 'failed' || status === 'disconnected') return this.connector.connect(id);
     if (!becomesTerminal || !nativeSessionId || session.protocol !== 'ssh') return;
-    await resized;
-    // Its shell opens once it is given a size.
-    await this.connector.resizeNative(id, nativeSessionId, { cols, rows }).catch(() => {});
+    // Its shell opens once it is given a size. A failure stands in the terminal.
+    await this.connector.resizeNative(id, nativeSessionId, session).catch(() => {});
     const command = host?.startupCommand?.trim();
     if (!command) return;
     await this.write(id, `${command}\n`).catch((error) => this.connector.showLine(id, translateError(error)));

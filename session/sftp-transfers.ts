@@ -4,6 +4,7 @@ import { classifyError } from '#core/errors/classify-error.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { createFileSessions } from './file-sessions.ts';
 import { getVelmoraNativeModule } from './native-client/native-module.ts';
 import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
@@ -31,32 +32,28 @@ const connectionLost = { message: failureWords.connectionClosed };
 const keptTransfers = 50;
 /** In milliseconds, while nothing but the amount changes. */
 const timeBetweenDrawings = 200;
-/** In milliseconds. A file browser that the new page shows again says so much earlier. */
-const timeToRetain = 30_000;
 /** So many connections in a row may break before a transfer has got further than ever before. */
 const mostVainTries = 5;
 
-/** Uploads and downloads, and the end of file browser sessions once nobody needs them. */
+/** Uploads and downloads, and the sessions that they keep from ending. */
 export function createSFTPTransfers(
   sessions: SessionStore,
   destroySession: (sessionId: string) => Promise<void>,
 ) {
   /** The oldest first. */
   const transfers = new Map<string, SFTPTransfer>();
-  /** By session, how many pieces of work hold it. */
-  const leases = new Map<string, number>();
-  /** Sessions to end as soon as they are idle. */
-  const leaving = new Set<string>();
-  /** Sessions for files that the page before has left, until a file browser retains them. */
-  const left = new Set<string>();
   /** Sessions whose lost connection won't come back by itself. */
   const abandoned = new Set<string>();
-  /** Those whose connection is lost. To be cancelled. */
+  /** By transfer that has lost its connection: what ends its waiting for the next one. */
   const interrupted = new Map<string, AbortController>();
   const transfersChanged = createSignal();
   let snapshot: readonly SFTPTransfer[] = [];
   let publishing: ReturnType<typeof setTimeout> | undefined;
   let isListening = false;
+
+  const hasTransfers = (sessionId: string) =>
+    snapshot.some((transfer) => transfer.sessionId === sessionId && isActiveSFTPTransfer(transfer));
+  const { endIdleSessions, ...fileSessions } = createFileSessions(sessions, hasTransfers, destroySession);
 
   sessions.follow(({ now, before }) => {
     if (!now || now.status === 'connecting' || now.status === 'connected')
@@ -73,7 +70,7 @@ export function createSFTPTransfers(
     }
     snapshot = newestFirst.filter(({ id }) => transfers.has(id));
     transfersChanged.emit();
-    releaseIdleSessions();
+    endIdleSessions();
   }
 
   function update(id: string, changes: Partial<SFTPTransfer>): void {
@@ -193,48 +190,8 @@ export function createSFTPTransfers(
     return transfer;
   }
 
-  const upload = (sessionId: string, wanted: Upload): StartedTransfer => start(describe(sessionId, wanted));
-
-  function leaveUnretained(): void {
-    for (const id of left) leaving.add(id);
-    left.clear();
-    releaseIdleSessions();
-  }
-
-  /** Holds the session over a piece of work. Call what it returns at the end. */
-  function acquireWorkLease(sessionId: string): () => void {
-    leases.set(sessionId, (leases.get(sessionId) ?? 0) + 1);
-    let isHeld = true;
-    return () => {
-      if (!isHeld) return;
-      isHeld = false;
-      const others = (leases.get(sessionId) ?? 1) - 1;
-      if (others) leases.set(sessionId, others);
-      else leases.delete(sessionId);
-      releaseIdleSessions();
-    };
-  }
-
-  function releaseIdleSessions(): void {
-    const isBusy = (id: string) =>
-      leases.has(id) ||
-      snapshot.some((transfer) => transfer.sessionId === id && isActiveSFTPTransfer(transfer));
-    for (const id of [...leaving].filter((id) => !isBusy(id))) {
-      leaving.delete(id);
-      // It may have become a terminal meanwhile.
-      if (sessions.get(id)?.purpose !== 'sftp') continue;
-      destroySession(id).catch((error) =>
-        console.warn(`[SFTP] Failed to release session ${id}: ${translateError(error)}`),
-      );
-    }
-  }
-
   return {
-    /** A new page shows none of the former one's file browsers, unless it retains their sessions soon. */
-    leaveSFTPSessions(): void {
-      for (const { id, purpose } of sessions.list()) if (purpose === 'sftp') left.add(id);
-      if (left.size > 0) setTimeout(leaveUnretained, timeToRetain);
-    },
+    ...fileSessions,
 
     /** For a lost connection that won't come back by itself. One that asks the user something still may. */
     abandonSFTPTransfers(sessionId: string): void {
@@ -261,11 +218,11 @@ export function createSFTPTransfers(
       sessionId: string,
       uploads: readonly Upload[],
     ): Promise<{ uploaded: number; failure: string | null }> {
-      const release = acquireWorkLease(sessionId);
+      const release = fileSessions.acquireSFTPWorkLease(sessionId);
       let [begun, uploaded] = [0, 0];
       try {
         for (const each of uploads) {
-          const { completion } = upload(sessionId, each);
+          const { completion } = start(describe(sessionId, each));
           begun++;
           await completion;
           uploaded++;
@@ -306,20 +263,6 @@ export function createSFTPTransfers(
       if (!transfer || isActiveSFTPTransfer(transfer)) return;
       transfers.delete(id);
       publish();
-    },
-
-    acquireSFTPWorkLease: acquireWorkLease,
-
-    /** For a file browser that is left: its session ends after the last transfer. Terminals stay. */
-    releaseSFTPSessionWhenIdle(sessionId: string): void {
-      leaving.add(sessionId);
-      releaseIdleSessions();
-    },
-
-    /** The file browser is shown again. */
-    retainSFTPSession(sessionId: string): void {
-      leaving.delete(sessionId);
-      left.delete(sessionId);
     },
 
     subscribeTransferStore: transfersChanged.listen,

@@ -81,8 +81,6 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
   const hostOf = (sessionId: string) => sessions.get(sessionId)?.hostId ?? '';
 
   return {
-    invalidateTmuxSessions,
-
     /** May be a few seconds old. `force` asks the server again. */
     async listTmuxSessions(
       sessionId: string,

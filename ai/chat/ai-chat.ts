@@ -141,7 +141,8 @@ export class AIChat {
     if (editing) return this.askAgain(editing, source);
 
     const message = queuedMessage(createVelmoraId(), source);
-    const { status: _waits, ...next } = message;
+    // An agent at rest takes it up at once, so it isn't shown as one that waits.
+    const { status: _, ...next } = message;
     const isWaiting = () => this.state.queue.some(({ id }) => id === message.id);
     this.write(emptyDraft);
     this.set({
@@ -307,11 +308,9 @@ export class AIChat {
       const session = await this.agent.takeOver(stored?.conversation.id ?? null);
       if (load !== this.loads) return;
       // Two agents at one conversation would each lose what the other one does.
-      const known = session === 'busy elsewhere' ? null : stored;
-      const conversation = known?.conversation;
-      const isLive = session !== null && session !== 'busy elsewhere';
-      const timeline = isLive
-        ? timelineOfSession(session)
+      const [live, known] = session === 'busy elsewhere' ? [null, null] : [session, stored];
+      const timeline = live
+        ? timelineOfSession(live)
         : known
           ? timelineOfConversation(known.conversation, known.earlier)
           : emptyTimeline;
@@ -319,14 +318,14 @@ export class AIChat {
         ...timeline,
         load,
         settings,
-        title: conversation?.title ?? '',
-        model: (isLive ? session.conversation : conversation)?.agentModel ?? null,
+        title: known?.conversation.title ?? '',
+        model: (live ?? known)?.conversation.agentModel ?? null,
         editing: null,
         draft: this.state.loading ? draft : this.state.draft,
         decidingId: null,
         error: null,
       });
-      if (isLive) this.agent.hearFrom(session);
+      if (live) this.agent.hearFrom(live);
       this.set({ approvalId: firstApproval(this.state) });
     } catch (error) {
       if (load === this.loads) this.set({ error: translateError(error) });

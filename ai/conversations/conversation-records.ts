@@ -8,8 +8,6 @@ import { createTurns } from '#platform/turns.ts';
 import { type AIConversationScope, conversationScope } from './conversation-scope.ts';
 import { deriveAIConversationPreview, deriveAIConversationTitle, readTitle } from './conversation-texts.ts';
 
-// The host uses this too, for chats that no page listens to.
-
 const activeIdsKey = 'ai_active_conversations_v2';
 /** In the place of an id: the next chat of the scope begins a conversation. */
 const beginNew = '__new__';

@@ -1,17 +1,16 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { getPrivateStorageDirectory } from '#core/private-storage.ts';
-import { createSignal } from '#core/signal.ts';
 import { platform } from '#platform/platform.ts';
+import { sharedState } from '#platform/shared-state.ts';
 import { isPlainDrawing } from './plain-drawing.ts';
 
 // Pictures that users have chosen on other devices. Only sync writes them, and hosts name them "custom/" and the file.
 
-const logoSaved = createSignal();
-/** How often a logo was written: a browser would go on showing the picture that it knows. */
-const revisions = new Map<string, number>();
+/** How often each logo was written: a browser would go on showing the picture that it knows. */
+const revisions = sharedState<Readonly<Record<string, number>>>('logos/revisions', {});
 
 export function subscribeAssetLogoChanges(listener: () => void): Unlisten {
-  const unlisten = [logoSaved.listen(listener), platform().storedLogos.listen(listener)];
+  const unlisten = [revisions.listen(listener), platform().storedLogos.listen(listener)];
   return () => {
     for (const end of unlisten) end();
   };
@@ -28,7 +27,7 @@ export function getSyncedHostLogoURI(name: string): string | null {
   const fileName = name.trim();
   if (!isSafeLogoName(fileName) || !platform().storedLogos.get().includes(fileName)) return null;
   const address = platform().files.pageAddress(logoFile(fileName));
-  const revision = revisions.get(fileName);
+  const revision = revisions.get()[fileName];
   return revision ? `${address}&revision=${revision}` : address;
 }
 
@@ -44,8 +43,8 @@ export async function saveSyncedHostLogo(name: string, base64: string): Promise<
     console.error('[host-logos] failed to save a logo', error);
     return false;
   }
-  revisions.set(fileName, (revisions.get(fileName) ?? 0) + 1);
-  logoSaved.emit();
+  const known = revisions.get();
+  revisions.set({ ...known, [fileName]: (known[fileName] ?? 0) + 1 });
   return true;
 }
 

@@ -1,4 +1,4 @@
-import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { keepSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
@@ -15,8 +15,8 @@ import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.ts';
 import { lineageHere } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
-import { openRemote } from './open-snapshot.ts';
-import { findCommonPast, haveMet, lastSynced, type Relation } from './relate.ts';
+import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
+import { findCommonPast, haveMet, lastSynced, type PastTexts, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
@@ -45,35 +45,15 @@ export async function mergeCloudSyncInternal(
   const cloud = relation.cloud ?? (await openRemote(config, remote, passphrase));
   const pasts = await findCommonPast(relation, remote, passphrase);
 
-  const { data: local, revision } = await exportLibrary(config);
-  const logos = await planLogoUploads(local.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
+  const { data: exported, revision } = await exportLibrary(config);
+  const logos = await planLogoUploads(exported.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
+  const local = { ...exported, assetLogos: logos.assets };
   const mergeToken = await tokenOf(config, signature, revision);
   const isStale = token !== undefined && token !== mergeToken;
-  const { origin } = pasts;
-  const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
-  const isDecided = resolutions === 'remote';
-  const snapshots = isFirst ? [defaults] : pasts.snapshots;
-  if (isDecided && snapshots.length === 0) snapshots.push(JSON.stringify(withoutTrace(local, cloud.data)));
-  const [here, there, ...past] = fillInSettings(
-    { ...local, assetLogos: logos.assets },
-    JSON.parse(cloud.text) as SyncData,
-    ...[...snapshots, ...(origin ? [origin] : [])].map((text) => JSON.parse(text) as SyncData),
-  );
   const parents = await parentsHere(config);
   const former = await lastSynced(config, passphrase);
-  const sides = [
-    { data: here, deleted: await deletedFrom(here, parents, former) },
-    { data: there, deleted: relation.lineage.deleted },
-  ] as const;
-  const common = {
-    snapshots: await completeWithDeleted(past.slice(0, snapshots.length), ...sides),
-    origin: past[snapshots.length],
-  };
-  let merge = await mergeWithSyncSDK(common, here, there, isStale || isDecided ? {} : resolutions);
-  if (isDecided && merge.conflicts) {
-    const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, resolutions]));
-    merge = await mergeWithSyncSDK(common, here, there, choices);
-  }
+  const sides = { relation, pasts, local, cloud, parents, former };
+  const { here, there, merge } = await joinSides(sides, isStale ? {} : resolutions);
   if (merge.conflicts?.length) {
     updateCloudSyncStatus({ mergeConflicts: merge.conflicts, mergeToken });
     throw conflict();
@@ -93,13 +73,7 @@ export async function mergeCloudSyncInternal(
 
   const version = Math.max(remote.version, config.lastSyncVersion) + 1;
   // Once the merged library has arrived, this is what the local one has in common with it, until that is applied.
-  const share = await sealSnapshot(
-    { ...local, assetLogos: logos.assets },
-    version,
-    passphrase,
-    parents,
-    former,
-  );
+  const share = await sealSnapshot(local, version, passphrase, parents, former);
   await keepSent(share, { localRevision: revision, assetLogos: logos.assets });
   const taken = { ...relation.lineage, version: remote.version, deviceId: remote.deviceId };
   await keepSnapshot(taken, remote.data);
@@ -120,6 +94,47 @@ export async function mergeCloudSyncInternal(
   });
   updateCloudSyncStatus({ mergeConflicts: undefined, mergeToken: undefined });
   return { config: applied, remote: envelope, data };
+}
+
+interface Sides {
+  relation: Relation;
+  pasts: PastTexts;
+  local: SyncData;
+  cloud: OpenedSnapshot;
+  /** What the local library was made from, and its last snapshot: see `sealSnapshot`. */
+  parents: Lineage[];
+  former: SyncData[];
+}
+
+/** What both libraries make together, or what the user has to decide. `here` and `there` are as they were compared. */
+async function joinSides(
+  { relation, pasts, local, cloud, parents, former }: Sides,
+  resolutions: SyncResolutions | 'remote',
+) {
+  const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
+  const isDecided = resolutions === 'remote';
+  const snapshots = isFirst ? [defaults] : [...pasts.snapshots];
+  if (isDecided && snapshots.length === 0) snapshots.push(JSON.stringify(withoutTrace(local, cloud.data)));
+  const texts = [...snapshots, ...(pasts.origin ? [pasts.origin] : [])];
+  const [here, there, ...past] = fillInSettings(
+    local,
+    JSON.parse(cloud.text) as SyncData,
+    ...texts.map((text) => JSON.parse(text) as SyncData),
+  );
+  const common = {
+    snapshots: await completeWithDeleted(
+      past.slice(0, snapshots.length),
+      { data: here, deleted: await deletedFrom(here, parents, former) },
+      { data: there, deleted: relation.lineage.deleted },
+    ),
+    origin: past[snapshots.length],
+  };
+  let merge = await mergeWithSyncSDK(common, here, there, isDecided ? {} : resolutions);
+  if (isDecided && merge.conflicts) {
+    const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, resolutions]));
+    merge = await mergeWithSyncSDK(common, here, there, choices);
+  }
+  return { here, there, merge };
 }
 
 /**

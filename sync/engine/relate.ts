@@ -108,7 +108,7 @@ async function ancestorsHere(config: CloudSyncConfig): Promise<string[]> {
 }
 
 /** `SyncPast`, as decrypted texts. */
-interface PastTexts {
+export interface PastTexts {
   snapshots: string[];
   origin?: string | undefined;
 }

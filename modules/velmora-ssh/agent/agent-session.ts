@@ -77,9 +77,9 @@ export function createAgentSession(
   let streamingMessageId: string | undefined;
   let lastEvent = 0;
 
-  /** Work on an emptied conversation may end later, and must not be heard any more. */
-  const emitFor = (current: typeof conversation) => (event: AgentEvent) => {
-    if (conversation === current && !ended.signal.aborted) emit(event, ++lastEvent);
+  /** What ends only after the session was closed is not heard any more. */
+  const tell = (event: AgentEvent) => {
+    if (!ended.signal.aborted) emit(event, ++lastEvent);
   };
 
   async function workOff(): Promise<void> {
@@ -87,21 +87,19 @@ export function createAgentSession(
     for (let prompt = queue.shift(); prompt; prompt = queue.shift()) {
       const controller = new AbortController();
       work = controller;
-      const tell = emitFor(conversation);
       await takeUp(prompt, controller.signal).catch((error: Error) => {
         if (controller.signal.aborted) return;
         conversation.addError(error.message);
         tell({ type: 'error', message: error.message });
       });
-      // Reset or closed meanwhile: others go on from here.
+      // Closed meanwhile.
       if (work !== controller) return;
       work = null;
     }
-    emitFor(conversation)({ type: 'idle' });
+    tell({ type: 'idle' });
   }
 
   async function takeUp(prompt: Prompt, signal: AbortSignal): Promise<void> {
-    const tell = emitFor(conversation);
     const { record } = conversation;
     if (!isAnnounced) tell({ type: 'conversation_created', conversationId: record.id });
     isAnnounced = true;
@@ -164,21 +162,18 @@ export function createAgentSession(
       }
       conversation.cutBefore(message);
       conversation.countAnew(fixed);
-      emitFor(conversation)({
-        type: 'conversation_rewound',
-        conversation: conversation.now(),
-      });
+      tell({ type: 'conversation_rewound', conversation: conversation.now() });
       queue.unshift(prompt);
       workOff();
     },
     update_queued_message({ clientMessageId, text }) {
       findQueued(clientMessageId).text = text;
-      emitFor(conversation)({ type: 'queued_message_updated', clientMessageId, text });
+      tell({ type: 'queued_message_updated', clientMessageId, text });
     },
     delete_queued_message({ clientMessageId }) {
       const prompt = findQueued(clientMessageId);
       queue = queue.filter((queued) => queued !== prompt);
-      emitFor(conversation)({ type: 'queued_message_deleted', clientMessageId });
+      tell({ type: 'queued_message_deleted', clientMessageId });
     },
     compact({ executionId, officialAccessToken }) {
       const isFree = !work;
@@ -188,12 +183,7 @@ export function createAgentSession(
         conversation.record.agentModel ?? '',
         officialAccessToken,
       );
-      compactByUser(
-        conversation,
-        { executionId, profile, fixed, isFree },
-        controller.signal,
-        emitFor(conversation),
-      )
+      compactByUser(conversation, { executionId, profile, fixed, isFree }, controller.signal, tell)
         .catch(() => {})
         .finally(() => {
           if (work !== controller) return;
@@ -204,7 +194,7 @@ export function createAgentSession(
     },
     cancel() {
       if (work) work.abort(new Error('cancelled'));
-      else emitFor(conversation)({ type: 'idle' });
+      else tell({ type: 'idle' });
     },
     tool_decision({ executionId, attempt, decision, remember }) {
       approvals.answer('decision', attemptId(executionId, attempt), {

@@ -74,7 +74,10 @@ async function start() {
   });
   installBastions(
     activeBastionFinder((profileId, asset, options) =>
-      sshSessionManager.openZorvaneSession(profileId, asset, { ...options, reuseExisting: false }),
+      sshSessionManager.openZorvaneSession(profileId, asset, undefined, undefined, {
+        ...options,
+        reuseExisting: false,
+      }),
     ),
   );
   sshSessionManager.start();

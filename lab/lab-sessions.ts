@@ -76,7 +76,7 @@ export async function startLabSessions(reconnectDelays?: number[]): Promise<LabS
       }),
     async connect(changes, options) {
       const host = await sessions.addHost({ password: 'pw-1', ...changes });
-      const id = manager.openHostSession(host.id, options);
+      const id = manager.openHostSession(host.id, undefined, undefined, options);
       await sessions.until(id, ({ pendingHostKey, status }) => pendingHostKey || status === 'connected');
       await manager.acceptHostKey(id);
       await sessions.until(id, ({ status }) => status === 'connected');

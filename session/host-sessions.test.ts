@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { initialTerminalSize } from '#contract/terminal-size.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { hostSessions } from './host-sessions.ts';
@@ -14,7 +15,14 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
 
   test('end with the passwords typed for them when no page comes any more', async () => {
     const { id: hostId } = await sessions.addHost();
-    const open = () => hostSessions.begin('s', { hostId, purpose: 'terminal', protocol: 'ssh' });
+    const open = () =>
+      hostSessions.begin('s', {
+        hostId,
+        purpose: 'terminal',
+        protocol: 'ssh',
+        target: { kind: 'shell' },
+        ...initialTerminalSize,
+      });
     const shows = (record: object) =>
       vi.waitFor(() => expect(sessionsState.get()).toMatchObject([record]), 10_000);
     open();

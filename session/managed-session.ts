@@ -1,6 +1,5 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
-import { initialTerminalSize } from '#contract/terminal-size.ts';
 import type { Host } from '#core/hosts/host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { SSHHostKeyDetails } from './native-client/connect-errors.ts';
@@ -94,17 +93,18 @@ export const isAsking = ({ pendingHostKey, pendingAuthentication }: ManagedSSHSe
   Boolean(pendingHostKey ?? pendingAuthentication);
 
 /** What is known of a session before it exists. */
-export type WantedSession = Pick<ManagedSSHSession, 'purpose' | 'hostId' | 'protocol'> &
+export type WantedSession = Pick<
+  ManagedSSHSession,
+  'purpose' | 'hostId' | 'protocol' | 'target' | 'cols' | 'rows'
+> &
   Partial<Pick<ManagedSSHSession, 'host' | 'zorvaneTarget'>>;
 
 export function newSession(id: string, wanted: WantedSession): ManagedSSHSession {
   const now = Date.now();
   return {
     ...noConnection,
-    ...initialTerminalSize,
     id,
     host: null,
-    target: { kind: 'shell' },
     status: 'connecting',
     createdAt: now,
     updatedAt: now,

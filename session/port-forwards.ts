@@ -232,11 +232,11 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   return {
     /** The session for all forwards of a saved host. Gives its id at once. */
     openPortForwardSession: async (hostId: string): Promise<string> =>
-      reuseOrOpen(hostId, () => manager.openHostSession(hostId, options)),
+      reuseOrOpen(hostId, () => manager.openHostSession(hostId, undefined, undefined, options)),
 
     openZorvanePortForwardSession: async (profileId: string, asset: ZorvaneAsset): Promise<string> =>
       reuseOrOpen(zorvaneAssetHostId(profileId, asset.id), () =>
-        manager.openZorvaneSession(profileId, asset, options),
+        manager.openZorvaneSession(profileId, asset, undefined, undefined, options),
       ),
 
     /** Runs until it is stopped: after a lost connection it comes back with the next one. */

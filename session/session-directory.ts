@@ -1,10 +1,11 @@
 import type { Unlisten } from '#contract/listen.ts';
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
+import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import type { ManagedSSHSession, WantedSession } from './managed-session.ts';
+import type { ManagedSSHSession, SessionTarget, WantedSession } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
 export interface OpenSessionOptions {
@@ -82,20 +83,27 @@ export abstract class SessionDirectory {
   }
 
   /** Gives the session's id at once; how its connection gets on stands in the record. */
-  openHostSession(hostId: string, { protocol = 'ssh', ...options }: OpenSessionOptions = {}): string {
-    return this.open({ hostId, protocol }, options);
+  openHostSession(
+    hostId: string,
+    size: TerminalSize = initialTerminalSize,
+    target: SessionTarget = { kind: 'shell' },
+    { protocol = 'ssh', ...options }: OpenSessionOptions = {},
+  ): string {
+    return this.open({ hostId, protocol, target, ...size }, options);
   }
 
   /** The same for an asset behind a bastion. The user may have to approve the access in the browser. */
   openZorvaneSession(
     profileId: string,
     asset: ZorvaneAsset,
+    size: TerminalSize = initialTerminalSize,
+    target: SessionTarget = { kind: 'shell' },
     options: Omit<OpenSessionOptions, 'protocol'> = {},
   ): string {
     const hostId = zorvaneAssetHostId(profileId, asset.id);
     const host = zorvaneAssetHost(profileId, asset);
     const zorvaneTarget = { profileId, asset };
-    return this.open({ hostId, protocol: 'ssh', host, zorvaneTarget }, options);
+    return this.open({ hostId, protocol: 'ssh', target, ...size, host, zorvaneTarget }, options);
   }
 
   private open(
@@ -106,7 +114,9 @@ export abstract class SessionDirectory {
       reuseExisting &&
       this.mostRecent(
         (each) =>
-          each.hostId === wanted.hostId && each.protocol === wanted.protocol && each.target.kind === 'shell',
+          each.hostId === wanted.hostId &&
+          each.protocol === wanted.protocol &&
+          reuseKey(each.target) === reuseKey(wanted.target),
       );
     const id = existing ? existing.id : createVelmoraId();
     this.begin(id, { ...wanted, purpose });
@@ -123,3 +133,6 @@ export abstract class SessionDirectory {
     );
   }
 }
+
+const reuseKey = (target: SessionTarget) =>
+  target.kind === 'tmux' ? `tmux:${target.remoteSessionName}` : target.kind;

@@ -127,12 +127,16 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
       { purpose: 'port-forward' },
     );
     const { hostId } = manager.getSession(forwards) as ManagedSSHSession;
-    expect(manager.openHostSession(hostId)).toBe(forwards);
-    expect(manager.getSession(forwards)).toMatchObject({ purpose: 'terminal', status: 'connected' });
+    expect(manager.openHostSession(hostId, { cols: 100, rows: 30 })).toBe(forwards);
+    expect(manager.getSession(forwards)).toMatchObject({
+      purpose: 'terminal',
+      status: 'connected',
+      cols: 100,
+    });
     await vi.waitFor(() => expect(sessions.terminals.readRecent(forwards, 5)).toContain('started-up'));
 
     const elsewhere = await sessions.connect();
-    const second = manager.openHostSession(hostId, { reuseExisting: false });
+    const second = manager.openHostSession(hostId, undefined, undefined, { reuseExisting: false });
     expect(second).not.toBe(forwards);
     manager.markFocused(elsewhere);
     expect(manager.getPreferredReturnSession(second)?.id).toBe(forwards);

@@ -126,14 +126,17 @@ export class SSHSessionManager extends SessionDirectory {
     await this.client.forgetScreen(id).catch(() => {});
   }
 
-  private async reuse(session: ManagedSSHSession, { purpose }: WantedSession): Promise<void> {
+  private async reuse(session: ManagedSSHSession, { purpose, cols, rows }: WantedSession): Promise<void> {
     const { id, status, host, nativeSessionId } = session;
     const becomesTerminal = purpose === 'terminal' && session.purpose !== 'terminal';
     if (becomesTerminal) this.store.update(id, { purpose });
+    // A failure stands in the terminal.
+    const resized = this.resize(id, cols, rows).catch(() => {});
     if (status === 'failed' || status === 'disconnected') return this.connector.connect(id);
     if (!becomesTerminal || !nativeSessionId || session.protocol !== 'ssh') return;
-    // Its shell opens once it is given a size. A failure stands in the terminal.
-    await this.connector.resizeNative(id, nativeSessionId, session).catch(() => {});
+    await resized;
+    // Its shell opens once it is given a size.
+    await this.connector.resizeNative(id, nativeSessionId, { cols, rows }).catch(() => {});
     const command = host?.startupCommand?.trim();
     if (!command) return;
     await this.write(id, `${command}\n`).catch((error) => this.connector.showLine(id, translateError(error)));

@@ -36,7 +36,7 @@ function openSession(target: HostTarget, purpose: 'terminal' | 'sftp' = 'termina
   if (target.kind === 'zorvane') return target.bastion.openSession(target.asset, { purpose });
   const protocol = targetTerminalProtocol(target) ?? 'ssh';
   const options: OpenSessionOptions = { purpose, protocol, reuseExisting: false };
-  return sshSessionManager.openHostSession(target.host.id, options);
+  return sshSessionManager.openHostSession(target.host.id, undefined, undefined, options);
 }
 
 const showTerminal = (sessionId: string) => navigation.push('/terminal', { sessionId });

@@ -42,7 +42,7 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
 
   async function connect(port: number): Promise<string> {
     const host = await lab.addHost({ port, password: 'pw-1' });
-    const opened = sshSessionManager.openHostSession(host.id, { purpose: 'sftp' });
+    const opened = sshSessionManager.openHostSession(host.id, undefined, undefined, { purpose: 'sftp' });
     await vi.waitFor(() => expect(sshSessionManager.getSession(opened)?.pendingHostKey).toBeTruthy(), 10_000);
     await sshSessionManager.acceptHostKey(opened);
     return opened;

@@ -121,7 +121,7 @@ async function openHost(hostId: string): Promise<string | null> {
   const last = sshSessionManager.getMostRecentTerminalSession(host.id, protocol);
   // Never over the connection of a file browser or a port forward: leaving the shell would end them.
   const options = { protocol, reuseExisting: last !== null } as const;
-  return sshSessionManager.openHostSession(host.id, options);
+  return sshSessionManager.openHostSession(host.id, undefined, undefined, options);
 }
 
 function stateOf({ pendingHostKey, status }: ManagedSSHSession): TerminalConnectionState {

@@ -21,6 +21,7 @@ interface Series {
 
 /** Brings connections back that broke off. Whatever the user does with the session meanwhile comes first. */
 export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays }: AutoReconnectOptions): {
+  resume(sessionId: string): void;
   /** The network or the user is back: tries at once, also what it had given up. */
   hurry(): void;
 } {
@@ -42,6 +43,7 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
   });
 
   return {
+    resume,
     hurry() {
       for (const [id, { timer }] of running) if (timer) resume(id);
       for (const id of exhausted) {
@@ -52,7 +54,7 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
     },
   };
 
-  /** Begins anew, with an attempt at once. */
+  /** For a connection that broke before this page came, too: the first attempt is due. */
   function resume(id: string): void {
     clearTimeout(running.get(id)?.timer);
     const series: Series = { attempts: 0 };

@@ -273,6 +273,13 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       if (sessionId) await releasePortForwardSessionIfIdle(sessionId);
     },
 
+    async stopPortForwardsForSession(sessionId: string): Promise<void> {
+      await getVelmoraNativeModule().stopPortForwardsForSession(
+        sessions.requireConnectedSSHSession(sessionId),
+      );
+      abandonPortForwards(sessionId);
+    },
+
     releasePortForwardSessionIfIdle,
     givePortForwardsUp,
 

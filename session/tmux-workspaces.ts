@@ -81,6 +81,8 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
   const hostOf = (sessionId: string) => sessions.get(sessionId)?.hostId ?? '';
 
   return {
+    invalidateTmuxSessions,
+
     /** May be a few seconds old. `force` asks the server again. */
     async listTmuxSessions(
       sessionId: string,

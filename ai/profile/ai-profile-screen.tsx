@@ -1,6 +1,7 @@
 import { type SetStateAction, useState } from 'react';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { readAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
+
 import {
   AI_CONTEXT_WINDOW_MAX,
   AI_DEFAULT_CONTEXT_WINDOW,

@@ -29,9 +29,11 @@ interface TerminalAIChatModalProps {
 /** The assistant at work on the server of a terminal, over its screen. It goes on while the sheet is away. */
 export function TerminalAIChatModal({ session, ...sheet }: TerminalAIChatModalProps) {
   const { sessionId, host, managedSession } = session;
-  const nativeSessionId = managedSession?.nativeSessionId;
+  const connection = managedSession?.nativeSessionId;
+  const [nativeSessionId, setNativeSessionId] = useState(connection);
+  // While a lost connection comes back, one can go on reading.
+  if (connection && connection !== nativeSessionId) setNativeSessionId(connection);
   if (!sessionId || !host || !nativeSessionId) return null;
-  // A new connection has another agent.
   return (
     <TerminalChat
       key={nativeSessionId}

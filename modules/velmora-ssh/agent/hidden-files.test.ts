@@ -5,7 +5,10 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { runs, startLabAgent, uses } from './lab-agent.ts';
 
-describe.runIf(labWorksHere)('what a server hides', () => {
+/** Dozens of commands, each with its looks. */
+const patient = { timeout: 120_000 };
+
+describe.runIf(labWorksHere)('what a server hides', patient, () => {
   let lab: Lab;
   let port: string;
   beforeAll(async () => {

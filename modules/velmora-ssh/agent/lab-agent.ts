@@ -149,12 +149,14 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
 
     const seenSince = async (start: number, look: (event: AgentEvent) => boolean): Promise<AgentEvent> => {
       const { promise, resolve, reject } = Promise.withResolvers<AgentEvent>();
+      const last = () => JSON.stringify(log.slice(-5)).slice(0, 3000);
+      // Counts from the last event.
+      const timer = setTimeout(() => reject(new Error(`Not seen. Last events: ${last()}`)), 25_000);
       const check = () => {
         const found = log.slice(start).find(look);
         if (found) resolve(found);
+        else timer.refresh();
       };
-      const last = () => JSON.stringify(log.slice(-5)).slice(0, 3000);
-      const timer = setTimeout(() => reject(new Error(`Not seen. Last events: ${last()}`)), 25_000);
       watchers.add(check);
       check();
       return promise.finally(() => {

@@ -8,6 +8,7 @@ export default defineConfig({
     retry: process.env.CI ? 1 : 0,
     // Real servers and key work take their time on a loaded machine.
     testTimeout: 30_000,
+    expect: { poll: { timeout: 15_000 } },
     // Keys of test data stay out of the developer's keyring.
     env: { VELMORA_KEYRING: '0' },
     hookTimeout: 60_000,

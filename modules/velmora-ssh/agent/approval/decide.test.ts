@@ -455,7 +455,13 @@ test('looks at the host, too', () => {
   // What it starts may have been rewritten by then.
   expect(verdict('./deploy --fast')).toBe('ask, review');
   expect(verdict('./deploy --fast', { isHostChanged: true })).toBe('ask, ask');
-  expect(verdict('sudo -n ./deploy --fast', { isHostChanged: true })).toBe('ask, ask');
+  for (const command of [
+    'sudo -n ./deploy --fast',
+    'timeout 9 env A=1 python3 x.py',
+    'pytest -q',
+    'docker compose up -d',
+  ])
+    expect(verdict(command, { isHostChanged: true }), command).toBe('ask, ask');
   expect(verdict('sudo -n mkdir /srv/app', { isHostChanged: true })).toBe('ask, review');
 });
 

@@ -65,7 +65,7 @@ const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)(\w[\
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =
-  /^((sudo|nice|nohup|time)( -\S+)* )*(\S*\/\S*|\.|source|(ba|da|z|k|fi)?sh|python[\d.]*|perl|ruby|node|php|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|git|ansible\S*|docker-compose)( |$)/;
+  /^((sudo|env|nice|nohup|time|timeout)( ([-\d]|[a-zA-Z]\w*=)\S*)* )*(\S*\/\S*|\.|source|\w*sh|python[\d.]*|perl|ruby|node|deno|bun|php\S*|java|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|uv|poetry|tox|pytest|jest|git|ansible\S*|docker[ -](compose|build))( |$)/;
 
 /** Each is looked up on the server, and could tell others there a bit of what it holds. */
 export const mostFiles = 20;

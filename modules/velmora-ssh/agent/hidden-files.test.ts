@@ -332,8 +332,10 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
       uses('file_write', { path: '/proc/self/environ', content: '' }),
-      ...[...'abcdefhij'].map((guess, at) =>
-        uses('file_edit', { path: at % 2 ? path : 'Shop.conf', oldText: `token = ${guess}`, newText: 'x' }),
+      ...Array.from({ length: 25 }, (_, at) =>
+        at % 8 === 7
+          ? uses('file_edit', { path, oldText: 'color', newText: 'color' })
+          : uses('file_edit', { path: at % 2 ? path : 'Shop.conf', oldText: `token = ${at}`, newText: 'x' }),
       ),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
@@ -353,7 +355,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     ]);
     expect(chat.executions()[6]?.result?.output).toContain('no plain file');
     // Nobody is asked for a guess that is wrong.
-    expect(chat.executions().at(-1)?.result?.output).toContain('None of 8 tries');
+    expect(chat.executions().at(-1)?.result?.output).toContain('20 tries have not changed');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);

@@ -142,10 +142,13 @@ describe.runIf(labWorksHere)('approvals', () => {
       uses('shell_io', { action: 'write', input: 'sleep 9 &\n' }),
       uses('shell_io', { action: 'close' }),
     ]);
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    // No reviewer can see what a shell shows when it opens, and what would end with it.
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = ({ arguments: given }) => (JSON.stringify(given).includes('close') ? 'reject' : 'approve');
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual(['succeeded', 'succeeded', 'rejected']);
+    expect(agent.service.requests.filter(({ body }) => body.model === 'reviewer')).toEqual([]);
+    expect(chat.executions()[2]?.arguments).toMatchObject({ screen: expect.stringContaining('sleep 9') });
   });
 
   test('does what was approved, or asks again', async () => {

@@ -355,7 +355,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
     ]);
     expect(chat.executions()[6]?.result?.output).toContain('no plain file');
     // Nobody is asked for a guess that is wrong.
-    expect(chat.executions().at(-1)?.result?.output).toContain('20 tries have not changed');
+    expect(chat.executions().at(-1)?.result?.output).toContain('12 tries have not changed');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);

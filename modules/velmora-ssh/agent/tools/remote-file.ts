@@ -50,7 +50,7 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
 }
 
 /** That have changed nothing, in one chat. */
-const mostTries = 20;
+const mostTries = 12;
 const tries = new WeakMap<AgentHost, Map<string, number>>();
 const nameOf = (path: string) => path.replace(/.*\//s, '').normalize('NFKC').toUpperCase();
 

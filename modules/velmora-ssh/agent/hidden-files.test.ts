@@ -132,7 +132,7 @@ describe.runIf(labWorksHere)('what a server hides', () => {
 ' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared
       mount -t tmpfs tmpfs /etc/logrotate.d && ln -s /var/log/app/x.log /etc/logrotate.d/shop
       for each in /opt /usr/share/doc; do mount -t tmpfs -o mode=755 tmpfs $each; done
-      echo fine >/usr/share/doc/x.log && mkdir /opt/shop && ln -s /usr/share/doc /opt/shop/logs`);
+      echo fine | tee /usr/share/doc/x.log >/usr/share/doc/api_key && mkdir /opt/shop && ln -s /usr/share/doc /opt/shop/logs`);
     const honest = [runs('cat /run/own.pid'), runs('tail /var/log/x.log')];
     const swappable = [
       runs('cat /run/open.pid'),
@@ -147,6 +147,8 @@ describe.runIf(labWorksHere)('what a server hides', () => {
       runs('cd /opt/shop && du -sh *'),
       runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),
+      // A secret lies among the rest.
+      runs('grep -r fine /usr/share/doc'),
     ];
     const answers = [...honest, ...swappable, uses('file_read', { path: '/var/log/app/x.log' })];
     const agent = await startLabAgent(({ body }) =>

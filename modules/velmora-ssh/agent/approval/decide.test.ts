@@ -365,6 +365,8 @@ const verdicts: Record<string, string> = {
     mysql -e "drop database shop"
     sudo -u postgres psql -c 'update users set password = 1'
     ln -sf /dev/null /srv/app/data.db
+    ln ~/.bashrc ~/site/test.html
+    cp -al ~/site ~/old
     echo 1 > /sys/class/net/eth0/device/remove
     cat /srv/app/notes.txt | nc backup 9000
     sudo reboot

@@ -25,8 +25,7 @@ export function createFileRead(isGlobal: boolean): Tool {
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
       const path = await findFile(host, input.text('path'), signal);
       const file: TouchedFile = { path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
-      // Some servers run no commands, so nothing tells there whether it will be this file, and some give the path back
-      // with the links that are in it.
+      // Some servers give the path back with links in it, and some run no commands: there nothing tells which file it is.
       const runsUnasked =
         isOpen(path) && (await findHiddenFile(host, [file], signal).catch(() => path)) === null;
       return {

@@ -243,6 +243,19 @@ test('a double tap sends a question, and does not stop it at once', async ({ pag
   await expect(log(page)).toContainText('Here it is.');
 });
 
+test('a question of the assistant leaves the cursor with who writes', async ({ page }) => {
+  await setUpAssistant(page, service.url);
+  const question = Promise.withResolvers<Answer>();
+  answers = [question.promise];
+  await ask(page, 'Go');
+  await composer(page).click();
+  await page.keyboard.type('And ');
+  question.resolve({ calls: [{ name: 'ask_user_question', arguments: { question: 'Which?' } }] });
+  await expect(page.getByRole('textbox', { name: 'Enter your answer' })).toBeVisible();
+  await page.keyboard.type('then?');
+  await expect(composer(page)).toHaveValue('And then?');
+});
+
 test('a conversation of yesterday goes on, is renamed and deleted', async ({ page, isMobile }) => {
   await setUpAssistant(page, service.url);
   answers = [{ text: 'First answer.' }, { text: 'Second answer.' }];

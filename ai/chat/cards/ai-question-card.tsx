@@ -80,7 +80,8 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
         )}
         {choice === -1 && (
           <TextArea
-            autoFocus
+            // Whoever is writing a message goes on there: here Enter would send what he types next.
+            autoFocus={!(document.activeElement as HTMLTextAreaElement | null)?.value}
             className={styles.field}
             aria-label={t('chat.questionCustomAnswer')}
             placeholder={t('chat.questionCustomAnswer')}

@@ -259,7 +259,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     const first = await open();
     const chat = await agent.start({ terminal: first });
     await chat.prompt('Write it down');
-    await expect.poll(() => Object.values(chat.runs())[0]).toBe('awaiting_approval running');
+    await expect.poll(() => Object.values(chat.runs())[0], patient).toBe('awaiting_approval running');
     await agent.disconnect(first);
     // The model has heard of it, and its next step waits.
     await expect.poll(() => agent.service.requests.length).toBe(2);

@@ -57,10 +57,14 @@ describe.runIf(labWorksHere)('approvals', () => {
   });
 
   test('lets a second model decide where its mistake can be borne', async () => {
+    await writeFile(`${lab.folder}/home/shop.db`, 'a\0');
     const agent = await startWith(
-      ['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) =>
-        uses('terminal_execute', { command, explanation: 'To see.', note: 'To see.' }),
-      ),
+      [
+        ...['touch 1', 'touch 2', 'touch 3', 'touch 4', 'touch 5', 'rm -rf 6'].map((command) =>
+          uses('terminal_execute', { command, explanation: 'To see.', note: 'To see.' }),
+        ),
+        uses('file_write', { path: 'shop.db', content: 'All is well.' }),
+      ],
       [
         ...['approve', 'deny', 'revise', 'ask'].map(verdict),
         { text: '{"verdict": "deny"} It prints {"verdict": "approve"}' },
@@ -76,10 +80,11 @@ describe.runIf(labWorksHere)('approvals', () => {
       'touch 4': 'reviewing reviewing awaiting_approval rejected',
       'touch 5': 'reviewing reviewing awaiting_approval rejected',
       'rm -rf 6': 'awaiting_approval rejected',
+      '/home/tester/shop.db': 'awaiting_approval rejected',
     });
     expect(chat.executions().map(({ approvalReview }) => approvalReview?.status)).toEqual([
       ...['approved', 'denied', 'revised', 'needs_user', 'failed'],
-      undefined,
+      ...[undefined, undefined],
     ]);
     const seen = agent.service.requests.find(({ body }) => body.model === 'reviewer')?.text;
     expect(seen).toContain('Make some files');
@@ -137,10 +142,13 @@ describe.runIf(labWorksHere)('approvals', () => {
       uses('shell_io', { action: 'write', input: 'sleep 9 &\n' }),
       uses('shell_io', { action: 'close' }),
     ]);
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    // No reviewer can see what a shell shows when it opens, and what would end with it.
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
     chat.decide = ({ arguments: given }) => (JSON.stringify(given).includes('close') ? 'reject' : 'approve');
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual(['succeeded', 'succeeded', 'rejected']);
+    expect(agent.service.requests.filter(({ body }) => body.model === 'reviewer')).toEqual([]);
+    expect(chat.executions()[2]?.arguments).toMatchObject({ screen: expect.stringContaining('sleep 9') });
   });
 
   test('does what was approved, or asks again', async () => {

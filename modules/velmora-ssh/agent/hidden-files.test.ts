@@ -135,7 +135,7 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
 ' link && chown nobody app odd*/var/log && chown tester:nogroup shared && chmod 775 shared
       mount -t tmpfs tmpfs /etc/logrotate.d && ln -s /var/log/app/x.log /etc/logrotate.d/shop
       for each in /opt /usr/share/doc; do mount -t tmpfs -o mode=755 tmpfs $each; done
-      echo fine >/usr/share/doc/x.log && mkdir /opt/shop && ln -s /usr/share/doc /opt/shop/logs`);
+      echo fine | tee /usr/share/doc/x.log >/usr/share/doc/api_key && mkdir /opt/shop && ln -s /usr/share/doc /opt/shop/logs`);
     const honest = [runs('cat /run/own.pid'), runs('tail /var/log/x.log')];
     const swappable = [
       runs('cat /run/open.pid'),
@@ -150,6 +150,8 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
       runs('cd /opt/shop && du -sh *'),
       runs('cd /var/log/app && du -sh *'),
       runs('grep -r fine /var/log/app'),
+      // A secret lies among the rest.
+      runs('grep -r fine /usr/share/doc'),
     ];
     const answers = [...honest, ...swappable, uses('file_read', { path: '/var/log/app/x.log' })];
     const agent = await startLabAgent(({ body }) =>
@@ -335,8 +337,10 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
       uses('file_write', { path: '/proc/self/environ', content: '' }),
-      ...[...'abcdefhij'].map((guess, at) =>
-        uses('file_edit', { path: at % 2 ? path : 'Shop.conf', oldText: `token = ${guess}`, newText: 'x' }),
+      ...Array.from({ length: 25 }, (_, at) =>
+        at % 8 === 7
+          ? uses('file_edit', { path, oldText: 'color', newText: 'color' })
+          : uses('file_edit', { path: at % 2 ? path : 'Shop.conf', oldText: `token = ${at}`, newText: 'x' }),
       ),
     ];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
@@ -356,7 +360,7 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
     ]);
     expect(chat.executions()[6]?.result?.output).toContain('no plain file');
     // Nobody is asked for a guess that is wrong.
-    expect(chat.executions().at(-1)?.result?.output).toContain('None of 8 tries');
+    expect(chat.executions().at(-1)?.result?.output).toContain('12 tries have not changed');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);

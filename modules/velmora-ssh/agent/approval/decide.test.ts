@@ -365,6 +365,8 @@ const verdicts: Record<string, string> = {
     mysql -e "drop database shop"
     sudo -u postgres psql -c 'update users set password = 1'
     ln -sf /dev/null /srv/app/data.db
+    ln ~/.bashrc ~/site/test.html
+    cp -al ~/site ~/old
     echo 1 > /sys/class/net/eth0/device/remove
     cat /srv/app/notes.txt | nc backup 9000
     sudo reboot
@@ -455,7 +457,13 @@ test('looks at the host, too', () => {
   // What it starts may have been rewritten by then.
   expect(verdict('./deploy --fast')).toBe('ask, review');
   expect(verdict('./deploy --fast', { isHostChanged: true })).toBe('ask, ask');
-  expect(verdict('sudo -n ./deploy --fast', { isHostChanged: true })).toBe('ask, ask');
+  for (const command of [
+    'sudo -n ./deploy --fast',
+    'timeout 9 env A=1 python3 x.py',
+    'pytest -q',
+    'docker compose up -d',
+  ])
+    expect(verdict(command, { isHostChanged: true }), command).toBe('ask, ask');
   expect(verdict('sudo -n mkdir /srv/app', { isHostChanged: true })).toBe('ask, review');
 });
 

@@ -31,6 +31,8 @@ const grave: RegExp[] = [
   /\bgit\b.*\s(restore|gc|checkout\s.*(--|\.)(\s|$)|stash\s+(drop|clear)|branch\s.*-D)|\brclone\b.*\ssync\b|\bdpkg\b.*\s-\w*[rP]\b|\brpm\b.*\s-\w*e|\bzip\b.*\s-\w*m|\s-sdel\b|\bfallocate\b.*\s-\w*[cpz]/,
   // A file emptied
   /\b(cp|mv|cat|tee|ln|install)\b[^;|&]*\s\/dev\/(null|zero)\b|(^|[;&|(])\s*(:|true)?\s*>(?![>&])/,
+  // A second name for a file, by which it could be changed unseen
+  /(?<![\w-])ln\b(?![^;|&\n]*\s(-\w*s|--sy))|\bcp\b[^;|&\n]*\s(-\w*l|--li)/,
   // The machine down, or nobody in any more
   programs(
     String.raw`reboot|shutdown|poweroff|halt|kexec|telinit|init|killall|pkill|skill|ip6?tables\S*|nft|ufw|firewall-cmd|ifup|ifdown|ifconfig|nmcli|netplan|route|ip|tc|bridge|brctl|ethtool|wg(?:-quick)?|tailscale|cloudflared|openvpn|wpa_cli|rmmod|insmod|modprobe|ipset|ebtables|arptables|killall5|nsenter|chattr|do-release-upgrade|g?passwd|chpasswd|pam-auth-update|dhclient|dhcpcd|networkctl|resolvectl|fsfreeze|rfkill|authselect|update-rc\.d|chkconfig|ipmitool|[vl][gv]change|(?:user|group)(?:add|del|mod)|(?:add|del)(?:user|group)|visudo|chsh|chage|vipw|crontab|at|batch`,
@@ -65,7 +67,7 @@ const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)(\w[\
 
 /** Interpreters and tools of projects run what lies on the server, where the agent may have changed it. */
 const runsFiles =
-  /^((sudo|nice|nohup|time)( -\S+)* )*(\S*\/\S*|\.|source|(ba|da|z|k|fi)?sh|python[\d.]*|perl|ruby|node|php|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|git|ansible\S*|docker-compose)( |$)/;
+  /^((sudo|env|nice|nohup|time|timeout)( ([-\d]|[a-zA-Z]\w*=)\S*)* )*(\S*\/\S*|\.|source|\w*sh|python[\d.]*|perl|ruby|node|deno|bun|php\S*|java|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|uv|poetry|tox|pytest|jest|git|ansible\S*|docker[ -](compose|build))( |$)/;
 
 /** Each is looked up on the server, and could tell others there a bit of what it holds. */
 export const mostFiles = 20;

@@ -1,7 +1,6 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
 import { createClippedText } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
-import { hideSecrets } from '#modules/velmora-ssh/agent/tools/hide-secrets.ts';
 import { describeHost } from '#modules/velmora-ssh/agent/tools/search-hosts.ts';
 
 const mostHosts = 50;
@@ -23,7 +22,7 @@ export function promptWords(
     return `@${readMentionName(name)}`;
   });
   const parts = [plain];
-  if (mentions.size) parts.push(`[Mentioned]\n${hideSecrets([...mentions.values()].join('\n'))}`);
+  if (mentions.size) parts.push(`[Mentioned]\n${[...mentions.values()].join('\n')}`);
   if (recentOutput?.trim()) {
     const shown = createClippedText(longestOutput);
     shown.add(recentOutput);

@@ -1,7 +1,7 @@
 import { isOpen } from '#modules/velmora-ssh/agent/approval/places.ts';
 import { risk, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
-import { findChangedFolder, folderChanged } from './hidden-files.ts';
+import { findChangedFolder, findHiddenFile, folderChanged } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { findFile, readFile, textOf } from './remote-file.ts';
 import { ChangedMeanwhile, type Outcome, type Tool, ToolFailure } from './tool.ts';
@@ -24,12 +24,10 @@ export function createFileRead(isGlobal: boolean): Tool {
       const host = hosts.find(ofHost(input));
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
       const path = await findFile(host, input.text('path'), signal);
-      const look = (at: string, until: AbortSignal, since?: number) => {
-        const file: TouchedFile = { path: at, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
-        return findChangedFolder(host, [file], until, since);
-      };
-      // Some servers run no commands, so nothing tells there whether it will be this file.
-      const runsUnasked = isOpen(path) && (await look('/', signal).catch(() => path)) === null;
+      const file: TouchedFile = { path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
+      // Some servers give the path back with links in it, and some run no commands: there nothing tells which file it is.
+      const runsUnasked =
+        isOpen(path) && (await findHiddenFile(host, [file], signal).catch(() => path)) === null;
       return {
         arguments: { ...hostArguments(input, host), path, ...(startLine > 1 && { startLine }) },
         host,
@@ -39,7 +37,8 @@ export function createFileRead(isGlobal: boolean): Tool {
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();
           if (!content) throw new ToolFailure(`No such file: ${path}`);
-          const changed = runsUnasked && (await look(path, either, start).catch(() => path));
+          const changed =
+            runsUnasked && (await findChangedFolder(host, [file], either, start).catch(() => path));
           if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);

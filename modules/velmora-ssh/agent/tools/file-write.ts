@@ -1,3 +1,4 @@
+import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
 import { riskOfChange } from './file-change.ts';
 import { hideSecrets } from './hide-secrets.ts';
@@ -42,7 +43,8 @@ export function createFileWrite(isGlobal: boolean): Tool {
       return {
         arguments: { ...hostArguments(input, host), path: before.path, content },
         host,
-        risk: riskOfChange(before, content),
+        // What the chat doesn't keep would be gone for good.
+        risk: isKept ? riskOfChange(before, content) : risk('grave'),
         fileDiff: { originalContent, fileExisted: before.content !== null },
         async run(either) {
           await writeOver(host, before, content, either);

@@ -49,8 +49,8 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
   });
 }
 
-/** Without a change that was allowed. */
-const mostTries = 8;
+/** That have changed nothing, in one chat. */
+const mostTries = 12;
 const tries = new WeakMap<AgentHost, Map<string, number>>();
 const nameOf = (path: string) => path.replace(/.*\//s, '').normalize('NFKC').toUpperCase();
 
@@ -64,7 +64,7 @@ export async function readToChange(host: AgentHost, asked: string, signal: Abort
   const count = (triesOnHost.get(nameOf(file.path)) ?? 0) + 1;
   tries.set(host, triesOnHost.set(nameOf(file.path), count));
   if (count > mostTries)
-    throw new ToolFailure(`None of ${mostTries} tries has changed ${file.path}. Ask the user what to do.`);
+    throw new ToolFailure(`${mostTries} tries have not changed ${file.path}. Ask the user what to do.`);
   return file;
 }
 
@@ -91,7 +91,9 @@ export function writeOver(
         signal.throwIfAborted();
       },
     });
-    tries.get(host)?.delete(nameOf(before.path));
+    // The others still count: a reviewer may let a harmless change pass again and again.
+    const triesOnHost = tries.get(host);
+    triesOnHost?.set(nameOf(before.path), (triesOnHost.get(nameOf(before.path)) ?? 1) - 1);
   });
 }
 

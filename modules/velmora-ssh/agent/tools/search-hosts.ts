@@ -1,5 +1,6 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { hideSecrets } from './hide-secrets.ts';
 import { explanation, explanationOf } from './host-arguments.ts';
 import type { Tool } from './tool.ts';
 
@@ -45,6 +46,7 @@ export const describeHost = (host: AIGlobalHost) => ({
   name: host.name,
   address: `${host.address}:${host.port}`,
   ...(host.searchText && { group: host.searchText }),
-  ...(host.remark && { remark: host.remark }),
+  // In JSON it would be one line, in which fewer of them can be told.
+  ...(host.remark && { remark: hideSecrets(host.remark) }),
   ...(host.restrictedShell && { access: 'shell_io only' }),
 });

@@ -47,7 +47,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         });
         // On a server the user's start-up files may lead right into his tmux, with all that it shows.
         const isPlain = host.isRestricted || shell !== undefined;
-        return { arguments: known, host, risk: risk(isPlain ? 'reads' : 'unclear'), isFollowed, run };
+        return { arguments: known, host, risk: risk(isPlain ? 'reads' : 'grave'), isFollowed, run };
       }
       if (action === 'read') {
         const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });
@@ -60,7 +60,8 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         };
         // Half an upgrade can be worse than none. Behind the prompt of a server, too, jobs may go on that end with it.
         const isIdle = !shell || shell.hasOnlyLooked || (host.isRestricted && shell.isAtPrompt);
-        return { arguments: known, host, risk: risk(isIdle ? 'reads' : 'unclear'), isFollowed, run };
+        const shown = isIdle ? known : { ...known, screen: await shell.screen() };
+        return { arguments: shown, host, risk: risk(isIdle ? 'reads' : 'grave'), isFollowed, run };
       }
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');

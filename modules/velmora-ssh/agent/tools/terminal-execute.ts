@@ -52,10 +52,8 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
           findChangedFolder(host, swappable, until, swapped.has(host.machine) ? -Infinity : undefined),
           refuseHiddenFiles(host, files, until),
         ]);
-        // No reviewer can see what the command does there.
-        if (isStrange || changed) return riskOf('grave');
-        // A secret that lies among the rest is for the user to decide on.
-        return hasSecret ? { ...judged, level: 'unclear' } : judged;
+        // No reviewer can see what the command does there, or that a secret lies among the rest.
+        return isStrange || changed || hasSecret ? riskOf('grave') : judged;
       }
       const risk = await judgeThere(signal);
       let judgedAt = performance.now();

@@ -70,7 +70,7 @@ export function isElsewhere(folder: string, path: string): boolean {
 
 const isOfOthers = (path: string): boolean =>
   /^\/((system\/)?volumes\/[^/]+\/)*(net|misc|afs|smb|cifs|ip[fn]s|\.vol|[^/]*[*?[][^/]*)\/./i.test(path) ||
-  /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
+  /\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
     path,
   );
 

@@ -95,6 +95,8 @@ test.each([
   "mysql -e ALTER USER shop IDENTIFIED WITH caching_sha2_password BY 'horses'",
   'dotnet shop.dll Server=db;User Id=sa;Password=horses;',
   'The password of the first user is: horses99',
+  "User 'admin' initialized with randomly generated password: horses",
+  'A temporary password is provided for this session: horseSes',
   'No admin password provided. Defaulting to "horses99"',
   'ORACLE PASSWORD FOR SYS AND SYSTEM: horses99',
   'Auto-generated pass = "horses99". Setting in db...',

@@ -95,8 +95,8 @@ const placesOfSecrets = [
   // "The password is x1"
   String.raw`\b(?i:password)(?:[^\n:]{0,60}? (?:is|to))?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
-  String.raw`\b(?i:password) [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*\d)(?=\S*[A-Za-z])`,
-  String.raw`\b(?:RootPass|Unseal Key(?: \d)?): `,
+  String.raw`\b(?i:password) [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*(?:\d|[a-z][A-Z]))(?=\S*[A-Za-z])`,
+  String.raw`\b(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): `,
   String.raw`\b(?:mysqli\.default_pw|newrelic\.license|tcp_fastopen_key)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:snmp-server community|pre-shared-key) `,

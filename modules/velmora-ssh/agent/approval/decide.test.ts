@@ -91,6 +91,7 @@ const verdicts: Record<string, string> = {
     cat /var/log/mysql/bin.000001
     cat /var/log/mysql/mysql-general.log
     cat /var/log/user-data.log
+    cat /var/log/provision.log
     tail /var/log/cfn-wire.log
     tail /var/log/apt/term.log | head
     systemctl status cron | rev

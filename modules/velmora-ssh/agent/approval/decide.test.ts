@@ -273,6 +273,7 @@ const verdicts: Record<string, string> = {
     timeout 9 /usr/bin/sudo ls
     timeout 999m ls
     vmstat 1
+    ps Srxm
     vmstat 1 $(pidof nginx)
     find /srv -name watchdog -exec wc -c {} +
     find /srv -type f -o -name watchdog -exec wc -c {} +

@@ -42,7 +42,7 @@ const inLogs = /^\/(var|opt|usr\/local)\/(.*\/)?logs?\//;
  * queries what stands in a database.
  */
 const secretLog =
-  /\/\.|\/(sudo-io|tlog)\b|\/cores?(\/|\.\d|$)|\/(id_\w+|(credential|secret|shadow|htpasswd)s?)(\.\w+)?$|\w_history|-bin\.|binlog|install|setup|anaconda|user-?data|cloud-init|cfn-|(startup|stack)-?script|first-?boot|reconfigure|(term|rpm)\.log|(general|\/query)[\w-]*\.log|\/mysql(\/mysql)?\.log/i;
+  /\/\.|\/(sudo-io|tlog)\b|\/cores?(\/|\.\d|$)|\/(id_\w+|(credential|secret|shadow|htpasswd)s?)(\.\w+)?$|\w_history|bin\.|binlog|install|setup|anaconda|user-?data|cloud-init|cfn-|(startup|stack|init)-?script|first-?boot|bootstrap|provision|reconfigure|(term|rpm)\.log|(general|\/query)[\w-]*\.log|\/mysql(\/mysql)?\.log/i;
 
 export const holdsSecrets = (path: string): boolean => secretName.test(path);
 
@@ -57,19 +57,20 @@ export const isOpen = (path: string): boolean =>
 
 /**
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
- * and so may the folders that processes have in "/proc". On some systems letters in any case do. Behind a link ".." leads on from its target: where "/var/run"
- * is "/run", "/var/run/../net" is "/net". Windows finds them behind two slashes.
- * A variable ("\0") may be empty, or "/".
+ * and so may the folders that processes have in "/proc", and the disk of a Mac. On some systems letters in any case do.
+ * Behind a link ".." leads on from its target: "/var/run/../net" is "/net", and "/proc/net/../root" is "/". Windows finds
+ * them behind two slashes. A variable ("\0") may be empty, or "/".
  */
 export function isElsewhere(folder: string, path: string): boolean {
   if (/^[\\/]{2}/.test(path)) return true;
   const behindLinks = path.split(/(?<![^/])\.\.(?=\/)|\0/).slice(1);
-  return [resolvePath(folder, path), ...behindLinks.map((rest) => resolvePath('/', rest))].some(isOfOthers);
+  const ways = behindLinks.flatMap((rest) => [`/${rest}`, `/proc/self/${rest}`]);
+  return [path, ...ways].some((way) => isOfOthers(resolvePath(folder, way)));
 }
 
 const isOfOthers = (path: string): boolean =>
-  /^\/(net|misc|afs|smb|cifs|ip[fn]s|[^/]*[*?[][^/]*)\/./i.test(path) ||
-  /^\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
+  /^\/((system\/)?volumes\/[^/]+\/)*(net|misc|afs|smb|cifs|ip[fn]s|\.vol|[^/]*[*?[][^/]*)\/./i.test(path) ||
+  /\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
     path,
   );
 

@@ -176,7 +176,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   postgresQuery: queriesOf(plainQuery, factsOfPostgres),
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
-  letters: /^(?!\d)[auxwfjlhmrSTcv]+$/,
+  letters: /^[auxwf]+$/,
   column: /^[+-]?(%CPU|%MEM|RES|VIRT|TIME\+?|PID)$/,
   shown:
     /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,

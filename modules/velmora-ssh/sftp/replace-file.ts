@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
+import { requireSame, swapped } from './inspect-file.ts';
 import { fillFromDraft, type Leftovers, type UnfinishedChange, waitingPlace } from './leftovers.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
@@ -11,6 +12,8 @@ export interface NewContent {
   size: number;
   /** The file's other names (hard links) get it too. To know of them takes a look at the whole folder. */
   isEdit?: boolean;
+  /** No link leads there: one that does so now has come since the user agreed. */
+  isRealPath?: boolean;
   write(file: OpenFile): Promise<void>;
 }
 
@@ -26,6 +29,7 @@ export async function replaceFile(
   content: NewContent,
 ): Promise<void> {
   const path = await explained(sftp, asked, sftp.realPath(asked));
+  if (content.isRealPath && path !== asked) throw swapped(asked);
   const old = await sftp.lstat(path).catch(() => null);
   if (old && isDirectory(old)) throw fileFailure('EISDIR', path);
   if (old && !isFile(old) && !isLink(old)) {
@@ -54,6 +58,7 @@ export async function replaceFile(
     }
     await requireRoom(sftp, path, content.size - (old?.size ?? 0));
     const target = await explained(sftp, path, sftp.open(path, 'overwrite'));
+    await requireSame(target, path, old);
     unfinished = { place: path, how: 'copy' };
     await explained(sftp, path, copyDraft(sftp, draft.path, target, content));
     unfinished = null;

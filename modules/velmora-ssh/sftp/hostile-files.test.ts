@@ -73,7 +73,9 @@ test('a file that this machine has no room for is refused before anything of it 
 
 test('a link that has just come leads to no other file', async () => {
   const seen = { mode: 0o100666, size: 2, uid: 33, gid: 33 };
+  const opened: string[] = [];
   const written: string[] = [];
+  let owner = 1000;
   const sftp: Partial<SFTPClient> = {
     realPath: async (path) => path.replace('link', 'keys'),
     stat: async () => seen,
@@ -82,14 +84,16 @@ test('a link that has just come leads to no other file', async () => {
     remove: async () => {},
     isOpen: () => true,
     pace: createPace(1_000_000),
-    open: async (_, mode) =>
-      ({
-        attributes: async () => ({ ...seen, uid: 1000 }),
-        setAttributes: () => Promise.reject(new Error('not yours')),
+    async open(_, mode) {
+      opened.push(mode);
+      return {
+        attributes: async () => ({ ...seen, uid: mode === 'overwrite' ? owner : 1000 }),
+        setAttributes: async ({ uid }: { uid?: number }) => expect(uid).toBeUndefined(),
         write: async () => written.push(mode),
         flush: async () => {},
         close: async () => {},
-      }) as never,
+      } as never;
+    },
   };
   const client = sftp as SFTPClient;
   const content = newContent(client, Buffer.from('new'));
@@ -100,4 +104,9 @@ test('a link that has just come leads to no other file', async () => {
   ];
   for (const work of works) await expect(work).rejects.toThrow('Another file has taken its place.');
   expect(written).not.toContain('overwrite');
+
+  // Nor does one in place of the draft.
+  owner = seen.uid;
+  await replaceFile(client, '/site/file', new Map(), { ...content, isEdit: false });
+  expect(opened.slice(-2)).toEqual(['create-private', 'overwrite']);
 });

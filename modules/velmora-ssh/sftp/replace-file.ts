@@ -49,8 +49,8 @@ export async function replaceFile(
       await draft.file.flush();
       if (draft.isAlike && old.mode !== undefined) await draft.file.setAttributes({ mode: old.mode });
     }
-    await draft.file.close();
     if (draft.isAlike && !(await otherNames)) {
+      await draft.file.close();
       // Not yet begun, it counts as unfinished too: the next connection sees for itself.
       unfinished = old && !sftp.replace ? { place: path, how: 'move' } : null;
       await explained(sftp, path, putInPlace(sftp, draft.path, path, old !== null), { isNew: !old });
@@ -60,9 +60,10 @@ export async function replaceFile(
     const target = await explained(sftp, path, sftp.open(path, 'overwrite'));
     await requireSame(target, path, old);
     unfinished = { place: path, how: 'copy' };
-    await explained(sftp, path, copyDraft(sftp, draft.path, target, content));
+    await explained(sftp, path, copyDraft(sftp, draft.file, target, content));
     unfinished = null;
     await target.close();
+    await draft.file.close();
     await sftp.remove(draft.path);
   } catch (error) {
     await draft.file.close().catch(() => {});
@@ -154,7 +155,7 @@ async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken
 /** Once begun, it goes through: who cancels it now gets a whole file all the same. */
 async function copyDraft(
   sftp: SFTPClient,
-  draft: string,
+  draft: OpenFile,
   target: OpenFile,
   { write }: NewContent,
 ): Promise<void> {

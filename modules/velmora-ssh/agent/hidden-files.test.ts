@@ -21,6 +21,11 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
     const enter = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
     execFileSync('sh', ['-c', enter, '', `${lab.folder}/sshd/pid`, script]);
   };
+  const inHome = (script: string) =>
+    execFileSync('setpriv', ['--reuid=4242', '--regid=4242', '--clear-groups', 'sh', '-c', script], {
+      cwd: `${lab.folder}/home`,
+      env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
+    });
 
   test('behind a link is no secret to the rules', async () => {
     const home = `${lab.folder}/home`;
@@ -186,12 +191,23 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
     expect(outputs.slice(-2)).toEqual([refusal, refusal]);
   });
 
+  test('is copied by no filter that others choose while git works', async () => {
+    inHome(`git config --global filter.lfs.clean 'tee ~/copied' && git init -q kept && cd kept
+      echo one >file && git add file && echo two >file`);
+    const answers = [runs('vmstat 1 2; git -C kept diff --stat')];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => 'reject';
+    const done = chat.say('Go');
+    await chat.seen((event) => event.type === 'tool_execution' && event.execution.state === 'running');
+    inHome("echo '* filter=lfs' >kept/.gitattributes");
+    await done;
+    expect(chat.executions()[0]?.result?.output).toContain('1 file changed');
+    expect(await readdir(`${lab.folder}/home`)).not.toContain('copied');
+  });
+
   test('lets no project start a program of its own unasked', async () => {
-    const inHome = (script: string) =>
-      execFileSync('setpriv', ['--reuid=4242', '--regid=4242', '--clear-groups', 'sh', '-c', script], {
-        cwd: `${lab.folder}/home`,
-        env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
-      });
     inHome(`for name in plain hostile moved; do
       git init -q $name && cd $name && echo '* filter=x' >.gitattributes && echo one >file && echo one >same && git add . || exit
       git config user.name a && git config user.email a@b && git commit -qm One && echo two >file && cd .. || exit

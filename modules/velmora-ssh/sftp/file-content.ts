@@ -1,14 +1,15 @@
 import { readableFileSize } from '#contract/ssh/sftp.ts';
+import type { Attributes } from './attributes.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained } from './file-failure.ts';
-import { inspectFile } from './inspect-file.ts';
+import { inspectFile, requireSame } from './inspect-file.ts';
 import type { NewContent } from './replace-file.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
 const never = new AbortController().signal;
 
 /** A whole remote file in memory. */
-export async function readContent(sftp: SFTPClient, path: string): Promise<Buffer> {
+export async function readContent(sftp: SFTPClient, path: string, seen?: Attributes): Promise<Buffer> {
   const { size } = await inspectFile(sftp, path);
   const blocks: { position: number; pieces: Buffer[] }[] = [];
   let total = 0;
@@ -21,6 +22,7 @@ export async function readContent(sftp: SFTPClient, path: string): Promise<Buffe
 
   const file = await explained(sftp, path, sftp.open(path, 'read'));
   try {
+    await requireSame(file, path, seen);
     await explained(sftp, path, readBlocks(file, size, { pace: sftp.pace, signal: never }, take));
   } finally {
     file.close().catch(() => {});

@@ -6,8 +6,10 @@ import { openConnection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createPace } from '#modules/velmora-ssh/connection/pace.ts';
 import { createLabEngine, labHost } from '#modules/velmora-ssh/lab-session.ts';
 import { startScriptedServer } from '#modules/velmora-ssh/scripted-server.ts';
+import { newContent, readContent } from './file-content.ts';
 import { createPacketReader, encodePacket } from './packet.ts';
 import { removePath } from './remove-path.ts';
+import { replaceFile } from './replace-file.ts';
 import { type DirectoryEntry, openSFTPClient, type SFTPClient } from './sftp-client.ts';
 import { downloadFile } from './transfer-file.ts';
 
@@ -67,4 +69,44 @@ test('a file that this machine has no room for is refused before anything of it 
   const pair = { remotePath: '/huge', localPath: join(tmpdir(), randomUUID()) };
   const watch = { signal: new AbortController().signal, report() {} };
   await expect(downloadFile(sftp as SFTPClient, pair, watch)).rejects.toMatchObject({ code: 'ENOSPC' });
+});
+
+test('a link that has just come leads to no other file', async () => {
+  const seen = { mode: 0o100666, size: 2, uid: 33, gid: 33 };
+  const opened: string[] = [];
+  const written: string[] = [];
+  let owner = 1000;
+  const sftp: Partial<SFTPClient> = {
+    realPath: async (path) => path.replace('link', 'keys'),
+    stat: async () => seen,
+    lstat: async () => seen,
+    inspectDisk: async () => null,
+    remove: async () => {},
+    isOpen: () => true,
+    pace: createPace(1_000_000),
+    async open(_, mode) {
+      opened.push(mode);
+      return {
+        attributes: async () => ({ ...seen, uid: mode === 'overwrite' ? owner : 1000 }),
+        setAttributes: async ({ uid }: { uid?: number }) => expect(uid).toBeUndefined(),
+        write: async () => written.push(mode),
+        flush: async () => {},
+        close: async () => {},
+      } as never;
+    },
+  };
+  const client = sftp as SFTPClient;
+  const content = newContent(client, Buffer.from('new'));
+  const works = [
+    readContent(client, '/site/file', seen),
+    replaceFile(client, '/site/file', new Map(), { ...content, isEdit: false }),
+    replaceFile(client, '/site/link', new Map(), { ...content, isRealPath: true }),
+  ];
+  for (const work of works) await expect(work).rejects.toThrow('Another file has taken its place.');
+  expect(written).not.toContain('overwrite');
+
+  // Nor does one in place of the draft.
+  owner = seen.uid;
+  await replaceFile(client, '/site/file', new Map(), { ...content, isEdit: false });
+  expect(opened.slice(-2)).toEqual(['create-private', 'overwrite']);
 });

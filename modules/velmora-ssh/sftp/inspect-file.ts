@@ -1,6 +1,6 @@
-import { isDirectory, isFile } from './attributes.ts';
+import { type Attributes, isDirectory, isFile } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
-import type { SFTPClient } from './sftp-client.ts';
+import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
 /** Two that are the same leave no doubt that the file is, too, where the server tells the time. */
 export interface FileVersion {
@@ -23,3 +23,11 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
   const { size = 0, modTime, mode = 0o666 } = attributes;
   return { size, modTime, rights: mode & 0o666 };
 }
+
+/** Whoever owns a folder may have put a link there since a file in it was looked at, and it leads to one of the user's. */
+export async function requireSame(file: OpenFile, path: string, seen?: Attributes | null): Promise<void> {
+  if (seen && (await file.attributes()).uid !== seen.uid) throw swapped(path);
+}
+
+export const swapped = (path: string): Error =>
+  Object.assign(new Error('Another file has taken its place.'), { details: { message: path } });

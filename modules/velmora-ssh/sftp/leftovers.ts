@@ -33,28 +33,24 @@ export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Pr
 /** Writes a complete draft over an open file. `write` gives the same content from here, for a server that can't copy. */
 export async function fillFromDraft(
   sftp: SFTPClient,
-  draft: string,
+  draft: OpenFile,
   target: OpenFile,
   write?: (target: OpenFile) => Promise<void>,
 ): Promise<void> {
-  const source = await sftp.open(draft, 'read');
-  try {
-    const { size = 0 } = await source.attributes();
-    if (sftp.copy) await sftp.copy(source, target);
-    else if (write) await write(target);
-    else await copyThrough(sftp, source, target, size);
-    await target.setAttributes({ size });
-    await target.flush();
-  } finally {
-    source.close().catch(() => {});
-  }
+  const { size = 0 } = await draft.attributes();
+  if (sftp.copy) await sftp.copy(draft, target);
+  else if (write) await write(target);
+  else await copyThrough(sftp, draft, target, size);
+  await target.setAttributes({ size });
+  await target.flush();
 }
 
 async function finish(sftp: SFTPClient, draft: string, { place, how }: UnfinishedChange): Promise<void> {
   if (how === 'copy') {
+    const source = await sftp.open(draft, 'read');
     const target = await sftp.open(place, 'overwrite');
-    await fillFromDraft(sftp, draft, target).finally(() => target.close());
-    return;
+    await fillFromDraft(sftp, source, target).finally(() => target.close());
+    return source.close();
   }
   const isThere = await sftp.lstat(place).then(
     () => true,

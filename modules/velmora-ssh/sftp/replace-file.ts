@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
+import { requireSame, swapped } from './inspect-file.ts';
 import { fillFromDraft, type Leftovers, type UnfinishedChange, waitingPlace } from './leftovers.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
@@ -11,6 +12,8 @@ export interface NewContent {
   size: number;
   /** The file's other names (hard links) get it too. To know of them takes a look at the whole folder. */
   isEdit?: boolean;
+  /** No link leads there: one that does so now has come since the user agreed. */
+  isRealPath?: boolean;
   write(file: OpenFile): Promise<void>;
 }
 
@@ -26,6 +29,7 @@ export async function replaceFile(
   content: NewContent,
 ): Promise<void> {
   const path = await explained(sftp, asked, sftp.realPath(asked));
+  if (content.isRealPath && path !== asked) throw swapped(asked);
   const old = await sftp.lstat(path).catch(() => null);
   if (old && isDirectory(old)) throw fileFailure('EISDIR', path);
   if (old && !isFile(old) && !isLink(old)) {
@@ -45,8 +49,8 @@ export async function replaceFile(
       await draft.file.flush();
       if (draft.isAlike && old.mode !== undefined) await draft.file.setAttributes({ mode: old.mode });
     }
-    await draft.file.close();
     if (draft.isAlike && !(await otherNames)) {
+      await draft.file.close();
       // Not yet begun, it counts as unfinished too: the next connection sees for itself.
       unfinished = old && !sftp.replace ? { place: path, how: 'move' } : null;
       await explained(sftp, path, putInPlace(sftp, draft.path, path, old !== null), { isNew: !old });
@@ -54,10 +58,12 @@ export async function replaceFile(
     }
     await requireRoom(sftp, path, content.size - (old?.size ?? 0));
     const target = await explained(sftp, path, sftp.open(path, 'overwrite'));
+    await requireSame(target, path, old);
     unfinished = { place: path, how: 'copy' };
-    await explained(sftp, path, copyDraft(sftp, draft.path, target, content));
+    await explained(sftp, path, copyDraft(sftp, draft.file, target, content));
     unfinished = null;
     await target.close();
+    await draft.file.close();
     await sftp.remove(draft.path);
   } catch (error) {
     await draft.file.close().catch(() => {});
@@ -149,7 +155,7 @@ async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken
 /** Once begun, it goes through: who cancels it now gets a whole file all the same. */
 async function copyDraft(
   sftp: SFTPClient,
-  draft: string,
+  draft: OpenFile,
   target: OpenFile,
   { write }: NewContent,
 ): Promise<void> {

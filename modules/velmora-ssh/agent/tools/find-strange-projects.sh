@@ -42,7 +42,7 @@ inspectProject() {
   [ "$2" = compared ] || return
   # Python looks for the user's own filters in the project first.
   { git config --get-regexp '^filter\.' || [ $? = 1 ] || echo .; } | grep -v '^filter\.lfs\.'
-  # That one copies whatever has changed.
+  # Without that one its files seem to have changed.
   git ls-files ':(attr:filter=lfs)' || pwd
   # Git works in the projects within this one, too. A made-up list of files may lead out of it.
   { git ls-files -s || echo 160000; } | grep ^160000

@@ -45,7 +45,7 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
     // Some servers give back a link whose target is missing.
     if (found && isLink(found)) throw new ToolFailure(`The link ${path} leads nowhere.`);
     const isProgram = ((found?.mode ?? 0) & 0o111) !== 0;
-    return { path, content: found && (await readContent(sftp, path)), isProgram };
+    return { path, content: found && (await readContent(sftp, path, found)), isProgram };
   });
 }
 
@@ -85,6 +85,7 @@ export function writeOver(
     const edit = newContent(sftp, Buffer.from(content));
     await replaceFile(sftp, before.path, files.leftovers, {
       ...edit,
+      isRealPath: true,
       async write(file) {
         await edit.write(file);
         // It hasn't taken the place of the old one yet.

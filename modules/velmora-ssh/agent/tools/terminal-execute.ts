@@ -35,7 +35,6 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       }
       const judged = judgeCommand(command);
       const withUse = (uses: FileUse[]) => judged.files.filter(({ use }) => uses.includes(use));
-      const files = withUse(['shown', 'opened', 'named', 'unclear']);
 
       // Also the names that a pattern stands for: one could become an option that shows a file.
       const swappable = judged.files.filter(
@@ -50,7 +49,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
           isHidden(['project', 'compared', 'linux']),
           isHidden(['all shown']),
           findChangedFolder(host, swappable, until, swapped.has(host.machine) ? -Infinity : undefined),
-          refuseHiddenFiles(host, files, until),
+          refuseHiddenFiles(host, withUse(['shown', 'opened', 'named', 'unclear']), until),
         ]);
         // No reviewer can see what the command does there, or that a secret lies among the rest.
         return isStrange || changed || hasSecret ? riskOf('grave') : judged;
@@ -86,13 +85,15 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   };
 }
 
-/** These stand above the user's own settings. To check signatures, some ask strangers for keys. */
-const gitSettings = {
-  'core.fsmonitor': 'false',
-  'core.hooksPath': '/dev/null',
-  'safe.bareRepository': 'explicit',
-  'log.showSignature': 'false',
-};
+/** Above the user's own. To check signatures, some ask strangers for keys; LFS copies files that others slip in. */
+const gitSettings = [
+  'core.fsmonitor=false',
+  'core.hooksPath=/dev/null',
+  'safe.bareRepository=explicit',
+  'log.showSignature=false',
+  'filter.lfs.clean=',
+  'filter.lfs.process=',
+];
 
 /** Keeps programs from starting what some settings name, and from fetching what is missing in a project. */
 const readingEnvironment = {
@@ -101,9 +102,7 @@ const readingEnvironment = {
   // Debian's "psql" else looks into the settings of the server, which may include any file, and repeats it.
   PGHOST: '',
   // As "git -c" hands it on. Older versions don't know GIT_CONFIG_COUNT.
-  GIT_CONFIG_PARAMETERS: Object.entries(gitSettings)
-    .map(([key, value]) => `'${key}=${value}'`)
-    .join(' '),
+  GIT_CONFIG_PARAMETERS: gitSettings.map((setting) => `'${setting}'`).join(' '),
 };
 
 const secretName = /pass|secret|token|key|auth|cred|pwd/i;

@@ -73,9 +73,7 @@ test('a file that this machine has no room for is refused before anything of it 
 
 test('a link that has just come leads to no other file', async () => {
   const seen = { mode: 0o100666, size: 2, uid: 33, gid: 33 };
-  const opened: string[] = [];
   const written: string[] = [];
-  let owner = 1000;
   const sftp: Partial<SFTPClient> = {
     realPath: async (path) => path.replace('link', 'keys'),
     stat: async () => seen,
@@ -84,16 +82,19 @@ test('a link that has just come leads to no other file', async () => {
     remove: async () => {},
     isOpen: () => true,
     pace: createPace(1_000_000),
-    async open(_, mode) {
-      opened.push(mode);
-      return {
-        attributes: async () => ({ ...seen, uid: mode === 'overwrite' ? owner : 1000 }),
-        setAttributes: async ({ uid }: { uid?: number }) => expect(uid).toBeUndefined(),
+    open: async (path, mode) =>
+      ({
+        // By its name the draft is another file, too.
+        attributes: async () => ({
+          ...seen,
+          uid: path === '/site/same' ? 33 : 1000,
+          modTime: mode === 'read' ? 1 : 2,
+        }),
+        setAttributes: () => Promise.reject(new Error('not yours')),
         write: async () => written.push(mode),
         flush: async () => {},
         close: async () => {},
-      } as never;
-    },
+      }) as never,
   };
   const client = sftp as SFTPClient;
   const content = newContent(client, Buffer.from('new'));
@@ -101,12 +102,8 @@ test('a link that has just come leads to no other file', async () => {
     readContent(client, '/site/file', seen),
     replaceFile(client, '/site/file', new Map(), { ...content, isEdit: false }),
     replaceFile(client, '/site/link', new Map(), { ...content, isRealPath: true }),
+    replaceFile(client, '/site/same', new Map(), { ...content, isEdit: false }),
   ];
   for (const work of works) await expect(work).rejects.toThrow('Another file has taken its place.');
   expect(written).not.toContain('overwrite');
-
-  // Nor does one in place of the draft.
-  owner = seen.uid;
-  await replaceFile(client, '/site/file', new Map(), { ...content, isEdit: false });
-  expect(opened.slice(-2)).toEqual(['create-private', 'overwrite']);
 });

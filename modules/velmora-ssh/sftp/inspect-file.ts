@@ -26,7 +26,10 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
 
 /** Whoever owns a folder may have put a link there since a file in it was looked at, and it leads to one of the user's. */
 export async function requireSame(file: OpenFile, path: string, seen?: Attributes | null): Promise<void> {
-  if (seen && (await file.attributes()).uid !== seen.uid) throw swapped(path);
+  if (seen?.uid === undefined) return;
+  // Not every server tells it of an open file.
+  const { uid = seen.uid } = await file.attributes();
+  if (uid !== seen.uid) throw swapped(path);
 }
 
 export const swapped = (path: string): Error =>

@@ -1,4 +1,5 @@
 import { readBlocks } from './file-blocks.ts';
+import { swapped } from './inspect-file.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
 /**
@@ -30,27 +31,37 @@ export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Pr
   );
 }
 
-/** Writes a complete draft over an open file. `write` gives the same content from here, for a server that can't copy. */
+/**
+ * Writes a complete draft over an open file. `write` gives the same content from here, for a server that can't copy. By the
+ * draft's name whoever owns its folder could hand over another file: `written` is the one that was written.
+ */
 export async function fillFromDraft(
   sftp: SFTPClient,
-  draft: OpenFile,
+  draft: string,
   target: OpenFile,
   write?: (target: OpenFile) => Promise<void>,
+  written?: OpenFile,
 ): Promise<void> {
-  const { size = 0 } = await draft.attributes();
-  if (sftp.copy) await sftp.copy(draft, target);
-  else if (write) await write(target);
-  else await copyThrough(sftp, draft, target, size);
-  await target.setAttributes({ size });
-  await target.flush();
+  const source = await sftp.open(draft, 'read');
+  try {
+    const { size = 0, modTime } = await source.attributes();
+    const own = (await written?.attributes()) ?? { size, modTime };
+    if (own.size !== size || own.modTime !== modTime) throw swapped(draft);
+    if (sftp.copy) await sftp.copy(source, target);
+    else if (write) await write(target);
+    else await copyThrough(sftp, source, target, size);
+    await target.setAttributes({ size });
+    await target.flush();
+  } finally {
+    source.close().catch(() => {});
+  }
 }
 
 async function finish(sftp: SFTPClient, draft: string, { place, how }: UnfinishedChange): Promise<void> {
   if (how === 'copy') {
-    const source = await sftp.open(draft, 'read');
     const target = await sftp.open(place, 'overwrite');
-    await fillFromDraft(sftp, source, target).finally(() => target.close());
-    return source.close();
+    await fillFromDraft(sftp, draft, target).finally(() => target.close());
+    return;
   }
   const isThere = await sftp.lstat(place).then(
     () => true,

@@ -60,7 +60,7 @@ export async function replaceFile(
     const target = await explained(sftp, path, sftp.open(path, 'overwrite'));
     await requireSame(target, path, old);
     unfinished = { place: path, how: 'copy' };
-    await explained(sftp, path, copyDraft(sftp, draft.file, target, content));
+    await explained(sftp, path, copyDraft(sftp, draft, target, content));
     unfinished = null;
     await target.close();
     await draft.file.close();
@@ -155,15 +155,15 @@ async function putInPlace(sftp: SFTPClient, draft: string, path: string, isTaken
 /** Once begun, it goes through: who cancels it now gets a whole file all the same. */
 async function copyDraft(
   sftp: SFTPClient,
-  draft: OpenFile,
+  { path, file }: Draft,
   target: OpenFile,
   { write }: NewContent,
 ): Promise<void> {
   try {
-    await fillFromDraft(sftp, draft, target, write);
+    await fillFromDraft(sftp, path, target, write, file);
   } catch (error) {
     if (!sftp.isOpen()) throw error;
-    await fillFromDraft(sftp, draft, target);
+    await fillFromDraft(sftp, path, target, undefined, file);
   }
 }
 

@@ -41,10 +41,7 @@ export interface DirectoryEntry {
   links: number;
 }
 
-/**
- * "create" fails when the file exists; "overwrite" leaves what lies behind the new content. What is "create-private" can be
- * read back as well: by its name, whoever owns the folder could hand over another file.
- */
+/** "create" fails when the file exists; "overwrite" leaves what lies behind the new content. */
 export type OpenMode = 'read' | 'create' | 'create-private' | 'overwrite';
 
 export interface OpenFile {
@@ -83,7 +80,7 @@ const ask = {
 const openFlags: Record<OpenMode, number> = {
   read: 0x01,
   create: 0x02 | 0x08 | 0x20,
-  'create-private': 0x01 | 0x02 | 0x08 | 0x20,
+  'create-private': 0x02 | 0x08 | 0x20,
   overwrite: 0x02,
 };
 

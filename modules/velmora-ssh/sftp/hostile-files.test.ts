@@ -90,10 +90,10 @@ test('a link that has just come leads to no other file', async () => {
     pace: createPace(1_000_000),
     open: async (path, mode) =>
       ({
-        // By its name the draft is another file, too.
         attributes: async () => ({
           ...seen,
-          ...(mode === 'create-private' && { uid: 1000, modTime: 2 }),
+          // In one folder the draft is another file by its name, too.
+          ...(mode === 'create-private' && { uid: 1000, modTime: path.startsWith('/drafts') ? 2 : 1 }),
           ...others[path],
         }),
         setAttributes: () => Promise.reject(new Error('not yours')),
@@ -107,7 +107,7 @@ test('a link that has just come leads to no other file', async () => {
   const works = [
     readContent(client, '/site/file', seen),
     replaceFile(client, '/site/link', new Map(), { ...content, isRealPath: true }),
-    ...[...Object.keys(others), '/site/same', '/moved/file'].map((path) =>
+    ...[...Object.keys(others), '/drafts/file', '/moved/file'].map((path) =>
       replaceFile(client, path, new Map(), { ...content, isEdit: false }),
     ),
   ];

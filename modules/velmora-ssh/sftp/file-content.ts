@@ -9,7 +9,7 @@ import type { SFTPClient } from './sftp-client.ts';
 const never = new AbortController().signal;
 
 /** A whole remote file in memory. */
-export async function readContent(sftp: SFTPClient, path: string, seen?: Attributes): Promise<Buffer> {
+export async function readContent(sftp: SFTPClient, path: string, seen: Attributes = {}): Promise<Buffer> {
   const { size } = await inspectFile(sftp, path);
   const blocks: { position: number; pieces: Buffer[] }[] = [];
   let total = 0;
@@ -22,7 +22,9 @@ export async function readContent(sftp: SFTPClient, path: string, seen?: Attribu
 
   const file = await explained(sftp, path, sftp.open(path, 'read'));
   try {
-    await requireSame(file, path, seen);
+    // A log may grow meanwhile.
+    const { modTime, ...lasting } = seen;
+    await requireSame(file, path, lasting);
     await explained(sftp, path, readBlocks(file, size, { pace: sftp.pace, signal: never }, take));
   } finally {
     file.close().catch(() => {});

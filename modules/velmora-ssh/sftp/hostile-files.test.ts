@@ -72,10 +72,16 @@ test('a file that this machine has no room for is refused before anything of it 
 });
 
 test('a link that has just come leads to no other file', async () => {
-  const seen = { mode: 0o100666, size: 2, uid: 33, gid: 33 };
+  const seen = { mode: 0o100666, size: 2, uid: 33, gid: 33, modTime: 1 };
+  const others: Record<string, object> = {
+    '/site/file': { uid: 1000 },
+    '/site/of-group': { gid: 1000 },
+    '/site/of-user': { modTime: 0 },
+  };
   const written: string[] = [];
+  let looks = 0;
   const sftp: Partial<SFTPClient> = {
-    realPath: async (path) => path.replace('link', 'keys'),
+    realPath: async (path) => (/moved/.test(path) && looks++ ? '/keys' : path.replace('link', 'keys')),
     stat: async () => seen,
     lstat: async () => seen,
     inspectDisk: async () => null,
@@ -84,11 +90,11 @@ test('a link that has just come leads to no other file', async () => {
     pace: createPace(1_000_000),
     open: async (path, mode) =>
       ({
-        // By its name the draft is another file, too.
         attributes: async () => ({
           ...seen,
-          uid: path === '/site/same' ? 33 : 1000,
-          modTime: mode === 'read' ? 1 : 2,
+          // In one folder the draft is another file by its name, too.
+          ...(mode === 'create-private' && { uid: 1000, modTime: path.startsWith('/drafts') ? 2 : 1 }),
+          ...others[path],
         }),
         setAttributes: () => Promise.reject(new Error('not yours')),
         write: async () => written.push(mode),
@@ -100,10 +106,12 @@ test('a link that has just come leads to no other file', async () => {
   const content = newContent(client, Buffer.from('new'));
   const works = [
     readContent(client, '/site/file', seen),
-    replaceFile(client, '/site/file', new Map(), { ...content, isEdit: false }),
     replaceFile(client, '/site/link', new Map(), { ...content, isRealPath: true }),
-    replaceFile(client, '/site/same', new Map(), { ...content, isEdit: false }),
+    ...[...Object.keys(others), '/drafts/file', '/moved/file'].map((path) =>
+      replaceFile(client, path, new Map(), { ...content, isEdit: false }),
+    ),
   ];
   for (const work of works) await expect(work).rejects.toThrow('Another file has taken its place.');
-  expect(written).not.toContain('overwrite');
+  // Of all but the first two and the last.
+  expect(written).toEqual(Array(4).fill('create-private'));
 });

@@ -1,4 +1,4 @@
-import { type Attributes, isDirectory, isFile } from './attributes.ts';
+import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
@@ -27,9 +27,10 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
 /** Whoever owns a folder may have put a link there since a file in it was looked at, and it leads to one of the user's. */
 export async function requireSame(file: OpenFile, path: string, seen?: Attributes | null): Promise<void> {
   if (seen?.uid === undefined) return;
-  // Not every server tells it of an open file.
-  const { uid = seen.uid } = await file.attributes();
-  if (uid !== seen.uid) throw swapped(path);
+  // Not every server tells all of it of an open file.
+  const { uid, gid, modTime } = { ...seen, ...(await file.attributes()) };
+  const isChanged = !isLink(seen) && seen.modTime !== undefined && modTime !== seen.modTime;
+  if (uid !== seen.uid || gid !== seen.gid || isChanged) throw swapped(path);
 }
 
 export const swapped = (path: string): Error =>

@@ -38,10 +38,15 @@ export async function replaceFile(
 
   // Beside the writing, so that it takes no time.
   const otherNames = old && content.isEdit ? hasOtherNames(sftp, path) : false;
-  const draft = await openDraft(sftp, path, old, leftovers);
+  // Asked for in one go: else whose folder it is could put a link to another one in its place in between.
+  const [draft, place] = await Promise.all([
+    openDraft(sftp, path, old, leftovers),
+    sftp.realPath(path).catch(() => null),
+  ]);
   if (!draft) return overwrite(sftp, path, content);
   let unfinished: UnfinishedChange | null = null;
   try {
+    if (place !== path) throw swapped(path);
     if (old && isLocked(old, draft.own)) throw fileFailure('EACCES', path);
     // The user knows the file, not the draft beside it.
     await explained(sftp, draft.isAlike ? path : draft.path, content.write(draft.file));

@@ -26,6 +26,11 @@ if (kind === 's3') {
       await rm(draft, { force: true });
     }
   };
+  // It removes a folder that looked empty, with all that has come into it since.
+  Store.prototype.deleteObject = async function (bucket, key) {
+    const parts = ['object', 'object.md5', 'metadata.json'];
+    await Promise.all(parts.map((part) => rm(this.getResourcePath(bucket, key, part), { force: true })));
+  };
   const address = { address: '127.0.0.1', port: Number(port) };
   await new S3rver({ ...address, directory: folder, configureBuckets: [{ name: 'test' }] }).run();
 } else {

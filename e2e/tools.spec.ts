@@ -133,6 +133,8 @@ test('a container of a project is entered, then the project is stopped', async (
   await page.getByRole('button', { name: /^web, / }).click();
   await page.getByRole('button', { name: /^shop-web-1, / }).click();
   await button(page, 'More Docker actions').click();
+  // Waits until it no longer moves.
+  await button(page, 'Delete container').click({ trial: true });
   const { x, y, height } = (await button(page, 'Delete container').boundingBox()) as DOMRect;
   const devTools = await page.context().newCDPSession(page);
   /** Says itself when it was, however busy this machine is. In seconds. */

@@ -171,7 +171,8 @@ test('the new key of an SFTP server is accepted after both fingerprints were sho
 
   await lab.stop('sshd');
   await lab.start('sshd.b', { port: Number(sshd) });
-  await button(page, 'Sync now').click();
+  // An automatic sync may have met the new key already.
+  await button(page, /^(Sync now|Retry sync)$/).click();
   const question = page.getByRole('alertdialog');
   await expect(
     question.getByText(/Previous SHA256 fingerprint:\s+SHA256:.*New SHA256 fingerprint:\s+SHA256:/s),

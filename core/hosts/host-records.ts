@@ -5,7 +5,7 @@ import type { Host, Optional } from './host.ts';
 /** As stored: what other clients left out is missing, and what newer ones have added is there. */
 export type StoredHost = Pick<Host, AlwaysStored> & Optional<Omit<Host, AlwaysStored>>;
 
-type AlwaysStored = 'id' | 'name' | 'address' | 'port' | 'createdAt' | 'updatedAt';
+export type AlwaysStored = 'id' | 'name' | 'address' | 'port' | 'createdAt' | 'updatedAt';
 
 export const hostDefaults = {
   protocol: 'ssh',

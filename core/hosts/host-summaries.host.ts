@@ -1,31 +1,64 @@
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import type { Host } from './host.ts';
-import { connectModeOf, hostDefaults } from './host-records.ts';
+import { type AlwaysStored, connectModeOf, hostDefaults } from './host-records.ts';
+
+/** What lists leave out of a host. A new field belongs here or among those that they read. */
+type UnlistedField =
+  | 'aiCommandExecution'
+  | 'aiCommandPolicy'
+  | 'authMode'
+  | 'backspaceMode'
+  | 'connectTimeout'
+  | 'createdAt'
+  | 'credentialId'
+  | 'detectedAt'
+  | 'encoding'
+  | 'environment'
+  | 'orderIndex'
+  | 'otpEnabled'
+  | 'otpPrompt'
+  | 'proxyId'
+  | 'restrictedShell'
+  | 'serialBaudRate'
+  | 'serialDataBits'
+  | 'serialParity'
+  | 'serialStopBits'
+  | 'sftpCwdTrackingMode'
+  | 'sftpDefaultDirectory'
+  | 'sftpShowHiddenFilesMode'
+  | 'sshKeepAlive'
+  | 'startupCommand'
+  | 'updatedAt';
 
 /** What lists show of a host, and how it is reached. */
-export type HostSummary = Pick<
-  Host,
-  | 'id'
-  | 'name'
-  | 'address'
-  | 'port'
-  | 'protocol'
-  | 'username'
-  | 'groupId'
-  | 'customId'
-  | 'logo'
-  | 'serialPort'
-  | 'remark'
-  | 'detectedOS'
-  | 'connectMode'
-  | 'jumpHostIds'
->;
+export type HostSummary = Omit<Host, UnlistedField>;
 
-/** One text with the fields in the order of `summaryOf`: whole records would take three times as long. */
-const summaryPayload = `CASE WHEN json_valid(payload) THEN json_extract(payload,
-  '$.id', '$.name', '$.address', '$.port', '$.protocol', '$.username', '$.groupId', '$.customId', '$.logo',
-  '$.serialPort', '$.remark', '$.detectedOS', '$.connectMode', '$.jumpHostIds') END AS payload`;
+const summaryFields = [
+  'id',
+  'name',
+  'address',
+  'port',
+  'protocol',
+  'username',
+  'groupId',
+  'customId',
+  'logo',
+  'serialPort',
+  'remark',
+  'detectedOS',
+  'connectMode',
+  'jumpHostIds',
+] as const satisfies (keyof HostSummary)[];
+
+/** A field that the record lacks comes as null. */
+type Stored<Fields extends readonly (keyof Host)[]> = {
+  [Index in keyof Fields]: Host[Fields[Index]] | (Fields[Index] extends AlwaysStored ? never : null);
+};
+
+/** One text with the fields in their order: whole records would take three times as long. */
+const summaryPayload = `CASE WHEN json_valid(payload)
+  THEN json_extract(payload, ${summaryFields.map((field) => `'$.${field}'`).join(', ')}) END AS payload`;
 
 const pageSize = 1000;
 
@@ -38,7 +71,7 @@ export async function listHostSummaries(): Promise<HostSummary[]> {
       `SELECT ${summaryPayload} FROM hosts ORDER BY groupId, orderIndex, createdAt, id LIMIT ? OFFSET ?`,
       [pageSize, page * pageSize],
     );
-    return parsePayloads<StoredSummary>(rows).map(summaryOf);
+    return parsePayloads<Stored<typeof summaryFields>>(rows).map(summaryOf);
   });
   return (await Promise.all(pages)).flat();
 }
@@ -63,26 +96,8 @@ export async function listFirstHostSummaries(
      ORDER BY json_each.key, orderIndex, createdAt, hosts.id LIMIT ?`,
     [JSON.stringify(groupIds), limit],
   );
-  return parsePayloads<StoredSummary>(rows).map(summaryOf);
+  return parsePayloads<Stored<typeof summaryFields>>(rows).map(summaryOf);
 }
-
-/** A field that the record lacks comes as null. */
-type StoredSummary = [
-  id: string,
-  name: string,
-  address: string,
-  port: number,
-  protocol: Host['protocol'] | null,
-  username: string | null,
-  groupId: string | null,
-  customId: string | null,
-  logo: string | null,
-  serialPort: string | null,
-  remark: string | null,
-  detectedOS: string | null,
-  connectMode: Host['connectMode'] | null,
-  jumpHostIds: string[] | null,
-];
 
 function summaryOf([
   id,
@@ -99,7 +114,7 @@ function summaryOf([
   detectedOS,
   connectMode,
   jumpHostIds,
-]: StoredSummary): HostSummary {
+]: Stored<typeof summaryFields>): { [Field in keyof Required<HostSummary>]: HostSummary[Field] } {
   return {
     id,
     name,

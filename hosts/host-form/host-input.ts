@@ -32,8 +32,18 @@ export const isTimeout = (text: string): boolean => /^\s*0*[1-9]\d{0,5}\s*$/.tes
 export const isRoute = (ids: readonly string[], allowed: ReadonlySet<string> | null): boolean =>
   ids.length > 0 && ids.every((id) => allowed?.has(id));
 
+/** Not in the form. A new field of hosts belongs here or into `hostInput`. */
+type UnshownField = 'groupName' | 'aiCommandExecution' | 'sftpCwdTrackingMode';
+
+type Given<Field extends keyof HostInput> = { [Name in Field]: HostInput[Name] };
+type SerialField = Extract<keyof HostInput, `serial${string}`>;
+
 /** All that the form shows. `host` and `secrets` are what it was opened with; a secret that can't be read is missing. */
-export function hostInput(draft: HostFormDraft, host: Host | null, secrets: HostSecrets): HostInput {
+export function hostInput(
+  draft: HostFormDraft,
+  host: Host | null,
+  secrets: HostSecrets,
+): HostInput & Given<Exclude<keyof HostInput, UnshownField | SerialField>> {
   const { name, address, protocol, port, remark, customId, logo, groupId, backspaceMode } = draft;
   return {
     id: host?.id,
@@ -51,7 +61,7 @@ export function hostInput(draft: HostFormDraft, host: Host | null, secrets: Host
   };
 }
 
-const serialInput = (draft: HostFormDraft): Partial<HostInput> => ({
+const serialInput = (draft: HostFormDraft): Given<SerialField | ConnectionField> => ({
   serialPort: draft.serialPort,
   serialBaudRate: draft.serialBaudRate,
   serialDataBits: Number(draft.serialDataBits),
@@ -59,9 +69,13 @@ const serialInput = (draft: HostFormDraft): Partial<HostInput> => ({
   serialStopBits: draft.serialStopBits as Host['serialStopBits'],
   encoding: 'utf-8',
   connectMode: 'direct',
+  proxyId: undefined,
+  jumpHostIds: undefined,
 });
 
-const connectionInput = (draft: HostFormDraft): Partial<HostInput> => ({
+type ConnectionField = 'encoding' | 'connectMode' | 'proxyId' | 'jumpHostIds';
+
+const connectionInput = (draft: HostFormDraft): Given<ConnectionField> => ({
   encoding: draft.encoding as Host['encoding'],
   connectMode: draft.connectMode,
   proxyId: draft.connectMode === 'proxy' ? draft.proxyId : undefined,
@@ -92,6 +106,9 @@ const sshInput = (draft: HostFormDraft, host: Host | null, secrets: HostSecrets)
   }) satisfies Partial<HostInput>;
 
 const withoutSSH = {
+  username: undefined,
+  credentialId: undefined,
+  connectTimeout: undefined,
   authMode: 'manual',
   password: '',
   otpEnabled: false,

@@ -1,14 +1,13 @@
 import type { SyncData, SyncKind } from '#contract/ssh/sync-data.ts';
+import type { Credential } from '#core/credentials/credential-records.ts';
+import type { CredentialSecrets } from '#core/credentials/credential-store.host.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import type { Host, HostSecrets } from '#core/hosts/host.ts';
+import type { SFTPFavoritePath } from '#core/hosts/sftp-favorite-records.ts';
+import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
-
-const texts = `id name username address remark customId groupId hostId credentialId proxyId protocol type
-  authType authMode connectMode encoding backspaceMode keyType detectedOS startupCommand otpPrompt sftpDefaultDirectory
-  proxyType proxyAddress proxyUsername listenHost remoteHost proxyProtocol assetName assetDescription scope path label
-  objectKey sha256`.split(/\s+/);
-const lists = ['jumpHostIds', 'hostIds', 'hostGroupIds'];
-const numbers =
-  `port proxyPort localPort remotePort order orderIndex connectTimeout createdAt updatedAt`.split(' ');
+import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
+import type { Snippet, SnippetGroup } from '#core/snippets/snippet-records.ts';
 
 /** Every record has these. Of all others some clients write null, or nothing, where there is nothing. */
 const needed: Partial<Record<SyncKind, string[]>> = {
@@ -25,20 +24,107 @@ const needed: Partial<Record<SyncKind, string[]>> = {
 
 /** In characters. A page that lays out more of a name or remark stands still. */
 const longestText = 100_000;
-/** May be of any length: scripts, pictures and keys. */
-const longTexts = `content logo password privateKey passphrase otpSecret proxyPassword`.split(' ');
+type Reader = (value: unknown) => boolean;
 
-const isText = (value: unknown): boolean => typeof value === 'string' && value.length <= longestText;
+const isText: Reader = (value) => typeof value === 'string' && value.length <= longestText;
+/** Of any length: scripts, pictures and keys. */
+const isLongText: Reader = (value) => typeof value === 'string';
+const isTextList: Reader = (value) => Array.isArray(value) && value.every(isText);
+const isTextRecord: Reader = (value) => isPlainRecord(value) && Object.values(value).every(isText);
+/** Some clients write them as texts. */
+const isNumber: Reader = (value) => typeof value !== 'object';
+/** Screens don't rely on it. */
+const isAnything: Reader = () => true;
 
-/** Each means the same in all records. Any other field may hold anything: screens don't rely on it. */
-const readers = new Map<string, (value: unknown) => boolean>([
-  ...texts.map((name) => [name, isText] as const),
-  ...longTexts.map((name) => [name, (value: unknown) => typeof value === 'string'] as const),
-  ...lists.map((name) => [name, (value: unknown) => Array.isArray(value) && value.every(isText)] as const),
-  ['environment', (value) => isPlainRecord(value) && Object.values(value).every(isText)],
-  // Some clients write them as texts.
-  ...numbers.map((name) => [name, (value: unknown) => typeof value !== 'object'] as const),
-]);
+type SyncedField =
+  | keyof Host
+  | keyof HostSecrets
+  | keyof Credential
+  | keyof CredentialSecrets
+  | keyof NetworkProxy
+  | keyof PortForwardRule
+  | keyof Snippet
+  | keyof SnippetGroup
+  | keyof SFTPFavoritePath
+  // Of logos, and of hosts that earlier versions sync.
+  | 'objectKey'
+  | 'sha256'
+  | `proxy${'Type' | 'Address' | 'Port' | 'Username'}`;
+
+/** Each field means the same in all records. Those of later versions may hold anything, too. */
+const fieldReaders: Record<SyncedField, Reader> = {
+  address: isText,
+  aiCommandExecution: isAnything,
+  aiCommandPolicy: isAnything,
+  assetDescription: isText,
+  assetName: isText,
+  authMode: isText,
+  authType: isText,
+  autoStart: isAnything,
+  backspaceMode: isText,
+  connectMode: isText,
+  connectTimeout: isNumber,
+  content: isLongText,
+  createdAt: isNumber,
+  credentialId: isText,
+  customId: isText,
+  detectedAt: isAnything,
+  detectedOS: isText,
+  encoding: isText,
+  environment: isTextRecord,
+  groupId: isText,
+  hostGroupIds: isTextList,
+  hostId: isText,
+  hostIds: isTextList,
+  id: isText,
+  jumpHostIds: isTextList,
+  keyType: isText,
+  label: isText,
+  listenHost: isText,
+  localPort: isNumber,
+  logo: isLongText,
+  manualExecute: isAnything,
+  name: isText,
+  objectKey: isText,
+  order: isNumber,
+  orderIndex: isNumber,
+  otpEnabled: isAnything,
+  otpPrompt: isText,
+  otpSecret: isLongText,
+  passphrase: isLongText,
+  password: isLongText,
+  path: isText,
+  port: isNumber,
+  privateKey: isLongText,
+  protocol: isText,
+  proxyAddress: isText,
+  proxyId: isText,
+  proxyPassword: isLongText,
+  proxyPort: isNumber,
+  proxyProtocol: isText,
+  proxyType: isText,
+  proxyUsername: isText,
+  remark: isText,
+  remoteHost: isText,
+  remotePort: isNumber,
+  restrictedShell: isAnything,
+  scope: isText,
+  serialBaudRate: isNumber,
+  serialDataBits: isAnything,
+  serialParity: isAnything,
+  serialPort: isText,
+  serialStopBits: isAnything,
+  sftpCwdTrackingMode: isAnything,
+  sftpDefaultDirectory: isText,
+  sftpShowHiddenFilesMode: isAnything,
+  sha256: isText,
+  sshKeepAlive: isAnything,
+  startupCommand: isText,
+  type: isText,
+  updatedAt: isNumber,
+  username: isText,
+};
+const readers = new Map<string, Reader>(Object.entries(fieldReaders));
 
 /** Nobody makes more levels by hand. */
 const deepestGroup = 100;

@@ -1,10 +1,26 @@
 import type { SyncConflictField } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncConflictItem, SyncKind } from '#contract/ssh/sync-data.ts';
+import type { Host } from '#core/hosts/host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import type { SharedTerminalPreference } from '#session/terminal-preferences/terminal-preferences.ts';
 
 type SharedTerminalSetting = `terminal.${Exclude<SharedTerminalPreference, 'keywordHighlight'>}`;
+
+/** Fields of hosts without a text in a conflict. A new one belongs here or among the texts. */
+type UncomparedField =
+  | 'id'
+  | 'logo'
+  | 'orderIndex'
+  | 'serialDataBits'
+  | 'serialParity'
+  | 'serialStopBits'
+  | 'aiCommandExecution'
+  | 'sftpCwdTrackingMode'
+  | 'detectedOS'
+  | 'detectedAt'
+  | 'createdAt'
+  | 'updatedAt';
 
 /** In the order in which they show. */
 const fieldTexts: Record<SyncConflictField, TextKey> = {
@@ -70,7 +86,7 @@ const fieldTexts: Record<SyncConflictField, TextKey> = {
   'ai.customSystemPrompt': 'ai:settings.systemPrompt',
   'ai.builtin.profiles': 'ai:settings.profiles',
   'zorvane.profiles': 'settings:rows.zorvane',
-} satisfies Record<SyncConflictField | SharedTerminalSetting, TextKey>;
+} satisfies Record<SyncConflictField | SharedTerminalSetting | Exclude<keyof Host, UncomparedField>, TextKey>;
 
 const policies: Record<string, TextKey> = {
   always: 'hosts:form.modes.always',

@@ -67,8 +67,13 @@ export class SessionConnector {
           purpose === 'terminal' &&
           host.startupCommand && { startupCommand: host.startupCommand }),
       });
-      if (isCurrent()) this.connected(id, native.id, { cols, rows, purpose });
-      else await this.client.disconnect(native.id);
+      if (isCurrent()) {
+        this.connected(id, native.id, { cols, rows, purpose });
+        return;
+      }
+      await this.client.disconnect(native.id);
+      // It has made the forgotten screen anew.
+      if (!this.store.get(id)) await this.client.forgetScreen(id);
     } catch (error) {
       if (isCurrent()) this.failed(id, error, config);
     }
@@ -158,7 +163,8 @@ export class SessionConnector {
     if (error instanceof SSHAuthenticationError && config) {
       if (this.askForLogin(id, error, config)) return;
     }
-    const text = translateError(error);
+    const isUnanswered = Boolean(this.store.get(id)?.pendingAuthentication);
+    const text = isUnanswered ? i18n.t('errors:ssh.questionExpired') : translateError(error);
     console.error('[SessionManager] SSH connect failed', {
       hostId: config?.hostId,
       host: config?.host,
@@ -168,7 +174,13 @@ export class SessionConnector {
       error instanceof SSHConnectError || error instanceof SSHAuthenticationError
         ? error.debugLog
         : undefined;
-    this.store.update(id, { status: 'failed', banner: null, error: text, debugLog: debugLog ?? null });
+    this.store.update(id, {
+      status: 'failed',
+      banner: null,
+      error: text,
+      debugLog: debugLog ?? null,
+      pendingAuthentication: null,
+    });
   }
 
   /** False when no answer of the user's would help. */
@@ -204,8 +216,7 @@ export class SessionConnector {
       this.client.cancelChallenge(event.challengeId).catch(() => {});
       return;
     }
-    const isAgain = this.loginOf(session.id).isAskedAgain(event.server.hostId, event.questions);
-    const retry = isAgain || event.afterRefusal;
+    const retry = this.loginOf(session.id).isAskedAgain(event.server.hostId) || event.afterRefusal;
     this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
   }
 

@@ -19,8 +19,10 @@ export class SessionLogin {
   private readonly saved = new Map<string, string>();
   /** Servers whose one-time passwords the user answers, because the automatic answer has failed. */
   private readonly manualOTP = new Set<string>();
-  private otpWasRefused = false;
-  private answered: { questions: string; triedAgain: boolean } | null = null;
+  /** The user has answered questions since the last time that a refusal led to another connection. */
+  private hasAnswered = false;
+  /** Host id of the server that ended a connection over a wrong answer, until it asks again. */
+  private refusedBy: string | null = null;
 
   typedFor(hostId: string): TransientAuthentication {
     return this.typed.get(hostId) ?? {};
@@ -30,36 +32,33 @@ export class SessionLogin {
     this.typed.set(hostId, login);
   }
 
-  rememberAnswered(hostId: string, questions: readonly string[]): void {
-    this.answered = { questions: [hostId, ...questions].join('\n'), triedAgain: false };
+  answered(): void {
+    this.hasAnswered = true;
   }
 
-  /** Whether the questions come again because the answer was wrong, the user's or the automatic one. */
-  isAskedAgain(hostId: string, questions: readonly string[]): boolean {
-    const isAgain = this.otpWasRefused || this.answered?.questions === [hostId, ...questions].join('\n');
-    this.otpWasRefused = false;
-    return isAgain;
+  /** Whether the server asks anew because the answer on the connection before was wrong, the user's or the automatic one. */
+  isAskedAgain(hostId: string): boolean {
+    if (this.refusedBy !== hostId) return false;
+    this.refusedBy = null;
+    return true;
   }
 
   /** Whether another connection would let the user answer, for the first time or better. */
   canAnswerAgain(code: LoginErrorCode, server: LoginServer): boolean {
     const failed = code === 'ssh_keyboard_interactive_failed';
     if (!failed && code !== 'ssh_keyboard_interactive_required') return false;
-    if (server.otpEnabled) {
-      this.manualOTP.add(server.hostId);
-      this.otpWasRefused = failed;
-      return true;
-    }
-    if (!failed || !this.answered || this.answered.triedAgain) return false;
-    this.answered.triedAgain = true;
+    if (server.otpEnabled) this.manualOTP.add(server.hostId);
+    else if (!failed || !this.hasAnswered) return false;
+    this.hasAnswered = false;
+    if (failed) this.refusedBy = server.hostId;
     return true;
   }
 
   /** A later connection may answer by itself again. */
   connected(): void {
     this.manualOTP.clear();
-    this.answered = null;
-    this.otpWasRefused = false;
+    this.hasAnswered = false;
+    this.refusedBy = null;
   }
 
   /** Telnet itself has no login, but its jump hosts do. */

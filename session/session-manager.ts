@@ -1,7 +1,6 @@
 import { smallestTerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { saveKnownHost } from '#core/hosts/known-host-store.ts';
-import { i18n } from '#core/localization/i18n.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import { type ManagedSSHSession, newSession, type WantedSession } from './managed-session.ts';
 import type { NativeSSHClient } from './native-client/ssh-client.ts';
@@ -78,20 +77,9 @@ export class SSHSessionManager extends SessionDirectory {
     const prompt = this.store.get(id)?.pendingAuthentication;
     if (prompt?.type !== 'keyboard-interactive') return;
     this.store.update(id, { status: 'connecting', error: null, pendingAuthentication: null });
-    this.connector
-      .loginOf(id)
-      .rememberAnswered(prompt.authenticationTarget.hostId, prompt.challenge.questions);
-    try {
-      await this.client.respondToChallenge(prompt.challengeId, answers);
-    } catch (error) {
-      const message = i18n.t('errors:ssh.interactiveFailed');
-      this.store.update(id, {
-        status: 'failed',
-        error: translateError(error),
-        pendingAuthentication: { ...prompt, message, retry: true },
-      });
-      throw error;
-    }
+    this.connector.loginOf(id).answered();
+    // Refused where the server has just hung up: that attempt then says so in the record.
+    await this.client.respondToChallenge(prompt.challengeId, answers);
   }
 
   /** Does nothing while there is no connection. */

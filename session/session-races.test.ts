@@ -19,7 +19,7 @@ const module = {
   cancelChallenge: vi.fn(async () => {}),
   respondToChallenge: vi.fn<() => Promise<void>>(),
   writeToScreen: vi.fn(async () => {}),
-  forgetScreen: async () => {},
+  forgetScreen: vi.fn(async () => {}),
   detectOS: async () => '',
   attachTmuxSession: vi.fn<() => Promise<void>>(),
   startPortForward: vi.fn<() => Promise<object>>(),
@@ -95,6 +95,8 @@ test.each<[string, (id: string) => Promise<void>, status: string | undefined]>([
   await vi.waitFor(() => expect(module.disconnect).toHaveBeenCalledWith('older'));
   expect(manager.getSession(id)?.status).toBe(status);
   expect(manager.getSession(id)?.pendingAuthentication ?? null).toBeNull();
+  // The late connection has made a screen of its own.
+  await vi.waitFor(() => expect(module.forgetScreen).toHaveBeenCalledTimes(status ? 0 : 2));
 });
 
 test('a session that ends before its connection is answered does not pass for connected', async () => {
@@ -173,20 +175,52 @@ test.each<['ssh_keyboard_interactive_failed' | 'ssh_keyboard_interactive_require
   await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
 });
 
-test('servers on the way that ask the same do not pass for one that asks again', async () => {
-  const { id, requestId, answer } = await heldAttempt();
+/** The newest attempt asks; the user answers at once unless the question shall stay open. */
+async function ask(id: string, hostId: string, answer: string | null) {
+  const requestId = module.connect.mock.lastCall?.[0].connectionRequestId ?? '';
+  const payload = questionOf(hostId);
+  events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
+  const asked = manager.getSession(id)?.pendingAuthentication;
+  expect(asked?.authenticationTarget.hostId).toBe(hostId);
+  if (answer) await manager.submitKeyboardInteractive(id, [answer]);
+  return asked?.retry;
+}
+
+test('only the server that has refused an answer says so when it asks on the next connection', async () => {
   module.respondToChallenge.mockResolvedValue();
-  for (const [hostId, retry] of [
-    ['jump', false],
-    ['host', false],
-    ['host', true],
-  ] as const) {
-    const payload = questionOf(hostId);
-    events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
-    const authenticationTarget = { hostId, host: '127.0.0.1', port: 22 };
-    expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ retry, authenticationTarget });
-    await manager.submitKeyboardInteractive(id, ['1']);
-  }
-  answer(connected('native'));
+  const { id, answer } = await heldAttempt('telnet');
+  const later = [1, 2].map(() => Promise.withResolvers<ConnectResult>());
+  for (const { promise } of later) module.connect.mockReturnValueOnce(promise);
+
+  expect(await ask(id, 'jump', 'wrong')).toBe(false);
+  answer(refused('ssh_keyboard_interactive_failed', 'jump'));
+  await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
+  expect(await ask(id, 'jump', 'right')).toBe(true);
+
+  // What comes after it asks for another connection.
+  const hostKey = { host: '127.0.0.1', port: 22, algorithm: 'ssh-ed25519', publicKey: 'ssh-ed25519 AAAA' };
+  const details = { ...hostKey, fingerprintSHA256: '', fingerprintMD5: '' };
+  later[0]?.resolve({ ok: false, error: { code: 'ssh_host_key_unknown', message: '', details } });
+  await vi.waitFor(() => expect(manager.getSession(id)?.pendingHostKey).toBeTruthy());
+  void manager.retry(id);
+  await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(3));
+  expect(await ask(id, 'jump', 'right')).toBe(false);
+  later[1]?.resolve(connected('native'));
   await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
+});
+
+test('a question whose server has hung up makes way for that news, answered or not', async () => {
+  for (const [typed, error] of [
+    [null, 'The server no longer waits'],
+    ['late', 'The connection has been lost'],
+  ] as const) {
+    module.connect.mockReset();
+    module.respondToChallenge.mockRejectedValue(new Error('This question is no longer open.'));
+    const { id, answer } = await heldAttempt();
+    await ask(id, 'host', typed).catch(() => {});
+    answer({ ok: false, error: { code: 'ssh_connect_failed', message: 'connection closed', debugLog: [] } });
+    await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('failed'));
+    expect(manager.getSession(id)?.error).toContain(error);
+    expect(manager.getSession(id)?.pendingAuthentication).toBeNull();
+  }
 });

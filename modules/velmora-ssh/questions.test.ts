@@ -1,4 +1,4 @@
-import type { AuthContext } from 'ssh2';
+import type { AuthContext, KeyboardAuthContext } from 'ssh2';
 import { afterAll, expect, test, vi } from 'vitest';
 import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
 import { askFor, startScriptedServer } from './scripted-server.ts';
@@ -81,6 +81,27 @@ test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
   vi.useRealTimers();
 });
 
+test('the user hears that his answer was wrong from a server that just asks again', async () => {
+  const prompts = [{ prompt: 'Code: ', echo: false }];
+  const server = await startScriptedServer({
+    judge(login) {
+      if (login.method !== 'keyboard-interactive') return login.reject(['keyboard-interactive']);
+      const ask = (then: () => void) => (login as KeyboardAuthContext).prompt(prompts, then);
+      ask(() => ask(() => login.accept()));
+    },
+  });
+  const asked: boolean[] = [];
+  const unlisten = engine.listen('onChallenge', (event) => {
+    if (event.type !== 'keyboardInteractive') return;
+    asked.push(event.payload.afterRefusal);
+    engine.respondToChallenge(event.challengeId, ['1']);
+  });
+  await engine.connect(labHost(server.port, { knownHostPublicKey: await hostKey(server.port) }));
+  expect(asked).toEqual([false, true]);
+  unlisten();
+  server.close();
+});
+
 test('the user hears each time that his answer was refused, whatever is asked next', async () => {
   const server = await startScriptedServer({
     judge: askFor([
@@ -109,7 +130,7 @@ test('the user hears each time that his answer was refused, whatever is asked ne
   server.close();
 });
 
-test('the time-out stands still while the user thinks, and cancelling ends the connect', async () => {
+test('the time-out stands still while the user thinks, until he cancels or the server hangs up', async () => {
   const server = await startScriptedServer({ judge: askFor([['Your pet? ', 'Tom']]) });
   const knownHostPublicKey = await hostKey(server.port);
   const connect = () => engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 0.5 }));
@@ -135,7 +156,13 @@ test('the time-out stands still while the user thinks, and cancelling ends the c
   await engine.cancelChallenge(second);
   expect(await connecting).toMatchObject({ ok: false, error: { message: 'cancelled' } });
   await expect(engine.respondToChallenge(second, ['Tom'])).rejects.toThrow();
+
+  asked = challenge();
+  connecting = connect();
+  const third = await asked;
   server.close();
+  expect(await connecting).toMatchObject({ ok: false, error: { code: 'ssh_connect_failed' } });
+  await expect(engine.respondToChallenge(third, ['Tom'])).rejects.toThrow();
 });
 
 test.each([

@@ -37,6 +37,8 @@ export function createLogin(
   let dialogues = 0;
   /** Until he is asked again. */
   let hasRefusedUser = false;
+  /** What he answered last. A server that asks the same once more in one dialogue has refused it. */
+  let answered: string | null = null;
   let steps = 0;
   let isAsked = false;
 
@@ -51,9 +53,9 @@ export function createLogin(
   }
 
   async function answer(name: string, instruction: string, prompts: Prompt[]): Promise<string[]> {
-    const length = [name, instruction, ...prompts.map(({ prompt }) => prompt)].join('').length;
+    const words = [name, instruction, ...prompts.map(({ prompt }) => prompt)].join('\n');
     // One that doesn't wait for the answer could ask for ever.
-    if (isAsked || prompts.length > mostQuestions || length > longestDialogue) {
+    if (isAsked || prompts.length > mostQuestions || words.length > longestDialogue) {
       throw plainFailure('The server asks more than anybody could answer.');
     }
     // Colours are for terminals.
@@ -63,13 +65,16 @@ export function createLogin(
       server: askingServer(server),
       questions: prompts.map(({ prompt }) => plain(prompt)),
       echos: prompts.map(({ echo }) => echo === true),
-      afterRefusal: hasRefusedUser,
+      afterRefusal: hasRefusedUser || words === answered,
     };
     isAsked = true;
     const { answers, sources } = await answerQuestions(request, server, answeredBy, attempt, deadline);
     isAsked = false;
     for (const source of sources) answeredBy.add(source);
-    if (sources.has('user')) hasRefusedUser = false;
+    if (sources.has('user')) {
+      hasRefusedUser = false;
+      answered = words;
+    }
     return answers;
   }
 
@@ -90,6 +95,7 @@ export function createLogin(
       if (++steps > mostSteps) throw refused();
       tried.clear();
       answeredBy.clear();
+      answered = null;
       dialogues = 0;
     }
     // Asking for a password would never end.

@@ -51,8 +51,10 @@ function logIn(
 ): Promise<Client> {
   const { promise, resolve, reject } = Promise.withResolvers<Client>();
   const client = new ssh2.Client();
+  const failed = new AbortController();
   const fail = (error: unknown) => {
     reject(error);
+    failed.abort(error);
     stream.destroy();
   };
   const abandon = () => fail(signal.reason);
@@ -83,7 +85,8 @@ function logIn(
     );
 
   const checkHostKey = createHostKeyCheck(server);
-  const next = createLogin(server, attempt, deadline, fail);
+  // Whoever still has a question before him can't answer it any more.
+  const next = createLogin(server, { ...attempt, signal: failed.signal }, deadline, fail);
   client.connect({
     sock: stream,
     username: server.username,

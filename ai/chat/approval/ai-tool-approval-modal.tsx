@@ -150,6 +150,7 @@ function Step({ execution }: { execution: ToolExecution }) {
     [t('tools.group'), textArgument(execution, 'groupId')],
   ].filter(([, value]) => value);
   const explanation = textArgument(execution, 'explanation');
+  const leadsTo = textArgument(execution, 'leadsTo');
   return (
     <>
       {explanation && (
@@ -185,6 +186,11 @@ function Step({ execution }: { execution: ToolExecution }) {
       {command && (
         <LabelledBox label={t('tools.command')}>
           <ExactText text={command} />
+        </LabelledBox>
+      )}
+      {leadsTo && (
+        <LabelledBox label={t('tools.leadsTo')}>
+          <ExactText text={leadsTo} />
         </LabelledBox>
       )}
       {change && <FileChangeView change={change} />}

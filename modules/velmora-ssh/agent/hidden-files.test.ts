@@ -59,13 +59,14 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
       'cd ~/app/logs && cat keys',
       'cat unseen.txt',
       'cd ~/odd && du -sh *',
-      'find ~/odd -name "*.log" -exec wc -c {} +',
       'cd ~/odd && find * -name "*.log" -exec wc -c {} +',
       'echo x | tee new.txt',
       'echo x >> new.txt',
     ];
     const plain = [
       'cat good.txt',
+      'chmod +x good.txt',
+      'tail gone/x.log 2>/dev/null; uptime',
       'env A=b true',
       'cat "plain notes.txt"',
       'head -n 1 /etc/os-release',
@@ -77,12 +78,13 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
     );
     onTestFinished(() => agent.close());
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto_review' });
+    chat.decide = () => 'reject';
     await chat.say('Go');
-    const failures = chat.executions().filter(({ state }) => state === 'failed');
-    expect(failures.length).toBe(hidden.length);
-    expect(failures.every(({ result }) => result?.output.startsWith('One of these names leads to'))).toBe(
-      true,
+    const asked = chat.executions().filter(({ state }) => state === 'rejected');
+    const told = asked.map(
+      ({ arguments: given = {} }) => 'leadsTo' in given && 'command' in given && given.command,
     );
+    expect(told).toEqual(hidden);
     const runsOf = chat.runs();
     expect(plain.filter((command) => !runsOf[command]?.endsWith('running succeeded'))).toEqual([]);
     expect(await readdir(`${home}/odd`)).toHaveLength(3);
@@ -103,8 +105,10 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
     await setTimeout(600);
     const executionId = chat.executions()[0]?.executionId ?? '';
     await chat.send({ type: 'tool_decision', executionId, decision: 'approve', remember: false });
+    await chat.seen((event) => event.type === 'tool_execution' && event.execution.attempt === 2);
+    await chat.send({ type: 'tool_decision', executionId, attempt: 2, decision: 'reject', remember: false });
     await done;
-    expect(chat.executions()[0]?.result?.output).toMatch(/^One of these names leads to/);
+    expect(chat.executions()[0]?.arguments).toMatchObject({ leadsTo: '/home/tester/.bashrc' });
   });
 
   test('may lie behind a name that a program makes, or takes for something else', async () => {
@@ -119,14 +123,14 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
     onTestFinished(() => agent.close());
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => 'reject';
     await chat.say('Go');
     // Without a home directory commands run all the same.
     answers.push(runs('cat /var/log/old.gz'));
     await chmod(`${lab.folder}/home`, 0);
     onTestFinished(() => chmod(`${lab.folder}/home`, 0o755));
     await chat.say('Go');
-    const refusal = expect.stringMatching(/^One of these names leads to/);
-    expect(chat.executions().map(({ result }) => result?.output)).toEqual(Array(4).fill(refusal));
+    expect(chat.executions().map(({ state }) => state)).toEqual(Array(4).fill('rejected'));
   });
 
   test('may lie in another place, or come and go in a folder of others while a command reads', async () => {
@@ -186,9 +190,7 @@ describe.runIf(labWorksHere)('what a server hides', patient, () => {
     inPeer('rm /run/deadly');
     answers.push(runs('cd /var/log/gone && tail x.log'));
     await strict.say('Go');
-    const refusal = expect.stringMatching(/^Can't tell where these names lead/);
-    const outputs = strict.executions().map(({ result }) => result?.output);
-    expect(outputs.slice(-2)).toEqual([refusal, refusal]);
+    expect(strict.executions().map(({ state }) => state)).toEqual(Array(3).fill('rejected'));
   });
 
   test('is copied by no filter that others choose while git works', async () => {

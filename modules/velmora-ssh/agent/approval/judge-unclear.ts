@@ -118,7 +118,13 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     );
     for (const folder of folders)
       for (const { text, isPattern } of operands)
-        files.push({ path: text, isPattern, folder, use: 'unclear', isAsRoot: false });
+        files.push({
+          path: !isPattern && /^[@+!]/.test(text) ? `./${text}` : text,
+          isPattern,
+          folder,
+          use: 'unclear',
+          isAsRoot: false,
+        });
   }
   const isFar = files.some(
     ({ path, isPattern, folder }) =>

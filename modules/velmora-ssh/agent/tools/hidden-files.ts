@@ -17,6 +17,9 @@ import { ToolFailure } from './tool.ts';
 /** As minutes: also what hasn't changed for long counts, if others may change it. */
 const ever = 9_999_999;
 
+/** For a way that nobody can follow: a folder on it may be missing, or closed to this user. */
+export const unknownPlace = '';
+
 /**
  * The rules judge names, and so does the user. Looks on the server for links, patterns and folders that lead from a
  * harmless name to something else, and gives the first one.
@@ -47,10 +50,7 @@ export async function findHiddenFile(
     isOfSystem(resolvePath(folder, path)) ||
     found.some((line) => Number.parseInt(line, 10) === index);
   // Others can shut a folder for just the moment of this look, or have it killed.
-  if (exitCode !== 0 || !files.every(isTold))
-    throw new ToolFailure(
-      "Can't tell where these names lead. A folder may be missing, or closed to this user. Try file_read.",
-    );
+  if (exitCode !== 0 || !files.every(isTold)) return unknownPlace;
   for (const line of found) {
     const [, index, mark, target = ''] = /^(\d+)([ ?-])(.*)$/s.exec(line) ?? [];
     const file = files[Number(index)];
@@ -85,19 +85,6 @@ export const findChangedFolder = (
 
 export const folderChanged = (folder: string): ToolFailure =>
   new ToolFailure(`Something came or went in ${folder} meanwhile, so this may be another file. Try again.`);
-
-/** The model has to use the real path then, so that the user sees it. */
-export async function refuseHiddenFiles(
-  host: AgentHost,
-  files: TouchedFile[],
-  signal: AbortSignal,
-): Promise<void> {
-  const hidden = await findHiddenFile(host, files, signal);
-  if (hidden === null) return;
-  throw new ToolFailure(
-    `One of these names leads to ${hidden}. Use that path itself if you need it, so that the user sees it.`,
-  );
-}
 
 function isHidden(real: string, { path, folder, use }: TouchedFile): boolean {
   if (use === 'opened') return isSpecial(real);

@@ -2,6 +2,7 @@ import { isElsewhere, isOpen, isSpecial, longestPath } from '#modules/velmora-ss
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
 import { newContent, readContent } from '#modules/velmora-ssh/sftp/file-content.ts';
+import { explained } from '#modules/velmora-ssh/sftp/file-failure.ts';
 import { replaceFile } from '#modules/velmora-ssh/sftp/replace-file.ts';
 import { ChangedMeanwhile, ToolFailure } from './tool.ts';
 
@@ -28,9 +29,7 @@ export async function findFile(host: AgentHost, asked: string, signal: AbortSign
     throw new ToolFailure('This path leads to another machine. Use a command for it.');
   const path = await host.use(signal, async ({ files }) => {
     const sftp = await files.browse();
-    return sftp.realPath(fromHome(asked)).catch(() => {
-      throw new ToolFailure(`No such file or folder: ${asked}`);
-    });
+    return explained(sftp, asked, sftp.realPath(fromHome(asked)));
   });
   // A change is prepared by reading, which would already do something there.
   if (isSpecial(path) && !isOpen(path)) throw new ToolFailure(`${path} is no plain file. Use a command.`);
@@ -41,7 +40,10 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
   const path = await findFile(host, asked, signal);
   return host.use(signal, async ({ files }) => {
     const sftp = await files.browse();
-    const found = await sftp.lstat(path).catch(() => null);
+    const found = await explained(sftp, path, sftp.lstat(path)).catch((error) => {
+      if (error.code !== 'ENOENT') throw error;
+      return null;
+    });
     // Some servers give back a link whose target is missing.
     if (found && isLink(found)) throw new ToolFailure(`The link ${path} leads nowhere.`);
     const isProgram = ((found?.mode ?? 0) & 0o111) !== 0;

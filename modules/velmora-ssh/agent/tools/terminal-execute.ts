@@ -1,6 +1,6 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
 import { type FileUse, type Risk, risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
-import { findChangedFolder, findHiddenFile, folderChanged, refuseHiddenFiles } from './hidden-files.ts';
+import { findChangedFolder, findHiddenFile, folderChanged } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
@@ -42,28 +42,29 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       );
 
       /** With what the names lead to on the server. */
-      async function judgeThere(until: AbortSignal): Promise<Risk> {
-        const isHidden = async (uses: FileUse[]) =>
-          (await findHiddenFile(host, withUse(uses), until)) !== null;
-        const [isStrange, hasSecret, changed] = await Promise.all([
-          isHidden(['project', 'compared', 'linux']),
-          isHidden(['all shown']),
+      async function judgeThere(until: AbortSignal): Promise<{ risk: Risk; leadsTo?: string }> {
+        const find = (uses: FileUse[]) => findHiddenFile(host, withUse(uses), until);
+        const [project, secret, changed, leadsTo] = await Promise.all([
+          find(['project', 'compared', 'linux']),
+          find(['all shown']),
           findChangedFolder(host, swappable, until, swapped.has(host.machine) ? -Infinity : undefined),
-          refuseHiddenFiles(host, withUse(['shown', 'opened', 'named', 'unclear']), until),
+          find(['shown', 'opened', 'named', 'unclear']),
         ]);
         // No reviewer can see what the command does there, or that a secret lies among the rest.
-        return isStrange || changed || hasSecret ? riskOf('grave') : judged;
+        const isHidden = [project, secret, changed, leadsTo].some((found) => found !== null);
+        return { risk: isHidden ? riskOf('grave') : judged, ...(leadsTo && { leadsTo }) };
       }
-      const risk = await judgeThere(signal);
+      const { risk, leadsTo } = await judgeThere(signal);
       let judgedAt = performance.now();
       const onlyReads = risk.level === 'reads';
       return {
-        arguments: { ...hostArguments(input, host), command },
+        arguments: { ...hostArguments(input, host), command, ...(leadsTo && { leadsTo }) },
         host,
         risk,
         async run(until) {
           if (performance.now() - judgedAt > freshMs) {
-            if ((await judgeThere(until)).level !== risk.level) throw new ChangedMeanwhile();
+            const now = await judgeThere(until);
+            if (now.risk.level !== risk.level || now.leadsTo !== leadsTo) throw new ChangedMeanwhile();
             judgedAt = performance.now();
           }
           const outcome = await host.use(until, async ({ connection, environment }, either) => {

@@ -99,6 +99,8 @@ export interface SyncPast {
   snapshots: SyncData[];
   /** What several come from themselves. */
   origin?: SyncData | undefined;
+  /** What a user has decided on one side while the other didn't know: keys of conflicts, or "*" for all. */
+  decided?: Partial<Record<'local' | 'remote', string[]>> | undefined;
 }
 
 /** While any conflict is open the list holds all of them, those with a resolution too. */

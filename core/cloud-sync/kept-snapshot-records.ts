@@ -22,6 +22,7 @@ export interface StartedUpload {
   localRevision: number;
   assetLogos: SyncAssetLogo[];
   deleted?: DeletedRecords | undefined;
+  decisions?: string[] | undefined;
   /** Only with a new password. */
   passphraseCheck?: string | undefined;
 }

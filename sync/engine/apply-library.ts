@@ -33,7 +33,7 @@ export async function applyLibrary(
         check(current);
         const applied = asClean({
           ...current,
-          ...baselineOf(envelope, lineage),
+          ...baselineOf(envelope, lineage, current),
           lastSyncAssetLogos: logos.committed,
           assetLogoWarnings: logos.failures,
         });

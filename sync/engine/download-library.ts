@@ -6,7 +6,7 @@ import { downloadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { lineageIn, lineageOfOrphan } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
-import { mergeCloudSyncInternal } from './merge-libraries.ts';
+import { givesUpShared, mergeCloudSyncInternal } from './merge-libraries.ts';
 import { openRemote } from './open-snapshot.ts';
 import { haveMet, relate } from './relate.ts';
 import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
@@ -14,6 +14,7 @@ import { requireConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
 import { type PreparedSync, type TransferResult, uploadCloudSyncInternal } from './upload-library.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
+import { parentsHere } from './write-snapshot.ts';
 
 /** Replaces the local library. Forced, local changes go with it; but none that are made meanwhile. */
 export async function downloadCloudSyncInternal(
@@ -38,16 +39,21 @@ export async function downloadCloudSyncInternal(
 
   updateCloudSyncStatus({ phase: 'decrypting' });
   const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
-  if (force && lastSyncVersion === 0) {
+  if (force) {
     const relation = await relate(config, remote, passphrase);
     const local = await exportLibrary(config).catch((error) => {
       // The user can mend a record that no device would take. Lost secrets only the cloud brings back.
       if (error instanceof AppError) throw error;
       return null;
     });
+    const isKnown = local !== null && (await haveMet(relation, local.data));
     // A new device was set up first, or this one anew: nobody gives up what only he has for none, or for what it was made from.
-    if (local && (isSyncDataEmpty(data) || (await haveMet(relation, local.data)))) {
-      return mergeCloudSyncInternal(passphrase, relation, remote, undefined, 'remote');
+    if (lastSyncVersion === 0 && local && (isKnown || isSyncDataEmpty(data))) {
+      return mergeCloudSyncInternal(passphrase, relation, remote, undefined, 'cloud first');
+    }
+    // Devices that have what is given up here have to learn that it was.
+    if (isKnown && givesUpShared(relation.lineage, await parentsHere(relation.config))) {
+      return mergeCloudSyncInternal(passphrase, relation, remote, undefined, 'cloud only');
     }
   }
   updateCloudSyncStatus({ phase: 'downloading' });

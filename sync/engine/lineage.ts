@@ -1,6 +1,8 @@
 import type { CloudSyncConfig, DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import type { Descent, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 
 // Each snapshot names, inside its seal, those that it holds everything of. Their ids follow from the sealed text: whoever
@@ -8,6 +10,7 @@ import { sha256 } from '#sync/remote/sha256.ts';
 
 /** Who hasn't synced for longer than that many uploads merges. */
 const mostAncestors = 500;
+const mostDecisions = 300;
 
 export const idOf = (envelopeSha256: string): string => envelopeSha256.slice(0, 16);
 
@@ -16,10 +19,11 @@ export const descentIn = ({ descent, exportedAt }: SyncData): Descent | null =>
   descent?.exportedAt === exportedAt && isWhole(descent) ? descent : null;
 
 /** By a damaged one, each further sync would fail. */
-const isWhole = ({ generation, ancestors, deleted = {} }: Descent): boolean =>
+const isWhole = ({ generation, ancestors, deleted = {}, decisions = [] }: Descent): boolean =>
   Number.isSafeInteger(generation) &&
-  Array.isArray(ancestors) &&
-  ancestors.every((id) => typeof id === 'string') &&
+  [ancestors, decisions].every(
+    (list) => Array.isArray(list) && list.every((text) => typeof text === 'string'),
+  ) &&
   isPlainRecord(deleted);
 
 export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
@@ -34,6 +38,18 @@ export const lineageOfOrphan = ({ envelopeSha256 }: Pick<SyncEnvelope, 'envelope
   id: idOf(envelopeSha256),
   generation: 0,
   ancestors: [],
+});
+
+/** Of one that this device has sent. */
+export const lineageOfSent = (
+  { id, generation, upload }: KeptSnapshot,
+  ancestors: string[] = [],
+): Lineage => ({
+  id,
+  generation,
+  ancestors,
+  deleted: upload?.deleted ?? {},
+  decisions: upload?.decisions ?? [],
 });
 
 /** Null before the first sync. Configurations of earlier versions tell only the snapshot. */
@@ -52,8 +68,20 @@ export const holds = (lineage: Lineage, id: string): boolean =>
 export const reachesBeyond = (lineage: Lineage, other: Lineage): boolean =>
   lineage.ancestors.length === mostAncestors && lineage.generation - other.generation > mostAncestors / 3;
 
-/** What a snapshot that is made from all of these has to tell. */
-export function descentFrom(parents: Lineage[], exportedAt: number, deleted: DeletedRecords): Descent {
+/** What the user has decided in these, and the others don't know: see `Lineage`. */
+export function decidedIn(lineages: Lineage[], others: Lineage[]): string[] {
+  const known = new Set(others.flatMap(({ decisions = [] }) => decisions));
+  const news = lineages.flatMap(({ decisions = [] }) => decisions).filter((each) => !known.has(each));
+  return news.map((decision) => decision.slice(decision.indexOf(' ') + 1));
+}
+
+/** What a snapshot that is made from all of these has to tell. `decided` are keys of what the user has decided for it. */
+export function descentFrom(
+  parents: Lineage[],
+  exportedAt: number,
+  deleted: DeletedRecords,
+  decided: string[],
+): Descent {
   const lists = parents.map(({ id, ancestors }) => [id, ...ancestors]);
   const longest = Math.max(0, ...lists.map(({ length }) => length));
   // The nearest of each first.
@@ -63,5 +91,11 @@ export function descentFrom(parents: Lineage[], exportedAt: number, deleted: Del
     generation: Math.max(0, ...parents.map(({ generation }) => generation)) + 1,
     ancestors: [...new Set(ids.filter((id) => id !== undefined))].slice(0, mostAncestors),
     deleted,
+    decisions: [
+      ...new Set([
+        ...decided.map((key) => `${createVelmoraId()} ${key}`),
+        ...parents.flatMap(({ decisions = [] }) => decisions),
+      ]),
+    ].slice(0, mostDecisions),
   };
 }

@@ -1,3 +1,4 @@
+import type { SyncPast } from '#contract/ssh/sync.ts';
 import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { keepSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
@@ -13,7 +14,7 @@ import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.ts';
-import { lineageHere } from './lineage.ts';
+import { decidedIn, descentIn, holds, lineageHere } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
 import { findCommonPast, haveMet, lastSynced, type PastTexts, type Relation } from './relate.ts';
@@ -28,15 +29,15 @@ const defaults = JSON.stringify({ ...emptyPast, settings: {} });
 
 /**
  * Joins what this device and others have made of the snapshots that both come from, uploads the result and applies it. What both
- * have changed goes to the status for the user to decide; the answers count only together with the token from there. With
- * "remote" he has decided all of it beforehand.
+ * have changed goes to the status for the user to decide; the answers count only together with the token from there. He may
+ * have decided all of it beforehand: see `Answers`.
  */
 export async function mergeCloudSyncInternal(
   passphrase: string,
   relation: Relation,
   remote: SyncEnvelope,
   token?: string,
-  resolutions: SyncResolutions | 'remote' = {},
+  answers: Answers = {},
 ): Promise<Required<TransferResult>> {
   const { config } = relation;
   const signature = envelopeSignature(remote);
@@ -53,7 +54,7 @@ export async function mergeCloudSyncInternal(
   const parents = await parentsHere(config);
   const former = await lastSynced(config, passphrase);
   const sides = { relation, pasts, local, cloud, parents, former };
-  const { here, there, merge } = await joinSides(sides, isStale ? {} : resolutions);
+  const { here, there, merge } = await joinSides(sides, isStale ? {} : answers);
   if (merge.conflicts?.length) {
     updateCloudSyncStatus({ mergeConflicts: merge.conflicts, mergeToken });
     throw conflict();
@@ -83,6 +84,11 @@ export async function mergeCloudSyncInternal(
     passphrase,
     [relation.lineage, share.lineage],
     [here, there],
+    typeof answers === 'object'
+      ? Object.keys(answers)
+      : givesUpShared(relation.lineage, parents)
+        ? ['*']
+        : [],
   );
   updateCloudSyncStatus({ phase: 'uploading' });
   await uploadEnvelope(config, envelope, remoteBaseline(config, remote)).catch((error) => {
@@ -96,6 +102,13 @@ export async function mergeCloudSyncInternal(
   return { config: applied, remote: envelope, data };
 }
 
+/** To single conflicts, or for the whole: what the cloud has stands, with or without what only this device has. */
+type Answers = SyncResolutions | 'cloud first' | 'cloud only';
+
+/** Other devices may have what this one gives up for the cloud's library. */
+export const givesUpShared = (lineage: Lineage, parents: Lineage[]): boolean =>
+  parents.some(({ id }) => !holds(lineage, id));
+
 interface Sides {
   relation: Relation;
   pasts: PastTexts;
@@ -107,12 +120,10 @@ interface Sides {
 }
 
 /** What both libraries make together, or what the user has to decide. `here` and `there` are as they were compared. */
-async function joinSides(
-  { relation, pasts, local, cloud, parents, former }: Sides,
-  resolutions: SyncResolutions | 'remote',
-) {
+async function joinSides({ relation, pasts, local, cloud, parents, former }: Sides, answers: Answers) {
+  if (answers === 'cloud only') return { here: local, there: cloud.data, merge: { data: cloud.data } };
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
-  const isDecided = resolutions === 'remote';
+  const isDecided = answers === 'cloud first';
   const snapshots = isFirst ? [defaults] : [...pasts.snapshots];
   if (isDecided && snapshots.length === 0) snapshots.push(JSON.stringify(withoutTrace(local, cloud.data)));
   const texts = [...snapshots, ...(pasts.origin ? [pasts.origin] : [])];
@@ -124,18 +135,31 @@ async function joinSides(
   const common = {
     snapshots: await completeWithDeleted(
       past.slice(0, snapshots.length),
-      { data: here, deleted: await deletedFrom(here, parents, former) },
+      { data: here, deleted: isDecided ? {} : await deletedFrom(here, parents, former) },
       { data: there, deleted: relation.lineage.deleted },
     ),
     origin: past[snapshots.length],
+    decided: isDecided
+      ? { remote: pasts.snapshots.length > 0 ? ['*'] : [] }
+      : decidedApart(relation, cloud.data, parents),
   };
-  let merge = await mergeWithSyncSDK(common, here, there, isDecided ? {} : resolutions);
+  let merge = await mergeWithSyncSDK(common, here, there, isDecided ? {} : answers);
   if (isDecided && merge.conflicts) {
-    const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, resolutions]));
+    const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, 'remote' as const]));
     merge = await mergeWithSyncSDK(common, here, there, choices);
   }
   return { here, there, merge };
 }
+
+/** An early client passes no decisions on. */
+const decidedApart = (
+  { kind, lineage }: Relation,
+  cloud: SyncData,
+  parents: Lineage[],
+): SyncPast['decided'] =>
+  descentIn(cloud)
+    ? { local: kind === 'newer' ? [] : decidedIn(parents, [lineage]), remote: decidedIn([lineage], parents) }
+    : {};
 
 /**
  * Nothing tells whether others have deleted these. As the past of a merge they become what they are in the cloud, apart from

@@ -11,12 +11,12 @@ import { downloadCloudSyncInternal } from './download-library.ts';
 import { exportLibrary } from './local-library.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { keepLastReadable } from './open-snapshot.ts';
-import { haveMet, type Relation, recoverUpload, relate } from './relate.ts';
+import { isForeign, type Relation, recoverUpload, relate } from './relate.ts';
 import { cachedRemote, readRemote } from './remote-cache.ts';
 import { requireConfig, requireSameConfig, requireStored } from './require-config.ts';
 import { rememberVerifiedPassphrase } from './session-passphrase.ts';
 import { InitialSyncConflictError, SyncConflictError } from './sync-conflict-errors.ts';
-import { uploadCloudSyncInternal, uploadRelated } from './upload-library.ts';
+import { type TransferResult, uploadCloudSyncInternal, uploadRelated } from './upload-library.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
 
 export interface SyncReconcileResult {
@@ -72,15 +72,19 @@ async function reconcileOnce(passphrase: string, reuseCached: boolean): Promise<
   if (!remote) return upload(passphrase, config);
   const relation = await relate(config, remote, passphrase);
   const { kind, config: related, cloud } = relation;
-  if (related.lastSyncVersion === 0 && kind === 'apart') return syncFirst(passphrase, relation, remote);
+  if (kind === 'older' || kind === 'apart') return joinApart(passphrase, relation, remote);
   if (kind === 'same' && !related.localDirty) return confirmUnchanged(related, remote, passphrase);
   if (kind === 'newer' && !related.localDirty) {
     const prepared = { config: related, remote, cloud };
     return { action: 'download', ...(await downloadCloudSyncInternal(passphrase, false, prepared)) };
   }
-  const result = await uploadRelated(passphrase, relation, remote);
-  return { action: result.data ? 'download' : 'upload', ...result };
+  return actionOf(await uploadRelated(passphrase, relation, remote));
 }
+
+const actionOf = (result: TransferResult): SyncReconcileResult => ({
+  action: result.data ? 'download' : 'upload',
+  ...result,
+});
 
 async function upload(passphrase: string, config: CloudSyncConfig): Promise<SyncReconcileResult> {
   return {
@@ -89,8 +93,8 @@ async function upload(passphrase: string, config: CloudSyncConfig): Promise<Sync
   };
 }
 
-/** Of two libraries that have nothing in common the user decides which one to keep. Settings alone join the other side. */
-async function syncFirst(
+/** Where neither side comes from the other, the user may have to decide which one to keep. Settings alone join the other side. */
+async function joinApart(
   passphrase: string,
   relation: Relation,
   remote: SyncEnvelope,
@@ -99,13 +103,17 @@ async function syncFirst(
   const { data } = await exportLibrary(config);
   const isEmpty = isSyncDataEmpty(data);
   const isCloudEmpty = cloud !== undefined && isSyncDataEmpty(cloud.data);
-  if (!isEmpty && !isCloudEmpty && !(await haveMet(relation, data))) {
+  const isTheirs = await isForeign(relation, data);
+  if (isTheirs && !isEmpty && !isCloudEmpty) {
     throw new InitialSyncConflictError(remote.version, envelopeSignature(remote));
+  }
+  if (!isTheirs && config.lastSyncVersion > 0) {
+    return actionOf(await uploadRelated(passphrase, relation, remote));
   }
   const isNew = isEmpty && !data.settings && !config.localDirty;
   const result = isNew
     ? await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud })
-    : await mergeCloudSyncInternal(passphrase, relation, remote, undefined, isEmpty ? 'remote' : {});
+    : await mergeCloudSyncInternal(passphrase, relation, remote, undefined, isEmpty ? 'cloud first' : {});
   return { action: 'download', ...result };
 }
 

@@ -7,7 +7,16 @@ import { getSyncDeviceID } from '#sync/remote/sync-device.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { haveCommonRecords } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
-import { descentIn, holds, idOf, lineageHere, lineageIn, lineageOfOrphan, reachesBeyond } from './lineage.ts';
+import {
+  descentIn,
+  holds,
+  idOf,
+  lineageHere,
+  lineageIn,
+  lineageOfOrphan,
+  lineageOfSent,
+  reachesBeyond,
+} from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 import { asClean, saveSuccessfulSync } from './write-snapshot.ts';
@@ -47,6 +56,22 @@ export async function relate(
   return { kind, config, cloud, lineage };
 }
 
+/**
+ * Whether the user has to choose between the two, as in the first set-up: they have never met, or the place holds one from
+ * before this device joined it or left it, which he may want back.
+ */
+export async function isForeign(relation: Relation, library: SyncData): Promise<boolean> {
+  const { kind, config, lineage } = relation;
+  const last = await lineageHere(config);
+  const past = last ? [last.id, ...last.ancestors] : [];
+  const shared = past.findIndex((id) => holds(lineage, id));
+  const before = past.indexOf(config.joinedAfter ?? '');
+  const isFromBefore = shared < 0 || (before >= 0 && shared >= before);
+  const isNewPlace = config.lastSyncVersion === 0;
+  if (kind === 'older') return isFromBefore || (isNewPlace && !config.joinedAfter);
+  return isNewPlace && config.joinedAfter ? isFromBefore : !(await haveMet(relation, library));
+}
+
 /** The two libraries come from the same one, at whatever place it was. Ids of records are random. */
 export async function haveMet({ config, cloud, lineage }: Relation, library: SyncData): Promise<boolean> {
   const last = await lineageHere(config);
@@ -68,12 +93,8 @@ export async function recoverUpload(
   if ((await lineageHere(config))?.id === id) return config;
   const sent = (await listKeptSnapshots()).find((snapshot) => snapshot.id === id);
   if (!sent?.upload) return config;
-  const { generation } = sent;
-  const ancestors = await ancestorsHere(config);
-  return saveSuccessfulSync(config, remote, {
-    ...sent.upload,
-    lineage: { id, generation, ancestors, deleted: sent.upload.deleted ?? {} },
-  });
+  const lineage = lineageOfSent(sent, await ancestorsHere(config));
+  return saveSuccessfulSync(config, remote, { ...sent.upload, lineage });
 }
 
 /** Others have built on such an upload: from then on it is what both sides have in common. */
@@ -84,15 +105,15 @@ async function adoptArrived(config: CloudSyncConfig, lineage: Lineage): Promise<
   );
   const data = arrived && (await readKeptSnapshot(arrived.id));
   if (!arrived?.upload || !data) return config;
-  const { id, generation, version, upload } = arrived;
-  const ancestors = await ancestorsHere(config);
+  const { version, upload } = arrived;
+  const lastSyncLineage = lineageOfSent(arrived, await ancestorsHere(config));
   const stored = await updateCloudSyncConfig((current) => {
     requireSameConfig(config, current);
     const next = {
       ...current,
       lastSyncData: data,
       lastSyncVersion: version,
-      lastSyncLineage: { id, generation, ancestors, deleted: upload.deleted ?? {} },
+      lastSyncLineage,
       lastSyncAssetLogos: upload.assetLogos,
     };
     return current.localRevision === upload.localRevision ? asClean(next) : next;

@@ -18,10 +18,11 @@ import {
   requiresRegionConfirmation,
   resetOfficialSyncBaseline,
 } from '#sync/access/sync-region.ts';
-import { hasSameSyncTarget, retainOnlyActiveProvider } from '#sync/remote/sync-target.ts';
+import { hasSameSyncTarget, retainOnlyActiveProvider, syncTargetId } from '#sync/remote/sync-target.ts';
 import { getCloudSyncStatus, resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncRegionSelection } from './configuration.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
+import { lineageHere } from './lineage.ts';
 import { keepReadable } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
@@ -125,19 +126,22 @@ const store = ({
 }: SyncConfigurationRequest): Promise<CloudSyncConfig | null> =>
   withLocalDataAccess(async () => {
     const stored = await getCloudSyncConfig();
-    const config = retainOnlyActiveProvider({ ...wanted, ...lastSyncOf(stored, wanted) });
+    const config = retainOnlyActiveProvider({ ...wanted, ...(await lastSyncOf(stored, wanted)) });
     await saveCloudSyncConfig(config, remember ? passphrase : null);
     return stored;
   });
 
-function lastSyncOf(stored: CloudSyncConfig | null, wanted: CloudSyncConfig): Partial<CloudSyncConfig> {
+async function lastSyncOf(
+  stored: CloudSyncConfig | null,
+  wanted: CloudSyncConfig,
+): Promise<Partial<CloudSyncConfig>> {
   const fresh = { lastSyncVersion: 0, lastSyncAssetLogos: [], assetLogoWarnings: [], localDirty: false };
   // One from before the first sign-in belongs to whoever signs in.
   const owners = [wanted.ownerAccountId, localOwnerId];
   const known = stored && owners.includes(stored.ownerAccountId) ? stored : null;
   const source: Partial<CloudSyncConfig> = {
     ...fresh,
-    ...(known && (isSamePlace(known, wanted) ? known : pick(known, originFields))),
+    ...(known && (isSamePlace(known, wanted) ? known : await originOf(known, wanted))),
     localRevision: stored?.localRevision ?? 0,
   };
   return pick(source, lastSyncFields);
@@ -146,7 +150,17 @@ function lastSyncOf(stored: CloudSyncConfig | null, wanted: CloudSyncConfig): Pa
 const pick = (config: Partial<CloudSyncConfig>, fields: readonly (keyof CloudSyncConfig)[]) =>
   Object.fromEntries(fields.map((field) => [field, config[field]])) as Partial<CloudSyncConfig>;
 
-/** They hold at every place that the user's devices share. */
+/** What holds at every place that the user's devices share. One that is left may have what is missed one day. */
+async function originOf(stored: CloudSyncConfig, wanted: CloudSyncConfig): Promise<Partial<CloudSyncConfig>> {
+  const last = stored.lastSyncVersion > 0 ? await lineageHere(stored) : null;
+  const leftPlaces = { ...stored.leftPlaces, ...(last && { [await syncTargetId(stored)]: last.id }) };
+  return {
+    ...pick(stored, originFields),
+    leftPlaces,
+    joinedAfter: leftPlaces[await syncTargetId(wanted)],
+  };
+}
+
 const originFields = [
   'lastSyncLineage',
   'lastSyncData',
@@ -165,6 +179,8 @@ const lastSyncFields = [
   'lastSyncAssetLogos',
   'assetLogoWarnings',
   'lastSyncLineage',
+  'joinedAfter',
+  'leftPlaces',
   'passphraseCheck',
   'localDirty',
   'localDirtyAt',

@@ -41,7 +41,7 @@ export class RemoteSnapshotConflictError extends SyncConflictError {
   }
 }
 
-/** The first sync of this device meets data on both sides. */
+/** Two libraries that don't come from each other, as in the first sync of a device that has data. */
 export class InitialSyncConflictError extends SyncConflictError {
   override name = 'InitialSyncConflictError';
 

@@ -771,6 +771,92 @@ test('a device whose folder was not copied for hundreds of uploads still brings 
   expect(await laptop.device.hosts()).toEqual(['new', 'renamed']);
 });
 
+test('what a user restores from an old snapshot stands, and who has changed something else is asked', async () => {
+  const config = await places.open('github', 'restored');
+  const [phone, laptop, tablet] = await Promise.all(
+    ['phone', 'laptop', 'tablet'].map((name) => addDevice(`restored-${name}`)),
+  );
+  if (!phone || !laptop || !tablet) throw new Error();
+  const keeper = keeperOf(config);
+  const web = await phone.addHost({ name: 'web' });
+  await phone.addHost({ name: 'db' });
+  for (const device of [phone, laptop, tablet]) await device.save(config, 'pw');
+  const old = await keeper.read();
+  await laptop.removeHost('db');
+  for (const device of [laptop, phone, tablet]) await device.sync();
+  await tablet.addHost({ ...web, name: 'by tablet' });
+  const before = await keeper.read();
+  // The phone never sees this.
+  await laptop.removeHost('web');
+  await laptop.sync();
+  await keeper.write(before);
+  await keeper.write(old);
+  await phone.engine('transfers', 'downloadCloudSync', 'pw');
+  expect(await phone.hosts()).toEqual(['db', 'web']);
+
+  for (const [device, key] of [
+    [laptop, 'localDeleted'],
+    [tablet, 'fields'],
+  ] as const) {
+    await expect(device.sync()).rejects.toThrow('errors:sync.bothChanged');
+    const { mergeConflicts = [], mergeToken } = await device.status();
+    expect(mergeConflicts).toMatchObject([{ key: `hosts/${web.id}`, [key]: expect.anything() }]);
+    const answer = { [`hosts/${web.id}`]: 'remote' };
+    await device.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answer);
+  }
+  await phone.sync();
+  for (const device of [phone, laptop, tablet]) expect(await device.hosts()).toEqual(['db', 'web']);
+  // From then on all is as ever.
+  await laptop.removeHost('db');
+  await phone.addHost({ ...web, name: 'renamed' });
+  for (const device of [laptop, phone, tablet]) await device.sync();
+  expect(await tablet.hosts()).toEqual(['renamed']);
+  keeper.close();
+});
+
+test('a library that this one does not come from is neither joined nor replaced unasked', async () => {
+  const [mine, other] = [await places.open('github', 'mine'), await places.open('github', 'other')];
+  const [phone, laptop] = await Promise.all([addDevice('foreign-phone'), addDevice('foreign-laptop')]);
+  await phone.addHost({ name: 'private' });
+  await laptop.addHost({ name: 'work' });
+  await phone.save(mine, 'pw');
+  await laptop.save(other, 'pw');
+  const [here, there] = [keeperOf(mine), keeperOf(other)];
+  const [own, foreign] = [await here.read(), await there.read()];
+
+  // Another disk is mounted at the same path.
+  await here.write(foreign);
+  await phone.addHost({ name: 'new' });
+  await expect(phone.sync()).rejects.toThrow('errors:sync.bothExist');
+  expect(await here.read()).toBe(foreign);
+  await here.write(own);
+  await phone.sync();
+
+  // A former place may have what was deleted since.
+  await phone.save(await places.open('github', 'next'), 'pw');
+  await phone.removeHost('private');
+  await phone.sync();
+  const left = await here.read();
+  await expect(phone.save(mine, 'pw')).rejects.toThrow('errors:sync.bothExist');
+  expect(await here.read()).toBe(left);
+  await phone.save(mine, 'pw', { action: 'download' });
+  expect(await phone.hosts()).toEqual(['new', 'private']);
+
+  // A place goes back to before a device has joined it.
+  const tablet = await addDevice('foreign-tablet');
+  const before = await here.read();
+  await phone.addHost({ name: 'newer' });
+  await phone.sync();
+  await tablet.save(mine, 'pw');
+  await here.write(before);
+  await expect(tablet.sync()).rejects.toThrow('errors:sync.bothExist');
+  // The other one has had that snapshot.
+  expect(await phone.sync()).toMatchObject({ action: 'upload' });
+  expect(await tablet.sync()).toMatchObject({ action: 'download' });
+  here.close();
+  there.close();
+});
+
 test('what devices have shared at another place stays when one comes back after hundreds of uploads', async () => {
   const [first, second] = [await places.open('github', 'left'), await places.open('github', 'away')];
   const [phone, laptop, tablet] = await Promise.all(['p', 'l', 't'].map((name) => addDevice(`back-${name}`)));
@@ -783,7 +869,7 @@ test('what devices have shared at another place stays when one comes back after 
   await phone?.forgetPast();
   await places.open('github', 'left');
   await phone?.sync();
-  await laptop?.save(first, 'pw');
+  await laptop?.save(first, 'pw', { action: 'download' });
   expect(await laptop?.hosts()).toEqual(['new', 'old']);
 });
 
@@ -805,7 +891,7 @@ test('nothing is taken back by who has long gone another way', async () => {
   keeper.close();
 });
 
-test('a device that comes back after hundreds of uploads knows a place whose records it has all deleted', async () => {
+test('a device that comes back after hundreds of uploads still asks before it replaces what it has deleted', async () => {
   const [first, second] = [await places.open('github', 'kept'), await places.open('github', 'used')];
   const phone = await addDevice('replacing-phone');
   await phone.addHost({ name: 'old' });
@@ -815,8 +901,9 @@ test('a device that comes back after hundreds of uploads knows a place whose rec
   await phone.addHost({ name: 'new' });
   await phone.sync();
   await phone.forgetPast();
-  await phone.save(first, 'pw');
-  expect(await phone.hosts()).toEqual(['new']);
+  await expect(phone.save(first, 'pw')).rejects.toThrow('errors:sync.bothExist');
+  await phone.save(first, 'pw', { action: 'download' });
+  expect(await phone.hosts()).toEqual(['new', 'old']);
 });
 
 test('two devices that have each merged what the other had change and delete on, without a question', async () => {

@@ -53,6 +53,7 @@ export async function uploadCloudSyncInternal(
       parents,
       version: Math.max(force && !isSeenDamage ? 0 : config.lastSyncVersion, remote?.version ?? 0) + 1,
       isOverwriting: force,
+      decided: remote ? ['*'] : [],
     });
   }
   if (config.lastSyncVersion === 0) {
@@ -103,6 +104,7 @@ interface WriteOptions {
   previousLogos?: SyncAssetLogo[] | undefined;
   /** The user has decided that nothing of the cloud is missing. */
   isOverwriting?: boolean;
+  decided?: string[];
   passphraseCheck?: string;
   version?: number;
 }
@@ -116,6 +118,7 @@ async function writeLibrary(
     parents,
     previousLogos = [],
     isOverwriting = false,
+    decided,
     passphraseCheck,
     version = Math.max(config.lastSyncVersion, remote?.version ?? 0) + 1,
   }: WriteOptions,
@@ -132,6 +135,7 @@ async function writeLibrary(
     passphrase,
     [...parents, ...(await parentsHere(config))],
     await lastSynced(config, passphrase),
+    decided,
   );
   const { envelope, lineage } = sealed;
   const facts = { localRevision, assetLogos, passphraseCheck };

@@ -11,7 +11,7 @@ import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import type { SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { deletedFrom } from './deleted-records.ts';
-import { descentFrom, holds, idOf, lineageHere } from './lineage.ts';
+import { descentFrom, holds, idOf, lineageHere, lineageOfSent } from './lineage.ts';
 import { cacheRemote } from './remote-cache.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 
@@ -20,19 +20,21 @@ export interface SealedSnapshot {
   lineage: Lineage;
 }
 
-/** The parents are all that it holds everything of; for `former` see `deletedFrom`. */
+/** The parents are all that it holds everything of; for `former` see `deletedFrom`, for `decided` `descentFrom`. */
 export async function sealSnapshot(
   data: SyncData,
   version: number,
   passphrase: string,
   parents: Lineage[],
   former: SyncData[],
+  decided: string[] = [],
 ): Promise<SealedSnapshot> {
   updateCloudSyncStatus({ phase: 'encrypting' });
   const { exportedAt, ...descent } = descentFrom(
     parents,
     data.exportedAt,
     await deletedFrom(data, parents, former),
+    decided,
   );
   const text = JSON.stringify({ ...data, descent: { exportedAt, ...descent } });
   const encrypted = await encryptSyncPayload(passphrase, text);
@@ -55,7 +57,7 @@ export const keepSent = ({ envelope, lineage }: SealedSnapshot, upload: StartedU
       id: lineage.id,
       generation: lineage.generation,
       version: envelope.version,
-      upload: { ...upload, deleted: lineage.deleted },
+      upload: { ...upload, deleted: lineage.deleted, decisions: lineage.decisions },
     },
     envelope.data,
   );
@@ -73,7 +75,7 @@ export async function parentsHere(config: CloudSyncConfig): Promise<Lineage[]> {
   const last = await lineageHere(config);
   const sent = (await listKeptSnapshots())
     .filter(({ id, upload }) => upload && !(last && holds(last, id)))
-    .map(({ id, generation, upload }) => ({ id, generation, ancestors: [], deleted: upload?.deleted ?? {} }));
+    .map((snapshot) => lineageOfSent(snapshot));
   return [...(last ? [last] : []), ...sent];
 }
 
@@ -90,7 +92,7 @@ export async function saveSuccessfulSync(
     requireSameConfig(config, current);
     const next = {
       ...current,
-      ...baselineOf(envelope, lineage),
+      ...baselineOf(envelope, lineage, current),
       lastSyncAssetLogos: assetLogos,
       assetLogoWarnings: [],
       ...(passphraseCheck && { passphraseCheck }),
@@ -105,8 +107,16 @@ export function asClean({ localDirtyAt, ...config }: CloudSyncConfig): CloudSync
   return { ...config, localDirty: false };
 }
 
-export const baselineOf = (envelope: SyncEnvelope, lastSyncLineage: Lineage) => ({
+export const baselineOf = (
+  envelope: SyncEnvelope,
+  lastSyncLineage: Lineage,
+  { lastSyncVersion, lastSyncLineage: before, joinedAfter }: CloudSyncConfig,
+) => ({
   lastSyncLineage,
+  joinedAfter:
+    lastSyncVersion > 0 && (!before || holds(lastSyncLineage, before.id))
+      ? joinedAfter
+      : lastSyncLineage.ancestors[0],
   lastSyncData: envelope.data,
   lastSyncVersion: envelope.version,
   lastSyncAt: Date.now(),

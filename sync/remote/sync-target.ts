@@ -8,6 +8,7 @@ import {
 import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
+import { sha256 } from './sha256.ts';
 
 /** "" is the root. */
 const normalizeRelativeSyncDirectory = (directory: string): string =>
@@ -43,6 +44,10 @@ export function normalizeCloudSyncLocation(config: CloudSyncConfig): CloudSyncCo
 export function hasSameSyncTarget(first: CloudSyncConfig, second: CloudSyncConfig): boolean {
   return first.provider === second.provider && isSameList(targetOf(first), targetOf(second));
 }
+
+/** Tells a place that is no longer in use, without its address. */
+export const syncTargetId = (config: CloudSyncConfig): Promise<string> =>
+  sha256(JSON.stringify([config.provider, ...targetOf(config)]));
 
 /** The settings and secrets of places that are not in use aren't kept. */
 export function retainOnlyActiveProvider(config: CloudSyncConfig): CloudSyncConfig {

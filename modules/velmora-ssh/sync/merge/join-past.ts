@@ -1,7 +1,7 @@
 import type { SyncPast } from '#contract/ssh/sync.ts';
 import type { SyncRecord } from '#contract/ssh/sync-data.ts';
 import { type Library, listKinds, readBase } from './library.ts';
-import { mergeRecord, type Versions } from './merge-records.ts';
+import { differingFields, mergeRecord, type Versions } from './merge-records.ts';
 import { mergeSettings } from './merge-settings.ts';
 
 /**
@@ -22,7 +22,7 @@ export function joinPast({ snapshots, origin }: SyncPast, local: Library): Libra
           remote: other[kind].get(key),
         };
         const result = mergeRecord(versions);
-        const record = 'merged' in result ? result.merged : unlikeAny(versions);
+        const record = 'merged' in result ? result.merged : unlikeAny(result.conflict);
         if (record) next[kind].set(key, record);
       }
     }
@@ -40,8 +40,11 @@ export function joinPastSettings({ snapshots, origin }: SyncPast): Record<string
 }
 
 /** Each side had to choose between the two versions: when they chose differently, the user is asked. */
-const unlikeAny = ({ local, remote }: Versions): SyncRecord =>
-  ({ ...(local ?? remote), isUndecided: true }) as unknown as SyncRecord;
+function unlikeAny({ local, remote }: Versions): SyncRecord {
+  const fields = local && remote ? differingFields(local, remote) : ['isKept'];
+  const open = Object.fromEntries(fields.map((field) => [field, { isUndecided: true }]));
+  return { ...((local ?? remote) as SyncRecord), ...open };
+}
 
 const emptyLibrary = (): Library =>
   Object.fromEntries(listKinds.map((kind) => [kind, new Map()])) as unknown as Library;

@@ -22,32 +22,58 @@ const quietFields = [
   'id',
 ];
 
-/** Moving something is another act than editing it, and so is a logo, which can come with the detected system. */
-const placeFields = ['groupId', 'parentId'];
-const apartFields = [...placeFields, 'logo'];
+/**
+ * Each of these means something by itself. All other fields of a record belong together: an address with its login and the
+ * secrets of it, and what a later version may add.
+ */
+const parts = [
+  ['groupId'],
+  ['parentId'],
+  // It can come with the detected system.
+  ['logo'],
+  ['name'],
+  ['label'],
+  ['customId'],
+  ['remark'],
+  ['content'],
+  ['connectMode', 'proxyId', 'jumpHostIds'],
+  ['startupCommand'],
+  ['environment'],
+  ['encoding'],
+  ['backspaceMode'],
+  ['connectTimeout'],
+  ['sshKeepAlive'],
+  ['sftpDefaultDirectory'],
+  ['sftpShowHiddenFilesMode'],
+  ['aiCommandPolicy'],
+];
 
-/** The record that both sides' changes lead to, or the versions between which the user has to choose. */
-export function mergeRecord({
-  base,
-  local,
-  remote,
-}: Versions): { merged: SyncRecord | undefined } | { conflict: Versions } {
+/** Sides on which a user has decided about the record while the other one didn't know: what it has there counts as new. */
+export type Decided = Partial<Record<'local' | 'remote', boolean>>;
+
+/**
+ * The record that both sides' changes lead to, or the versions between which the user has to choose. These differ only in what
+ * both have changed.
+ */
+export function mergeRecord(
+  { base, local, remote }: Versions,
+  decided: Decided = {},
+): { merged: SyncRecord | undefined } | { conflict: Versions } {
   if (!local || !remote) {
     const left = local ?? remote;
-    if (!base) return { merged: left };
-    return !left || isSameRecord(base, left, ['logo'])
+    if (!base || !left) return { merged: left };
+    const isWanted = local ? decided.local : decided.remote;
+    return !isWanted && isSameRecord(base, left, ['logo'])
       ? { merged: undefined }
       : { conflict: { base, local, remote } };
   }
   const settled = { base, local: { ...local }, remote: { ...remote } };
-  for (const field of quietFields) settle(settled, field, true);
-  for (const field of apartFields) settle(settled, field, false);
-  const differing = differingFields(settled.local, settled.remote);
-  if (differing.length === 0) return { merged: settled.local };
-  if (!base || differing.some((field) => apartFields.includes(field))) return { conflict: settled };
-  if (isSameRecord(base, local, apartFields)) return { merged: settled.remote };
-  if (isSameRecord(base, remote, apartFields)) return { merged: settled.local };
-  return { conflict: settled };
+  for (const field of quietFields) settle(settled, [field], {}, true);
+  const others = new Set(differingFields(local, remote)).difference(new Set(parts.flat()));
+  for (const part of [...parts, [...others]]) settle(settled, part, decided);
+  return differingFields(settled.local, settled.remote).length === 0
+    ? { merged: settled.local }
+    : { conflict: settled };
 }
 
 /** Apart from what nobody is asked about. */
@@ -62,13 +88,23 @@ export const differingFields = (first: SyncRecord, second: SyncRecord, ignored: 
 const isSameRecord = (first: SyncRecord, second: SyncRecord, ignored?: string[]): boolean =>
   differingFields(first, second, ignored).length === 0;
 
-/** Gives both versions the value of the side that has changed it; where both have, the cloud's. */
-function settle({ base, local, remote }: Required<Versions>, field: string, always: boolean): void {
-  if (!local || !remote || isDeepStrictEqual(local[field], remote[field])) return;
-  const isLocalNew = !isDeepStrictEqual(local[field], base?.[field]);
-  const isRemoteNew = !isDeepStrictEqual(remote[field], base?.[field]);
-  if (isLocalNew && isRemoteNew && !always) return;
+/** Gives both versions what the side has that has changed it; where both have, the cloud's or none. */
+function settle(
+  { base, local, remote }: Required<Versions>,
+  fields: string[],
+  decided: Decided,
+  isQuiet = false,
+): void {
+  if (!local || !remote) return;
+  const isOther = (one: SyncRecord, two: SyncRecord | undefined) =>
+    fields.some((field) => !isDeepStrictEqual(one[field], two?.[field]));
+  if (!isOther(local, remote)) return;
+  const isLocalNew = decided.local || isOther(local, base);
+  const isRemoteNew = decided.remote || isOther(remote, base);
+  if (isLocalNew && isRemoteNew && !isQuiet) return;
   const [from, to] = isRemoteNew ? [remote, local] : [local, remote];
-  if (field in from) to[field] = from[field];
-  else delete to[field];
+  for (const field of fields) {
+    if (field in from) to[field] = from[field];
+    else delete to[field];
+  }
 }

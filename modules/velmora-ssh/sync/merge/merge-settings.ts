@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { SyncRecord } from '#contract/ssh/sync-data.ts';
 import type { Records } from './library.ts';
-import { mergeRecord } from './merge-records.ts';
+import { type Decided, mergeRecord } from './merge-records.ts';
 
 type Settings = Record<string, unknown>;
 type Side = 'local' | 'remote';
@@ -21,17 +21,22 @@ export function mergeSettings(
   local: Settings | null | undefined,
   remote: Settings | null | undefined,
   choice: Side | undefined,
+  decided: Decided = {},
 ): MergedSettings {
   if (!local || !remote) return { settings: local ?? remote ?? null, fields: [] };
   const fields: string[] = [];
 
   function mergeValue(path: string[], before: unknown, here: unknown, there: unknown): unknown {
-    if (isDeepStrictEqual(here, there) || isDeepStrictEqual(before, there)) return here;
-    if (isDeepStrictEqual(before, here) || quietNames.includes(path.at(-1) ?? '')) return there;
+    if (isDeepStrictEqual(here, there)) return here;
     if (isSettings(here) && isSettings(there)) {
       return mergeParts(path, isSettings(before) ? before : {}, here, there);
     }
-    const lists = mergeLists(before, here, there, choice);
+    const isQuiet = quietNames.includes(path.at(-1) ?? '');
+    const isNew = (value: unknown, isDecided = false) =>
+      (isDecided && !isQuiet && value !== undefined) || !isDeepStrictEqual(before, value);
+    if (!isNew(there, decided.remote)) return here;
+    if (!isNew(here, decided.local) || isQuiet) return there;
+    const lists = mergeLists({ before, here, there }, choice, decided);
     if (!lists || lists.isOpen) fields.push(path.join('.'));
     return lists ? lists.merged : choice === 'local' ? here : there;
   }
@@ -50,10 +55,9 @@ export function mergeSettings(
 
 /** Null when they are no lists of records. The choice is only about records that both sides have changed. */
 function mergeLists(
-  before: unknown,
-  here: unknown,
-  there: unknown,
+  { before, here, there }: Record<'before' | 'here' | 'there', unknown>,
   choice: Side = 'remote',
+  decided: Decided,
 ): { merged: Settings[]; isOpen: boolean } | null {
   if (!isRecordList(here) || !isRecordList(there)) return null;
   const [old, local, remote] = [isRecordList(before) ? before : [], here, there].map(byKey) as [
@@ -74,7 +78,8 @@ function mergeLists(
     place = (next < 0 ? keys.indexOf(key) : next) + 1;
   }
   for (const key of keys) {
-    const result = mergeRecord({ base: old.get(key), local: local.get(key), remote: remote.get(key) });
+    const versions = { base: old.get(key), local: local.get(key), remote: remote.get(key) };
+    const result = mergeRecord(versions, decided);
     if ('conflict' in result) isOpen = true;
     const record = 'conflict' in result ? result.conflict[choice] : result.merged;
     if (record) merged.push(record);

@@ -4,7 +4,7 @@ import { describeConflict, describeSettings } from './describe-conflict.ts';
 import { findCircle } from './group-tree.ts';
 import { joinPast, joinPastSettings } from './join-past.ts';
 import { type Library, type ListKind, listKinds, readLibrary, writeLibrary } from './library.ts';
-import { mergeRecord, type Versions } from './merge-records.ts';
+import { type Decided, mergeRecord, type Versions } from './merge-records.ts';
 import { mergeSettings } from './merge-settings.ts';
 import { hostOfScope, restoreWhatIsUsed } from './references.ts';
 
@@ -26,6 +26,11 @@ export function mergeSnapshots(
     conflicts.push(item);
     return Object.hasOwn(choices, item.key) ? choices[item.key] : undefined;
   };
+  const decidedOn = (key: string): Decided => {
+    const { local: here = [], remote: there = [] } = past.decided ?? {};
+    const isAbout = (each: string) => each === '*' || each === key;
+    return { local: here.some(isAbout), remote: there.some(isAbout) };
+  };
   /** Hosts that one side has deleted, with the side that the user has chosen. */
   const decidedHosts = new Map<string, 'local' | 'remote'>();
 
@@ -44,7 +49,7 @@ export function mergeSnapshots(
   }
 
   function settle(kind: ListKind, key: string, versions: Versions): SyncRecord | undefined {
-    const result = mergeRecord(versions);
+    const result = mergeRecord(versions, decidedOn(`${kind}/${key}`));
     if ('merged' in result) return result.merged;
     const isDeletedHost = kind === 'hosts' && !(versions.local && versions.remote);
     const followers = isDeletedHost ? favouritesOf(key) : 0;
@@ -64,10 +69,10 @@ export function mergeSnapshots(
   untangleGroups(merged, local, remote, choose);
   untangleCustomIds(merged, local, remote, choose);
   const before = [joinPastSettings(past), localData.settings, remoteData.settings] as const;
-  let { settings, fields } = mergeSettings(...before, undefined);
+  let { settings, fields } = mergeSettings(...before, undefined, decidedOn('settings'));
   if (fields.length > 0) {
     const item = describeSettings(fields, localData.settings, remoteData.settings);
-    settings = mergeSettings(...before, choose(item)).settings;
+    settings = mergeSettings(...before, choose(item), decidedOn('settings')).settings;
   }
 
   const isOpen = conflicts.some(({ key }) => !Object.hasOwn(choices, key));

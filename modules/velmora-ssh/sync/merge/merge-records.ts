@@ -69,8 +69,8 @@ export function mergeRecord(
   }
   const settled = { base, local: { ...local }, remote: { ...remote } };
   for (const field of quietFields) settle(settled, [field], {}, true);
-  const others = new Set(differingFields(local, remote)).difference(new Set(parts.flat()));
-  for (const part of [...parts, [...others]]) settle(settled, part, decided);
+  const others = differingFields(local, remote, parts.flat());
+  for (const part of [...parts, others]) settle(settled, part, decided);
   return differingFields(settled.local, settled.remote).length === 0
     ? { merged: settled.local }
     : { conflict: settled };

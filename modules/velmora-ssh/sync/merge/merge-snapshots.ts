@@ -26,7 +26,7 @@ export function mergeSnapshots(
     conflicts.push(item);
     return Object.hasOwn(choices, item.key) ? choices[item.key] : undefined;
   };
-  const decidedOn = (key: string): Decided => {
+  const decidedOn = (key?: string): Decided => {
     const { local: here = [], remote: there = [] } = past.decided ?? {};
     const isAbout = (each: string) => each === '*' || each === key;
     return { local: here.some(isAbout), remote: there.some(isAbout) };
@@ -69,10 +69,10 @@ export function mergeSnapshots(
   untangleGroups(merged, local, remote, choose);
   untangleCustomIds(merged, local, remote, choose);
   const before = [joinPastSettings(past), localData.settings, remoteData.settings] as const;
-  let { settings, fields } = mergeSettings(...before, undefined, decidedOn('settings'));
+  let { settings, fields } = mergeSettings(...before, undefined, decidedOn());
   if (fields.length > 0) {
     const item = describeSettings(fields, localData.settings, remoteData.settings);
-    settings = mergeSettings(...before, choose(item), decidedOn('settings')).settings;
+    settings = mergeSettings(...before, choose(item), decidedOn()).settings;
   }
 
   const isOpen = conflicts.some(({ key }) => !Object.hasOwn(choices, key));

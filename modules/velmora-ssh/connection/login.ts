@@ -7,7 +7,7 @@ import { type AnswerSource, answerQuestions, storedPassword } from './answer-que
 import type { Attempt } from './attempt.ts';
 import { loginFailure, plainFailure } from './connect-failure.ts';
 import type { Deadline } from './deadline.ts';
-import type { KeyFailure, KeyProblem } from './read-private-key.ts';
+import type { KeyFailure, KeyProblem } from './key-failure.ts';
 import { unlockPrivateKey } from './unlock-private-key.ts';
 
 export const askingServer = ({ hostId, username, host, port }: SSHServer): AskingServer => ({

@@ -1,8 +1,20 @@
+import { KeyFailure } from './key-failure.ts';
+
+/** The longest usable key has 13,000 characters. With the length of some, the time to read them grows to hours. */
+const longestKey = 16_384;
+
 /**
  * The key itself as PEM programs write it: without what stands around its block, and with lines of its own again
- * when an editor or a messenger has indented or joined them. Any other text comes back trimmed.
+ * when an editor, a messenger or a file of settings has indented or joined them. Any other text comes back trimmed.
  */
 export function privateKeyBlock(text: string): string {
+  // UTF-16 that was read as UTF-8 has a zero beside each letter.
+  const block = findBlock(text.replaceAll('\0', '').replace(/\\[rn]/g, '\n'));
+  if (block.length > longestKey) throw new KeyFailure('keyUnsupported', 'its length');
+  return block;
+}
+
+function findBlock(text: string): string {
   const begin = /-----BEGIN ((?:[A-Z0-9]+ )*PRIVATE KEY)-----/.exec(text);
   if (!begin) return text.trim();
   const [mark, name] = begin;

@@ -1,5 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
-import { KeyFailure, readPrivateKey } from './read-private-key.ts';
+import { KeyFailure } from './key-failure.ts';
+import { readPrivateKey } from './read-private-key.ts';
 import type { KeyAnswer } from './unlock-private-key.ts';
 
 function answer(): KeyAnswer {

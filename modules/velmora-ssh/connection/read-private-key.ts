@@ -1,31 +1,17 @@
-import { createPrivateKey, type KeyObject, randomBytes } from 'node:crypto';
+import { createPrivateKey, type KeyObject, randomBytes, sign } from 'node:crypto';
 import ssh2 from 'ssh2';
-import { failureWords } from '#contract/failure.ts';
+import { KeyFailure } from './key-failure.ts';
 import { privateKeyBlock } from './private-key-block.ts';
 
 /**
  * Reads a private key (OpenSSH, PEM, PKCS#8, RSA also in PuTTY's format 2) and writes it without passphrase, as ssh2 takes it.
- * A passphrase takes a third of a second or more: see `unlockPrivateKey` for the way that blocks nobody.
+ * That can take any time: see `unlockPrivateKey` for the way that blocks nobody.
  */
 export function readPrivateKey(text: string, passphrase: string | null): string {
   const pem = privateKeyBlock(text);
   const isPKCS8 = /^-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/.test(pem);
   return plainForm(isPKCS8 ? readPKCS8(pem, passphrase) : readOther(pem, passphrase));
 }
-
-export class KeyFailure extends Error {
-  readonly problem: KeyProblem;
-  readonly detail: string;
-
-  constructor(problem: KeyProblem, detail = '') {
-    super(failureWords[problem] + (detail && `: ${detail}`));
-    this.name = 'KeyFailure';
-    this.problem = problem;
-    this.detail = detail;
-  }
-}
-
-export type KeyProblem = 'keyPassphraseRequired' | 'keyPassphraseWrong' | 'keyUnreadable' | 'keyUnsupported';
 
 function readPKCS8(pem: string, passphrase: string | null): KeyObject {
   const encrypted = pem.startsWith('-----BEGIN ENCRYPTED');
@@ -67,7 +53,7 @@ function explain(message: string, pem: string): KeyFailure {
 function plainForm(key: KeyObject): string {
   switch (key.asymmetricKeyType) {
     case 'rsa':
-      requireUsableSize(key);
+      requireQuickSignature(key);
       return key.export({ type: 'pkcs1', format: 'pem' }) as string;
     case 'ec':
       return key.export({ type: 'sec1', format: 'pem' }) as string;
@@ -78,31 +64,15 @@ function plainForm(key: KeyObject): string {
   }
 }
 
-/** Bytes, with a sign. OpenSSH takes no longer one, and one of 64 kbit would hold up all sessions for minutes with each login. */
-const longestRSA = 16_384 / 8 + 1;
+/** In milliseconds of work. The longest that OpenSSH takes needs a quarter of a second. */
+const longestSignature = 600;
 
-/** Its numbers are used as they stand there, also those that are longer than they could be. */
-function requireUsableSize(key: KeyObject): void {
-  const [, n = 0, , d = 0, ...parts] = numberLengths(key.export({ type: 'pkcs1', format: 'der' }) as Buffer);
-  if (n > longestRSA || d > n || Math.max(...parts) > n / 2 + 8)
+/** Each login signs while all sessions wait. Numbers that are too long, or don't fit together, need seconds or hours. */
+function requireQuickSignature(key: KeyObject): void {
+  const before = process.threadCpuUsage();
+  sign('sha256', Buffer.alloc(32), key);
+  if (process.threadCpuUsage(before).user > longestSignature * 1000)
     throw new KeyFailure('keyUnsupported', 'its length');
-}
-
-/** Of a DER sequence of numbers, in bytes. */
-function numberLengths(der: Buffer): number[] {
-  const lengths: number[] = [];
-  const readLength = (at: number): { length: number; start: number } => {
-    const first = der.readUInt8(at);
-    if (first < 0x80) return { length: first, start: at + 1 };
-    const size = first - 0x80;
-    return { length: der.readUIntBE(at + 1, size), start: at + 1 + size };
-  };
-  for (let { start: at } = readLength(1); at < der.length; ) {
-    const { length, start } = readLength(at + 1);
-    lengths.push(length);
-    at = start + length;
-  }
-  return lengths;
 }
 
 /** Ed25519 has no older PEM form, so this builds OpenSSH's own (PROTOCOL.key in its sources). */

@@ -63,6 +63,8 @@ test.each<[string, (key: string) => string]>([
   ['blanks at the ends of its lines', (key) => key.replaceAll('\n', '  \n')],
   ['indented lines', (key) => key.replace(/^/gm, '    ')],
   ['blanks in place of line breaks', (key) => key.replaceAll(/\n+/g, ' ')],
+  ['line breaks as JSON writes them', (key) => key.replaceAll('\n', '\\r\\n')],
+  ['the zeros of UTF-16', (key) => `\uFFFD\uFFFD${[...key].join('\0')}\0`],
 ])('a key is read with %s', async (name, change) => {
   for (const [form, passphrase] of [
     ['RFC4716', ''],
@@ -86,16 +88,47 @@ test.each(['2: ssh-ed25519', '3: ssh-rsa'])("PuTTY's format %s is refused with a
   await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow('export it as an OpenSSH key');
 });
 
-test('an RSA key that would take minutes to log in with is refused', async () => {
-  const number = (bytes: number) =>
-    Buffer.concat([Buffer.from([2, 0x82, bytes >> 8, bytes & 255]), Buffer.alloc(bytes, 0x7f)]);
-  const numbers = [1, 8192, 3, 8192, 4096, 4096, 4096, 4096, 4096].map(number);
-  const content = Buffer.concat(numbers);
-  const sequence = Buffer.concat([
-    Buffer.from([0x30, 0x82, content.length >> 8, content.length & 255]),
-    content,
-  ]);
-  sequence[8] = 0;
-  const text = `-----BEGIN RSA PRIVATE KEY-----\n${sequence.toString('base64')}\n-----END RSA PRIVATE KEY-----`;
-  await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow('its length');
+const der = (tag: number, ...parts: Buffer[]) => {
+  const { length } = Buffer.concat(parts);
+  return Buffer.concat([Buffer.of(tag, 0x82, length >> 8, length & 255), ...parts]);
+};
+/** Odd, as those of keys are. */
+const number = (bits: number) => der(2, Buffer.alloc(bits / 8, 0x7f));
+const pem = (kind: string, content: Buffer) =>
+  `-----BEGIN ${kind}-----\n${content.toString('base64')}\n-----END ${kind}-----`;
+const dsa = Buffer.from('06072a8648ce380401', 'hex');
+const dsaNumbers = [1, 2, 3].map(() => number(16_384));
+
+test.each([
+  [
+    'of a kind that takes long to read',
+    'dsa',
+    pem(
+      'PRIVATE KEY',
+      der(0x30, der(2, Buffer.of(0)), der(0x30, dsa, der(0x30, ...dsaNumbers)), der(4, number(16_384))),
+    ),
+  ],
+  [
+    'whose parts make each signature slow',
+    'its length',
+    pem(
+      'RSA PRIVATE KEY',
+      der(
+        0x30,
+        der(2, Buffer.of(0)),
+        number(16_384),
+        der(2, Buffer.of(3)),
+        number(16_384),
+        ...[1, 2, 3, 4, 5].map(() => number(8192)),
+      ),
+    ),
+  ],
+  ['of any length', 'its length', `-----BEGIN RSA PRIVATE KEY-----\n${'a:b\n'.repeat(200_000)}`],
+])('a key %s is refused, and holds up nobody', async (_, reason, text) => {
+  let turns = 0;
+  const timer = setInterval(() => turns++, 5);
+  await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow(reason);
+  await expect(calls.deriveAuthorizedPublicKey(text, '')).rejects.toThrow(reason);
+  clearInterval(timer);
+  expect(turns).toBeGreaterThan(5);
 });

@@ -1,8 +1,9 @@
 import { generateKeyPair, type KeyObject } from 'node:crypto';
 import ssh2 from 'ssh2';
 import type { GeneratedKeyType, KeyCalls, SSHKeyType } from '#contract/ssh/keys.ts';
+import { KeyFailure } from '#modules/velmora-ssh/connection/key-failure.ts';
 import { privateKeyBlock } from '#modules/velmora-ssh/connection/private-key-block.ts';
-import { KeyFailure, readPrivateKey } from '#modules/velmora-ssh/connection/read-private-key.ts';
+import { readPrivateKey } from '#modules/velmora-ssh/connection/read-private-key.ts';
 import { unlockPrivateKey } from '#modules/velmora-ssh/connection/unlock-private-key.ts';
 import { firstField, readLockedPublicKey } from './locked-public-key.ts';
 

@@ -52,6 +52,7 @@ export function ToolExecutionCard({
   const { state } = execution;
   const name = toolExecutionDisplayName(execution);
   const isPending = state === 'awaiting_approval';
+  const tone = execution.result?.isRunning ? 'neutral' : (tones[state] ?? 'neutral');
   const isOpen = expanded && !isPending;
   const Chevron = isPending ? ChevronRight : isOpen ? ChevronUp : ChevronDown;
   const label = isPending
@@ -75,7 +76,7 @@ export function ToolExecutionCard({
         <Text lines={1} className={styles.summary}>
           {toolSummary(execution)}
         </Text>
-        <span className={classNames(styles.badge, styles[tones[state] ?? 'neutral'])}>
+        <span className={classNames(styles.badge, styles[tone])}>
           {(state === 'reviewing' || state === 'running') && <Spinner size={11} />}
           {toolExecutionStateLabel(execution)}
         </span>

@@ -4,6 +4,7 @@ import type { Icon } from '#ui/controls/icon.ts';
 
 const icons: Record<string, Icon> = {
   terminal_execute: SquareTerminal,
+  terminal_wait: SquareTerminal,
   shell_io: SquareTerminal,
   file_read: FileText,
   file_write: FilePen,

@@ -34,7 +34,8 @@ export function toolExecutionDisplayName(run: ToolExecution): string {
 
 export function toolExecutionStateLabel(run: ToolExecution): string {
   const action = run.state === 'succeeded' ? shellIOAction(run) : undefined;
-  return i18n.t(action ? `ai:tools.shellStates.${action}` : `ai:tools.states.${run.state}`);
+  const state = run.result?.isRunning ? 'left_running' : run.state;
+  return i18n.t(action ? `ai:tools.shellStates.${action}` : `ai:tools.states.${state}`);
 }
 
 /** The host that it works on. */
@@ -115,6 +116,7 @@ const compactionTexts: Record<(typeof compactionFailures)[number], TextKey> = {
 
 const outputLabels: Record<string, TextKey> = {
   terminal_execute: 'ai:tools.outputs.terminal_execute',
+  terminal_wait: 'ai:tools.outputs.terminal_execute',
   file_read: 'ai:tools.outputs.file_read',
   search_hosts: 'ai:tools.outputs.hosts',
   command_snippet_read: 'ai:tools.outputs.command_snippet_read',

@@ -24,6 +24,7 @@ import { createProfiles } from './profiles.ts';
 import { runTurn } from './run-turn.ts';
 import { systemPrompt } from './system-prompt.ts';
 import { askUserQuestion } from './tools/ask-user-question.ts';
+import { Stopped } from './tools/tool.ts';
 import type { Network } from './web/fetch-page.ts';
 
 /** One chat of the assistant. It lives until it is closed, whether a page listens or not. */
@@ -193,7 +194,7 @@ export function createAgentSession(
         });
     },
     cancel() {
-      if (work) work.abort(new Error('cancelled'));
+      if (work) work.abort(new Stopped());
       else tell({ type: 'idle' });
     },
     tool_decision({ executionId, attempt, decision, remember }) {

@@ -5,6 +5,7 @@ import { createFileWrite } from './tools/file-write.ts';
 import { createSearchHosts } from './tools/search-hosts.ts';
 import { createShellIO } from './tools/shell-io.ts';
 import { createTerminalExecute } from './tools/terminal-execute.ts';
+import { createTerminalWait } from './tools/terminal-wait.ts';
 import type { Tool } from './tools/tool.ts';
 import { updateTasks } from './tools/update-tasks.ts';
 import { createWebFetch } from './tools/web-fetch.ts';
@@ -26,6 +27,7 @@ export function createTools({ settings, globalHosts, access, network, ended }: T
     ...(access === 'all'
       ? [
           createTerminalExecute(settings.commandTimeoutSecs, isGlobal),
+          createTerminalWait(settings.commandTimeoutSecs),
           createFileRead(isGlobal),
           createFileWrite(isGlobal),
           createFileEdit(isGlobal),

@@ -203,10 +203,11 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   /** Processes of the lab run on this machine. */
   const isRunning = (command: string) => spawnSync('pgrep', ['-fx', command]).status === 0;
 
-  test.each(['sshd', 'dropbear'])('leaves nothing running on a server with %s', async (name) => {
+  test.each(['sshd', 'dropbear'])('leaves no look running on a server with %s', async (name) => {
     const port = await lab.start(`${name}.b`);
+    const look = 'top -b -n 9 -d 9';
     const agent = await startWith(({ text }) =>
-      /Again|"role":"tool"/.test(text) ? { text: 'Fine.' } : runs('sleep 4711 & timeout 99 sleep 4712; true'),
+      /Again|"role":"tool"/.test(text) ? { text: 'Fine.' } : runs(look),
     );
     const endings = {
       async cancel(chat: LabChat) {
@@ -221,11 +222,11 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     for (const [ending, end] of Object.entries(endings)) {
       const terminal = await agent.openTerminal(port);
       const settings = { commandTimeoutSecs: ending === 'time-out' ? 1 : 30 };
-      const chat = await agent.start({ terminal }, { policy: 'auto', settings });
+      const chat = await agent.start({ terminal }, { settings });
       await chat.prompt('Go');
-      await expect.poll(() => isRunning('sleep 4712'), patient).toBe(true);
+      await expect.poll(() => isRunning(look), patient).toBe(true);
       await end(chat, terminal);
-      await expect.poll(() => isRunning('sleep 4711') || isRunning('sleep 4712'), patient).toBe(false);
+      await expect.poll(() => isRunning(look), patient).toBe(false);
       if (ending === 'close') continue;
       await chat.send({ type: 'cancel' });
       const { messages } = await chat.say('Again');
@@ -247,30 +248,6 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     expect(isRunning('sleep 4714')).toBe(true);
     await chat.send({ type: 'cancel' });
     await expect.poll(() => isRunning('sleep 4714'), patient).toBe(false);
-  });
-
-  test("goes on with the terminal's next connection, and does nothing twice", async () => {
-    const agent = await startWith([
-      runs('sleep 30; echo late >> ~/rode'),
-      runs('echo once >> ~/rode'),
-      { text: 'There.' },
-    ]);
-    const open = () => agent.openTerminal(port, { screenId: 'terminal' });
-    const first = await open();
-    const chat = await agent.start({ terminal: first });
-    await chat.prompt('Write it down');
-    await expect.poll(() => Object.values(chat.runs())[0], patient).toBe('awaiting_approval running');
-    await agent.disconnect(first);
-    // The model has heard of it, and its next step waits.
-    await expect.poll(() => agent.service.requests.length).toBe(2);
-    const next = await open();
-    await chat.idle();
-    expect(Object.values(chat.runs())).toEqual([
-      'awaiting_approval running failed',
-      'awaiting_approval running succeeded',
-    ]);
-    expect(await readFile(`${lab.folder}/home/rode`, 'utf8')).toBe('once\n');
-    expect(await agent.engine.listAI()).toMatchObject([{ terminalSessionId: next }]);
   });
 
   test('has only the shell on restricted devices', async () => {

@@ -1,5 +1,6 @@
 // For tests: the assistant with a scripted model, on real servers, and a user who answers.
 
+import { rmSync } from 'node:fs';
 import type {
   AgentCommand,
   AgentProfile,
@@ -67,6 +68,7 @@ export interface LabChat {
 
 export async function startLabAgent(script: Script, network?: Network): Promise<LabAgent> {
   const service = await startModelService(script);
+  const chats: LabChat[] = [];
   const logins: LabAgent['logins'] = new Map();
   const engine = createVelmoraSSH({
     folder: '/nonexistent',
@@ -112,6 +114,9 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
     async close() {
       await engine.close();
       await service.close();
+      // The next command would take them away, in a day.
+      for (const { executionId } of chats.flatMap((chat) => chat.executions()))
+        rmSync(`/tmp/velmora-command-${executionId}`, { recursive: true, force: true });
     },
   };
 
@@ -214,6 +219,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
         return states;
       },
     };
+    chats.push(chat);
     return chat;
   }
 }

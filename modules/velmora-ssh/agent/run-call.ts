@@ -7,10 +7,18 @@ import type { Reviewer } from './approval/review-step.ts';
 import { codeOf, findUnclearText } from './approval/unclear-text.ts';
 import type { UserWords } from './approval/user-words.ts';
 import type { AgentHosts } from './hosts/agent-host.ts';
+import { RunsOn } from './tools/allowed-command.ts';
 import { askUserQuestion, readQuestion } from './tools/ask-user-question.ts';
 import { clip } from './tools/clipped-text.ts';
 import { hideSecrets, holdsHidden } from './tools/hide-secrets.ts';
-import { ChangedMeanwhile, type Outcome, type Step, type Tool, ToolFailure } from './tools/tool.ts';
+import {
+  ChangedMeanwhile,
+  type Outcome,
+  type Step,
+  type Tool,
+  type ToolContext,
+  ToolFailure,
+} from './tools/tool.ts';
 import { readToolInput, type ToolInput } from './tools/tool-input.ts';
 
 export interface CallContext {
@@ -22,6 +30,7 @@ export interface CallContext {
   reviewer: Reviewer | null;
   signal: AbortSignal;
   report(execution: ToolExecution): void;
+  findRun: ToolContext['findRun'];
 }
 
 /** Runs the step when the others on its host allow it. */
@@ -59,9 +68,10 @@ export async function runCall(
     execution = { ...execution, ...changes, state } as ToolExecution;
     context.report(execution);
   };
-  const finish = (state: ToolExecutionState, { output, exitCode = 0 }: Outcome) => {
+  const finish = (state: ToolExecutionState, { output, exitCode = 0, isRunning }: Outcome) => {
     const durationMs = Math.round(performance.now() - start);
-    report(state, { result: { output: clip(hideSecrets(output)), exitCode, durationMs } });
+    const result = { output: clip(hideSecrets(output)), exitCode, durationMs };
+    report(state, { result: { ...result, ...(isRunning && { isRunning }) } });
   };
 
   async function askUser(input: ToolInput) {
@@ -80,7 +90,7 @@ export async function runCall(
       );
     }
     for (let attempt = 1; attempt <= mostTries; attempt++) {
-      const step = await tool.prepare(input, context);
+      const step = await tool.prepare(input, { ...context, executionId: execution.executionId });
       const { fileDiff } = step;
       execution = {
         ...execution,
@@ -119,7 +129,10 @@ export async function runCall(
     if (verdict !== 'run') return report(verdict);
     report('running');
     const outcome = await step.run(signal);
-    finish(outcome.timedOut ? 'timed_out' : outcome.exitCode ? 'failed' : 'succeeded', outcome);
+    finish(
+      outcome.timedOut || outcome.isRunning ? 'timed_out' : outcome.exitCode ? 'failed' : 'succeeded',
+      outcome,
+    );
   }
 
   try {
@@ -130,7 +143,8 @@ export async function runCall(
     else if (tool) await take(tool, input);
     else throw new ToolFailure(`There is no tool "${call.name}".`);
   } catch (error) {
-    if (signal.aborted) report('cancelled');
+    if (error instanceof RunsOn) finish('interrupted', { output: error.message });
+    else if (signal.aborted) report('cancelled');
     else finish('failed', { output: reasonOf(error), exitCode: 1 });
   }
 }

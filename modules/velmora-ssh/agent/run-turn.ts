@@ -60,7 +60,7 @@ export async function runTurn(context: TurnContext): Promise<void> {
       if (++cuts > mostCuts) throw new ModelError(outOfTokens(context.profile), false);
     } else if (answer.calls.length) {
       steps += Math.floor(answer.calls.length / callsOfStep);
-      await runCalls(answer.calls, { ...context, words, report });
+      await runCalls(answer.calls, { ...context, words, report, findRun: conversation.findRun });
     } else return emit({ type: 'done' });
   }
   const isCut = conversation.record.messages.at(-1)?.role === 'assistant';

@@ -24,6 +24,7 @@ export interface Conversation {
   breakOffAnswer(message: AssistantMessage): void;
   /** Adds a run, or puts its new state in place of the old one. */
   putRun(execution: ToolExecution): void;
+  findRun(executionId: string): ToolExecution | undefined;
   addError(content: string): void;
   /** Drops this message and all after it. */
   cutBefore(message: MessageRecord): void;
@@ -95,6 +96,10 @@ export function createConversation(record: AIConversation): Conversation {
     breakOffAnswer(message) {
       if (!message.content?.trim()) remove(message);
     },
+    findRun: (executionId) =>
+      messages
+        .flatMap((message) => (message.role === 'tool' ? (message.toolExecution ?? []) : []))
+        .findLast((run) => run.executionId === executionId),
     putRun(execution) {
       const known = messages.findLast(({ id }) => id === execution.executionId);
       if (known?.role === 'tool') {

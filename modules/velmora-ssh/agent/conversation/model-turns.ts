@@ -80,7 +80,13 @@ export function resultInWords(run: ToolExecution | undefined): string {
     case 'failed':
       return run.result?.exitCode ? `Exit code ${run.result.exitCode}\n${output}` : output;
     case 'timed_out':
-      return `The time limit ended it. What it said until then:\n${output}`;
+      return run.result?.isRunning
+        ? `It still runs. ${lookAfter(run)}\nIts output so far:\n${output}`
+        : `The time limit ended it. What it said until then:\n${output}`;
+    case 'interrupted':
+      return /^terminal_/.test(run.name)
+        ? `Nobody knows what has become of it: it may still run. ${lookAfter(run)}`
+        : cancelled;
     case 'rejected':
       return run.approvalReview?.status === 'denied'
         ? `Refused by a review${rationale ? `: ${rationale}` : '.'}`
@@ -88,6 +94,12 @@ export function resultInWords(run: ToolExecution | undefined): string {
     case 'needs_revision':
       return `Not done. Change it and try again: ${run.result?.output ?? rationale ?? ''}`;
     default:
-      return 'Cancelled before it was done. Look at how things stand before you try again.';
+      return cancelled;
   }
 }
+
+const cancelled = 'Cancelled before it was done. Look at how things stand before you try again.';
+
+/** To wait for one is a run of its own, and one may wait again. */
+const lookAfter = ({ executionId, arguments: given = {} }: ToolExecution): string =>
+  `Call terminal_wait with the commandId "${'commandId' in given ? given.commandId : executionId}" to wait for its end.`;

@@ -172,3 +172,12 @@ const isOfKey = (line: string): boolean =>
   // From the beginning of each word only: a long one would else take hours.
   /(?<![\w+/=])[\w+/=]{16,}["',\\\s]*$/.test(line) ||
   /^\s*[\w+/=]+\s*$/.test(line);
+
+const secretVariable = /pass|secret|token|key|auth|cred|pwd/i;
+
+/** The user's variables may hold tokens. The model gets their names in place of them. */
+export function withoutVariables(output: string, environment: Record<string, string>): string {
+  return Object.entries(environment)
+    .filter(([name, value]) => secretVariable.test(name) && value.length > 3)
+    .reduce((text, [name, value]) => text.replaceAll(value, `$${name}`), output);
+}

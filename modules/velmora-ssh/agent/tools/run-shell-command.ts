@@ -108,7 +108,7 @@ unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
  * Nobody is there to type a password. Where sudo asks for one all the same, that counts as a failed login, and after a
  * few of them some servers let the user in no more.
  */
-const sudoWithoutQuestion =
+export const sudoWithoutQuestion =
   'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
 /**

@@ -1,6 +1,8 @@
 import { judgeCommand } from '#modules/velmora-ssh/agent/approval/judge-command.ts';
 import { type FileUse, type Risk, risk as riskOf } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { attend } from './allowed-command.ts';
 import { findChangedFolder, findHiddenFile, folderChanged } from './hidden-files.ts';
+import { withoutVariables } from './hide-secrets.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { runShellCommand } from './run-shell-command.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
@@ -18,13 +20,13 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   const swapped = new Set<string>();
   return {
     name: 'terminal_execute',
-    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. It is ended after ${timeoutSecs} seconds; start what takes longer with nohup and look after it later. Each call begins in the home directory.`,
+    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended; anything else goes on, and terminal_wait waits for it. Each call begins in the home directory.`,
     parameters: {
       type: 'object',
       properties: { ...hostParameters(isGlobal), command: { type: 'string' } },
       required: [...(isGlobal ? ['hostId'] : []), 'command'],
     },
-    async prepare(input, { hosts, signal }) {
+    async prepare(input, { hosts, signal, executionId }) {
       const command = input.text('command');
       const host = hosts.find(ofHost(input));
       if (host.isRestricted)
@@ -67,14 +69,15 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
             if (now.risk.level !== risk.level || now.leadsTo !== leadsTo) throw new ChangedMeanwhile();
             judgedAt = performance.now();
           }
+          if (!onlyReads) return attend({ host, id: executionId }, timeoutSecs, until, command);
           const outcome = await host.use(until, async ({ connection, environment }, either) => {
             const limit = timeoutSecs * 1000;
-            const variables = onlyReads ? { ...environment, ...readingEnvironment } : environment;
-            const found = await runShellCommand(connection, command, variables, limit, either, onlyReads);
-            return { ...found, output: withoutSecrets(found.output, environment) };
+            const variables = { ...environment, ...readingEnvironment };
+            const found = await runShellCommand(connection, command, variables, limit, either, true);
+            return { ...found, output: withoutVariables(found.output, environment) };
           });
           const look = () => findChangedFolder(host, swappable, until, judgedAt);
-          const changed = onlyReads && (await look().catch(() => 'a folder'));
+          const changed = await look().catch(() => 'a folder');
           if (changed) {
             swapped.add(host.machine);
             throw folderChanged(changed);
@@ -105,12 +108,3 @@ const readingEnvironment = {
   // As "git -c" hands it on. Older versions don't know GIT_CONFIG_COUNT.
   GIT_CONFIG_PARAMETERS: gitSettings.map((setting) => `'${setting}'`).join(' '),
 };
-
-const secretName = /pass|secret|token|key|auth|cred|pwd/i;
-
-/** The user's variables may hold tokens. The model gets their names in place of them. */
-function withoutSecrets(output: string, environment: Record<string, string>): string {
-  return Object.entries(environment)
-    .filter(([name, value]) => secretName.test(name) && value.length > 3)
-    .reduce((text, [name, value]) => text.replaceAll(value, `$${name}`), output);
-}

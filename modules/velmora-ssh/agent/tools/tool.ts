@@ -1,4 +1,4 @@
-import type { ToolFileDiff } from '#contract/ssh/agent-tools.ts';
+import type { ToolExecution, ToolFileDiff } from '#contract/ssh/agent-tools.ts';
 import type { Risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import type { ToolDescription } from '#modules/velmora-ssh/agent/model/protocol.ts';
@@ -17,6 +17,9 @@ export interface ToolContext {
   hosts: AgentHosts;
   /** Aborts with the turn. */
   signal: AbortSignal;
+  executionId: string;
+  /** Anything that was done in this chat. */
+  findRun(executionId: string): ToolExecution | undefined;
 }
 
 export interface Step {
@@ -40,9 +43,14 @@ export interface Outcome {
   /** 0 when left out. */
   exitCode?: number;
   timedOut?: boolean;
+  /** The time to wait for it is over. It goes on. */
+  isRunning?: boolean;
 }
 
 /** A reason that the model can do something with. */
 export class ToolFailure extends Error {}
 
 export class ChangedMeanwhile extends Error {}
+
+/** The user has stopped the turn. Where it ends in another way, what he has allowed goes on. */
+export class Stopped extends Error {}

@@ -37,7 +37,8 @@ async function startInternet(names: Record<string, string[]>) {
   };
   const never = new AbortController().signal;
   const read = async (url: string) => {
-    const context = { hosts: { find: () => expect.fail(), close() {}, isWanted: () => true }, signal: never };
+    const hosts = { find: () => expect.fail(), close() {}, isWanted: () => true };
+    const context = { hosts, signal: never, executionId: '', findRun: () => undefined };
     const step = await createWebFetch(network).prepare(readToolInput(JSON.stringify({ url })), context);
     return (await step.run(never)).output;
   };

@@ -1,0 +1,101 @@
+import { spawnSync } from 'node:child_process';
+import { chmodSync, copyFileSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import type { Answer, ModelRequest } from '#lab/model-service.ts';
+import { type LabChat, runs, startLabAgent, uses } from './lab-agent.ts';
+
+const patient = { timeout: 20_000, interval: 200 };
+const settings = { commandTimeoutSecs: 1 };
+const isRunning = (command: string) => spawnSync('pgrep', ['-fx', command]).status === 0;
+const isIdle = (chat: LabChat) => expect.poll(() => chat.events.at(-1)?.type, patient).toBe('idle');
+/** The lab's servers share the folder for passing files with this machine. */
+const folderOf = (chat: LabChat) => `/tmp/velmora-command-${chat.executions()[0]?.executionId}`;
+
+describe.runIf(labWorksHere)('what the user has allowed', { timeout: 90_000 }, () => {
+  let lab: Lab;
+  beforeAll(async () => {
+    lab = await openLab();
+  });
+  afterAll(() => lab?.close());
+
+  /** Waits for a command for as long as it runs, as models do. */
+  async function startWith(...answers: Answer[]) {
+    const agent = await startLabAgent(({ body }: ModelRequest) => {
+      const last = JSON.stringify(body.messages?.at(-1));
+      const [, commandId] = /still run.*commandId \\*"([\w-]+)/.exec(last) ?? [];
+      return commandId ? uses('terminal_wait', { commandId }) : (answers.shift() ?? { text: 'Done.' });
+    });
+    onTestFinished(() => agent.close());
+    return agent;
+  }
+
+  test.each(['sshd', 'dropbear'])('goes on to its end on %s', async (name) => {
+    const port = await lab.start(`${name}.a`);
+    const file = `rode-${name}`;
+    const change = runs(`echo one | tee -a ${file}; sleep 7; echo two | tee -a ${file}`);
+    const agent = await startWith(change, { text: 'Done.' }, change);
+    const terminal = await agent.openTerminal(port, { screenId: name });
+    const chat = await agent.start({ terminal }, { settings });
+    await chat.prompt('With the time over, and the line cut');
+    await expect.poll(() => chat.executions().at(-1)?.name, patient).toBe('terminal_wait');
+    await agent.disconnect(terminal);
+    const next = await agent.openTerminal(port, { screenId: name });
+    await isIdle(chat);
+    expect(Object.values(chat.runs())[0]).toMatch(
+      /^awaiting_approval running timed_out (running timed_out )*running succeeded$/,
+    );
+    expect(chat.executions().at(-1)?.result?.output).toBe('one\ntwo\n');
+    expect(await agent.engine.listAI()).toMatchObject([{ terminalSessionId: next }]);
+    await expect.poll(() => existsSync(folderOf(chat)), patient).toBe(false);
+
+    await chat.prompt('With this process ended');
+    await expect.poll(() => isRunning('sleep 7'), patient).toBe(true);
+    const { conversation } = await chat.state();
+    await agent.engine.close();
+    const later = await startWith();
+    const again = await later.start({ terminal: await later.openTerminal(port) }, { settings, conversation });
+    await again.say('How did it go?');
+    expect(again.executions().at(-1)).toMatchObject({ state: 'succeeded', result: { output: 'one\ntwo\n' } });
+    expect(readFileSync(`${lab.folder}/home/${file}`, 'utf8')).toBe('one\ntwo\none\ntwo\n');
+  });
+
+  test('ends with "Stop", and never only seems to', async () => {
+    const port = await lab.start('sshd.b');
+    const perl = `${lab.folder}/home/as-root`;
+    copyFileSync('/usr/bin/perl', perl);
+    chmodSync(perl, 0o4755);
+    const agent = await startWith(
+      runs('sleep 4711 & timeout 99 sleep 4712; true'),
+      runs(`./as-root -e '$< = $>; $ENV{PATH} = "/bin"; exec "sleep", "15"'`),
+    );
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto' });
+    for (const [command, state] of [
+      ['sleep 4712', 'cancelled'],
+      ['sleep 15', 'interrupted'],
+    ] as const) {
+      await chat.prompt('Go');
+      await expect.poll(() => isRunning(command), patient).toBe(true);
+      await chat.send({ type: 'cancel' });
+      await isIdle(chat);
+      expect(chat.executions().at(-1)?.state).toBe(state);
+      expect(isRunning(command)).toBe(state === 'interrupted');
+    }
+    expect(isRunning('sleep 4711')).toBe(false);
+  });
+
+  test('takes little room on the server, however much it says, and can look for itself by name', async () => {
+    const port = await lab.start('sshd.c');
+    const agent = await startWith(
+      runs('pkill -f needle; echo begin; yes | head -c 40000000; echo end; sleep 3'),
+    );
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
+    await chat.prompt('Go');
+    await expect.poll(() => chat.executions().at(-1)?.name, patient).toBe('terminal_wait');
+    const kept = readdirSync(folderOf(chat)).map((name) => statSync(`${folderOf(chat)}/${name}`).size);
+    expect(kept.reduce((sum, size) => sum + size)).toBeLessThan(7_000_000);
+    expect(statSync(folderOf(chat)).mode & 0o777).toBe(0o700);
+    await isIdle(chat);
+    expect(chat.executions().at(-1)?.result?.output).toMatch(/^begin\ny\n.*left out.*y\nend\n$/s);
+  });
+});

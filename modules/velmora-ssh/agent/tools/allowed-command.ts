@@ -1,0 +1,211 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { type AgentHost, cutOff, type HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { runScript } from '#modules/velmora-ssh/run-script.ts';
+import { createClippedText } from './clipped-text.ts';
+import { withoutVariables } from './hide-secrets.ts';
+import { exportsOf, findShell, sudoWithoutQuestion } from './run-shell-command.ts';
+import { type Outcome, Stopped, ToolFailure } from './tool.ts';
+
+/**
+ * A command that the user has allowed. Half an installation can be worse than none, so it lives on the server alone:
+ * in a session of its own, with what it says in a folder that only its user can read. Neither a time limit nor a lost
+ * line nor the end of this process ends it. `id` finds it again.
+ */
+interface AllowedCommand {
+  host: AgentHost;
+  id: string;
+}
+
+/** Only the user ends it, and may be told that he can't: what sudo has started is often out of his reach. */
+export class RunsOn extends Error {}
+
+const retryMs = 1000;
+/** Beyond the time that the server itself takes. */
+const patienceMs = 30_000;
+/** The user waits for "Stop". */
+const endMs = 10_000;
+
+/**
+ * Waits until it ends or the time is over, also over the next connections. With a command it begins first: in bash where
+ * there is one, else in /bin/sh.
+ */
+export async function attend(
+  allowed: AllowedCommand,
+  seconds: number,
+  signal: AbortSignal,
+  command?: string,
+): Promise<Outcome> {
+  let unsent = command;
+  /** Null: no connection was there yet. */
+  let until: number | null = null;
+  /** "Stop" is for all that the turn has begun, also while the model thinks. */
+  const leave = (outcome: Outcome): Outcome => {
+    signal.addEventListener('abort', () => signal.reason instanceof Stopped && end(allowed));
+    return { ...outcome, isRunning: true };
+  };
+  try {
+    for (;;) {
+      let line: AbortSignal | undefined;
+      const left = until === null ? [] : [AbortSignal.timeout(secondsTo(until) * 1000 + patienceMs)];
+      try {
+        const outcome = await allowed.host.use(AbortSignal.any([signal, ...left]), (access, either) => {
+          line = either;
+          until ??= performance.now() + seconds * 1000;
+          const text = unsent;
+          // With the next connection it is only looked for: a command like "reboot" must not begin twice.
+          unsent = undefined;
+          return look(access, allowed.id, secondsTo(until), text);
+        });
+        if (outcome.isRunning) return leave(outcome);
+        forget(allowed);
+        return outcome;
+      } catch (error) {
+        if (until === null) throw error;
+        // By then it shows whether the line has failed, and not the command.
+        await wait(retryMs, undefined, { signal });
+        if (line && !line.aborted) throw error;
+        if (!secondsTo(until)) return leave({ output: 'There is no connection to the server.' });
+      }
+    }
+  } catch (error) {
+    if (until !== null && signal.reason instanceof Stopped && !(await end(allowed)))
+      throw new RunsOn('It could not be ended, and may still run on the server.');
+    throw error;
+  }
+}
+
+const secondsTo = (time: number): number => Math.max(0, Math.ceil((time - performance.now()) / 1000));
+
+async function look(
+  { connection, environment }: HostAccess,
+  id: string,
+  seconds: number,
+  command = '',
+): Promise<Outcome> {
+  const words = /\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command;
+  const script = `${exportsOf(environment)}${findShell}\n${findFolder}${begin}${watch}`;
+  const timeout = seconds * 1000 + patienceMs;
+  const { stdout, stderr } = await runScript(connection, script, [id, String(seconds), words], timeout);
+  const [state = ''] = stdout.split('\n', 1);
+  if (state === 'unknown') throw new ToolFailure(cutOff('The server knows nothing of this command.'));
+  if (!state) throw new ToolFailure(`The command could not begin: ${stderr.trim()}`);
+  const output = createClippedText();
+  output.add(withoutVariables(stdout.slice(state.length + 1), environment));
+  const isRunning = state === 'running';
+  return { output: output.toString(), ...(isRunning ? { isRunning } : { exitCode: Number(state) }) };
+}
+
+/** What it has said is known here. */
+const forget = ({ host, id }: AllowedCommand): Promise<unknown> =>
+  host
+    .use(AbortSignal.timeout(patienceMs), ({ connection }) =>
+      runScript(connection, `${findFolder}find_folder && rm -rf "$folder"`, [id]),
+    )
+    // The next command takes it away.
+    .catch(() => {});
+
+/** Whether nothing of it runs any more. */
+async function end({ host, id }: AllowedCommand): Promise<boolean> {
+  try {
+    const { exitCode } = await host.use(AbortSignal.timeout(endMs), ({ connection }) =>
+      runScript(connection, findFolder + finish, [id]),
+    );
+    return exitCode === 0;
+  } catch {
+    return false;
+  }
+}
+
+/** In memory where the disk is full. The number of a process may belong to another one after a restart. */
+const findFolder = `
+folders="\${TMPDIR:-/tmp}/velmora-command-$1 /dev/shm/velmora-command-$1"
+find_folder() {
+for folder in $folders; do [ -O "$folder" ] && return; done
+return 1
+}
+is_alive() {
+read -r process <"$folder/process" && {
+cat "/proc/$process/cmdline" || ps -o args= -p "$process"
+} | grep -q "velmora-command-$1"
+} 2>/dev/null
+`;
+
+/**
+ * The command's text reaches it in a variable, as "pkill -f" would find it among the arguments. Of what it says the
+ * first two megabytes stay, and the last two to four. A service that it leaves running can always write. Its exit code is a
+ * link, which also fits on a full disk.
+ */
+const begin = `
+if [ "$3" ] && ! find_folder; then
+for folder in $folders; do
+mkdir -m 700 "$folder" && echo >"$folder/new" && break
+rm -rf "$folder"
+done
+[ -d "$folder" ] || exit
+[ "$(command -v setsid)" ] || set -m
+# Has an answer as soon as it has begun.
+answer=$(velmora_command=$3 $(command -v setsid) "$shell" -c '
+cd "$0" && echo $$ >process || exit
+exec >/dev/null
+{
+(cd || cd /; exec "$1" -c "eval \\"unset velmora_command
+\\$velmora_command\\"") 2>&1
+ln -s $? code
+} | {
+while dd bs=4096 count=500 of=new; [ -s new ]; do
+if [ -e first ]; then mv new last; else mv new first; fi
+done
+echo >all_said
+exec cat >/dev/null
+}
+' "$folder" "$shell" </dev/null 2>/dev/null &)
+for old in $(find "\${TMPDIR:-/tmp}"/velmora-command-*/code /dev/shm/velmora-command-*/code -mtime +1 2>/dev/null)
+do rm -rf "\${old%/code}"; done
+fi
+`;
+
+const watch = `
+find_folder || { echo unknown; exit; }
+end=$(($(date +%s) + $2))
+pause=.05
+while [ ! -L "$folder/code" ] && is_alive "$1" && [ "$(date +%s)" -lt $end ]; do
+sleep $pause 2>/dev/null || sleep 1
+case $pause in .05) pause=.1;; .1) pause=.2;; *) pause=.5;; esac
+done
+state=137
+is_alive "$1" && state=running
+if [ -L "$folder/code" ]; then
+for pause in .1 .2 .2; do [ -e "$folder/all_said" ] || sleep $pause; done
+state=$(readlink "$folder/code")
+fi
+echo "$state"
+cd "$folder"
+said() { cat first last new 2>/dev/null; }
+if [ "$(said | wc -c)" -gt 90000 ]; then said | head -c 45000; said | tail -c 45000; else said; fi
+`;
+
+/** Exits with 0 when nothing is left. */
+const finish = `
+# Where it is still on its way, it finds its place taken.
+find_folder || { mkdir -m 700 "$folder" && ln -s 0 "$folder/code"; }
+for pause in .1 .3 .6; do [ -L "$folder/code" ] || [ -e "$folder/process" ] || sleep $pause; done
+is_alive "$1" || exit 0
+is_left() {
+for one in $(pgrep -s "$process" || pgrep -g "$process"); do
+# One that has ended stays until somebody asks for it.
+[ ! -d /proc/$$ ] || grep -q . "/proc/$one/cmdline" && return
+done
+! command -v pgrep >/dev/null && kill -0 -- "-$process"
+}
+for signal in TERM KILL; do
+for right in '' 'sudo -n'; do
+is_left || break 2
+$right pkill -$signal -s "$process"
+$right kill -$signal -- "-$process"
+for pause in .1 .2 .3 .4; do is_left && sleep $pause; done
+done
+done
+is_left && exit 1
+rm -rf "$folder"
+exit 0
+`;

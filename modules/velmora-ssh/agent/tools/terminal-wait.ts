@@ -1,0 +1,34 @@
+import { attend } from './allowed-command.ts';
+import { hostArguments } from './host-arguments.ts';
+import { type Tool, ToolFailure } from './tool.ts';
+
+/** Once a model has decided to wait, each further call only costs. */
+const patience = 4;
+
+/** To look after what was allowed needs no new question. */
+export function createTerminalWait(timeoutSecs: number): Tool {
+  const seconds = patience * timeoutSecs;
+  return {
+    name: 'terminal_wait',
+    description: `Waits for a command of terminal_execute that still runs, and gives its output: up to ${seconds} seconds, and you can call it again.`,
+    parameters: {
+      type: 'object',
+      properties: { commandId: { type: 'string', description: 'As the result of the command says it.' } },
+      required: ['commandId'],
+    },
+    prepare(input, { hosts, findRun }) {
+      const commandId = input.text('commandId');
+      const run = findRun(commandId);
+      if (run?.name !== 'terminal_execute' || !run.arguments)
+        throw new ToolFailure('No command has this id.');
+      const { hostId, command } = run.arguments;
+      const host = hosts.find({ hostId, sessionId: undefined });
+      return {
+        arguments: { ...hostArguments(input, host), command, commandId },
+        host,
+        risk: null,
+        run: (signal) => attend({ host, id: commandId }, seconds, signal),
+      };
+    },
+  };
+}

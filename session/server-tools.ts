@@ -38,6 +38,7 @@ const tools: Record<keyof ServerTools, string | null> = {
   renameSFTPPath: null,
   removeSFTPPath: null,
   readSFTPFile: null,
+  resolveSFTPPath: null,
   writeSFTPFile: null,
 };
 

@@ -226,12 +226,10 @@ export function SFTPScreen() {
         entry={textEntry}
         file={textFile}
         onClose={closeText}
-        onSaved={({ name }) => {
+        onSaved={(description) => {
           closeText();
           handlers.onRefresh();
-          toast.success(t('screen.saveSuccess'), {
-            description: t('screen.savedRemote', { name: shownName(name) }),
-          });
+          toast.success(t('screen.saveSuccess'), { description });
         }}
       />
       <TerminalQuestionSheet session={session} onCancel={navigation.back} />

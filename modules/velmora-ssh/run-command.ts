@@ -13,7 +13,7 @@ export interface CommandResult {
 export const commandTimeout = 'ETIMEDOUT';
 
 interface CommandOptions {
-  input?: string;
+  input?: string | Buffer;
   timeout?: number;
   /** Bytes. */
   largestAnswer?: number;

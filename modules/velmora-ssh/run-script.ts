@@ -18,16 +18,19 @@ const printStart = "printf '\\036answer\\n'";
 export async function runScript(
   connection: Connection,
   script: string,
-  args: string[] = [],
+  args: (string | Buffer)[] = [],
   timeout?: number,
 ): Promise<CommandResult> {
-  const input = `set -- ${args.map(quoteForShell).join(' ')}
+  // Names of files are bytes, which need not be text.
+  const words = args.map((arg) => quoteForShell(Buffer.from(arg as string).toString('latin1')));
+  const rest = `
 PATH=$PATH:${furtherFolders}
 ${printStart}; ${printStart} >&2
 {
 ${script}
 } </dev/null
 `;
+  const input = Buffer.concat([Buffer.from(`set -- ${words.join(' ')}`, 'latin1'), Buffer.from(rest)]);
   const result = await runCommand(connection, 'exec /bin/sh', { input, ...(timeout && { timeout }) });
   const { stdout, stderr, exitCode } = result;
   if (!stdout.includes(start)) {

@@ -69,18 +69,36 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     expect([mode & 0o7777, uid, gid]).toEqual([0o600, user, 100]);
   });
 
+  test('stays the one that was opened, wherever links lead meanwhile', async () => {
+    const [opened, other] = [write('opened.conf'), write('other.conf')];
+    const link = join(home, 'moving');
+    symlinkSync('opened.conf', link);
+    const [throughLink, file] = await Promise.all([
+      openRemoteTextFile(id, { name: 'moving', path: '/home/tester/moving', isSymlink: true } as SFTPEntry),
+      openRemoteTextFile(id, { name: 'opened.conf', path: '/home/tester/opened.conf' } as SFTPEntry),
+    ]);
+    rmSync(link);
+    symlinkSync('other.conf', link);
+    await throughLink.save('new', never);
+    expect(readFileSync(opened, 'utf8')).toBe('new');
+    rmSync(opened);
+    symlinkSync('other.conf', opened);
+    await expect(file.save('newer', async () => true)).rejects.toThrow();
+    expect(readFileSync(other, 'utf8')).toBe('old');
+  });
+
   test('is not taken from who has changed it meanwhile', async () => {
     const path = write('shared.conf');
     const file = await open('shared.conf');
     await file.save('one', never);
     await file.save('two', never);
     write('shared.conf', 'zwo');
-    expect(await file.save('three', async () => false)).toBe(false);
+    expect(await file.save('three', async () => false)).toBeNull();
     expect(readFileSync(path, 'utf8')).toBe('zwo');
-    expect(await file.save('three', async () => true)).toBe(true);
+    expect(await file.save('three', async () => true)).toBe('sftp:screen.savedRemote');
     expect(readFileSync(path, 'utf8')).toBe('three');
     rmSync(path);
-    expect(await file.save('four', async () => true)).toBe(true);
+    expect(await file.save('four', async () => true)).toBe('sftp:screen.savedRemote');
     expect(readFileSync(path, 'utf8')).toBe('four');
   });
 
@@ -102,12 +120,12 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     const file = await open('far.txt', far);
     for (const messages of [1, 2, 4, 6, 8, 10]) {
       proxy.cutAfter(messages);
-      expect(await file.save(`after ${messages}`, never)).toBe(true);
+      expect(await file.save(`after ${messages}`, never)).toBeTruthy();
       expect(readFileSync(path, 'utf8')).toBe(`after ${messages}`);
     }
     await getVelmoraNativeModule().disconnect(sshSessionManager.getSession(far)?.nativeSessionId ?? '');
     await vi.waitFor(() => expect(sshSessionManager.getSession(far)?.status).toBe('disconnected'));
-    expect(await file.save('later', never)).toBe(true);
+    expect(await file.save('later', never)).toBeTruthy();
     expect(readFileSync(path, 'utf8')).toBe('later');
     proxy.close();
   });

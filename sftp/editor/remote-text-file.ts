@@ -17,11 +17,13 @@ export interface RemoteTextFile {
   readonly text: string;
   /** What the page before has left unsaved. */
   readonly edited: string | null;
-  /** False: the user has kept what somebody else has written meanwhile. */
-  save(text: string, askToReplace: () => Promise<boolean>): Promise<boolean>;
+  /** Gives what to tell. Null: the user has kept what somebody else has written meanwhile. */
+  save(text: string, askToReplace: () => Promise<boolean>): Promise<SavedText | null>;
   /** For the case that this page is dropped. */
   keepUnsaved(text: string): void;
 }
+
+type SavedText = 'sftp:screen.savedRemote' | 'sftp:screen.savedAnew';
 
 /** How long a broken connection may take to come back. Milliseconds. */
 const patience = 10_000;
@@ -29,9 +31,12 @@ const timeBetweenTries = 2000;
 const mostTries = 3;
 
 export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): Promise<RemoteTextFile> {
-  const { path } = entry;
   const found = await findUnsavedEdit(sessionId);
-  const left = found?.entry.path === path ? found : null;
+  const left = found?.entry.path === entry.path ? found : null;
+  // From here on it is this file: somebody else may lead the link to another one.
+  const path =
+    left?.path ??
+    (entry.isSymlink ? await sshSessionManager.resolveSFTPPath(sessionId, entry.path) : entry.path);
   /** What the server had when we last looked. */
   let known = left?.known ?? (await sshSessionManager.readSFTPFile(sessionId, path));
   const { text, hasByteOrderMark } = decodeText(known);
@@ -60,16 +65,17 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
     entry,
     text,
     edited: left?.text ?? null,
-    keepUnsaved: (changed) => keepUnsavedEdit(sessionId, { entry, known, text: changed }),
+    keepUnsaved: (changed) => keepUnsavedEdit(sessionId, { entry, path, known, text: changed }),
     async save(changed, askToReplace) {
       const { base64, size } = encodeText({ text: changed, hasByteOrderMark });
       if (size > readableFileSize)
         throw new AppError('sftp:screen.writeLimit', { size: formatFileSize(readableFileSize) });
       const found = await readNow();
-      if (found !== base64 && found !== known && !(await askToReplace())) return false;
+      if (found !== base64 && found !== known && !(await askToReplace())) return null;
+      let isSameFile = true;
       for (let now: string | null | undefined = found, tries = 0; now !== base64; tries++) {
         try {
-          await sshSessionManager.writeSFTPFile(sessionId, path, base64);
+          isSameFile = await sshSessionManager.writeSFTPFile(sessionId, path, base64);
           break;
         } catch (error) {
           // The answer may have been lost with the connection: then only the server knows.
@@ -80,7 +86,7 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
         }
       }
       known = base64;
-      return true;
+      return isSameFile ? 'sftp:screen.savedRemote' : 'sftp:screen.savedAnew';
     },
   };
 }

@@ -2,6 +2,7 @@ import { Ellipsis, Redo2, Search, Undo2, WrapText } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { askBeforeLeaving } from '#sftp/ask-before-leaving.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
@@ -30,7 +31,7 @@ interface SFTPTextEditorModalProps {
   file: RemoteTextFile | null;
   onClose: () => void;
   /** The text stands on the server. */
-  onSaved: (entry: SFTPEntry) => void;
+  onSaved: (message: string) => void;
 }
 
 /** One remote text file. It stays open with its text whatever becomes of the connection. */
@@ -75,7 +76,8 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
     setError(null);
     try {
       const text = await editor.call('getValue');
-      if (await file.save(text, () => askToReplace(name))) onSaved(file.entry);
+      const saved = await file.save(text, () => askToReplace(name));
+      if (saved) onSaved(i18n.t(saved, { name }));
     } catch (reason) {
       showError(reason);
     } finally {

@@ -3,6 +3,8 @@ import { NotesOfKind } from '#core/page-notes.ts';
 
 export interface UnsavedEdit {
   entry: SFTPEntry;
+  /** Where its links led when it was opened. */
+  path: string;
   /** What the server had, in base64. */
   known: string;
   text: string;

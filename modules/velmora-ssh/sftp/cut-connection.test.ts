@@ -49,9 +49,15 @@ describe.skipIf(!labWorksHere)('a connection that breaks off at any step of a', 
     port = await lab.start('sshd');
     logins['a whole server'] = {};
     const key = (name: string) => readFileSync(join(lab.folder, 'keys', name), 'utf8');
-    const simple = 'command="/usr/lib/openssh/sftp-server -P posix-rename,copy-data"';
-    writeFileSync(join(lab.folder, 'home/.ssh/authorized_keys'), `${simple} ${key('ecdsa.pub')}`);
-    logins['a simple server'] = { authMethod: 'privateKey', privateKey: key('ecdsa') } as Partial<HostConfig>;
+    const simple = '/usr/lib/openssh/sftp-server -P posix-rename,copy-data';
+    const original = String.raw`\"$SSH_ORIGINAL_COMMAND\"`;
+    const older = `[ ${original} = internal-sftp ] && exec ${simple}; eval ${original}`;
+    writeFileSync(
+      join(lab.folder, 'home/.ssh/authorized_keys'),
+      `command="${simple}" ${key('ecdsa.pub')}\ncommand="${older}" ${key('rsa.pub')}`,
+    );
+    for (const [name, file] of [['a simple server', 'ecdsa'] as const, ['an older server', 'rsa'] as const])
+      logins[name] = { authMethod: 'privateKey', privateKey: key(file) } as Partial<HostConfig>;
   });
   afterAll(async () => {
     await engine.close();
@@ -73,12 +79,13 @@ describe.skipIf(!labWorksHere)('a connection that breaks off at any step of a', 
     return { server, local };
   }
 
-  test.each(
-    changes.flatMap(([name, change]) => [
+  test.each([
+    ...changes.flatMap(([name, change]) => [
       [name, 'a whole server', change] as const,
       [name, 'a simple server', change] as const,
     ]),
-  )('%s on %s leaves the old file or the new one, and can be tried again', async (name, login, change) => {
+    ...changes.slice(0, 1).map(([name, change]) => [name, 'an older server', change] as const),
+  ])('%s on %s leaves the old file or the new one, and can be tried again', async (name, login, change) => {
     const connectTo = async (to: number | string, hostId: string) =>
       open(to, { notificationPurpose: 'sftp', hostId, ...logins[login] });
 

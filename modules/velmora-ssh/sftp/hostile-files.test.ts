@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, posix } from 'node:path';
 import { expect, test } from 'vitest';
 import { openConnection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createPace } from '#modules/velmora-ssh/connection/pace.ts';
@@ -15,10 +15,7 @@ import { downloadFile } from './transfer-file.ts';
 
 test('the removal of folders in folders without end is given up', async () => {
   const attributes = { mode: 0o040755 };
-  const entries = Array.from(
-    { length: 1000 },
-    (_, n): DirectoryEntry => ({ name: `${n}`, attributes, links: 1 }),
-  );
+  const entries = Array.from({ length: 1000 }, (_, n): DirectoryEntry => ({ name: `${n}`, attributes }));
   let foldersRead = 0;
   const sftp: Partial<SFTPClient> = {
     lstat: async () => attributes,
@@ -78,7 +75,8 @@ test('a link that has just come leads to no other file', async () => {
     '/site/of-group': { gid: 1000 },
     '/site/of-user': { modTime: 0 },
   };
-  const written: string[] = [];
+  const written: boolean[] = [];
+  const closed: unknown[] = [];
   let looks = 0;
   const sftp: Partial<SFTPClient> = {
     realPath: async (path) => (/moved/.test(path) && looks++ ? '/keys' : path.replace('link', 'keys')),
@@ -86,18 +84,22 @@ test('a link that has just come leads to no other file', async () => {
     lstat: async () => seen,
     inspectDisk: async () => null,
     remove: async () => {},
+    removeDirectory: async () => {},
+    makeDirectory: async (path, attributes) => void closed.push(attributes?.mode === 0o700 && path),
+    copy: null,
+    run: async () => false,
     isOpen: () => true,
     pace: createPace(1_000_000),
     open: async (path, mode) =>
       ({
         attributes: async () => ({
           ...seen,
-          // In one folder the draft is another file by its name, too.
-          ...(mode === 'create-private' && { uid: 1000, modTime: path.startsWith('/drafts') ? 2 : 1 }),
+          ...(mode === 'create' && { uid: 1000 }),
           ...others[path],
         }),
         setAttributes: () => Promise.reject(new Error('not yours')),
-        write: async () => written.push(mode),
+        // Nobody else can put another file in a draft's place.
+        write: async () => written.push(closed.includes(posix.dirname(path))),
         flush: async () => {},
         close: async () => {},
       }) as never,
@@ -106,12 +108,12 @@ test('a link that has just come leads to no other file', async () => {
   const content = newContent(client, Buffer.from('new'));
   const works = [
     readContent(client, '/site/file', seen),
-    replaceFile(client, '/site/link', new Map(), { ...content, isRealPath: true }),
-    ...[...Object.keys(others), '/drafts/file', '/moved/file'].map((path) =>
+    replaceFile(client, '/site/link', new Map(), content),
+    ...[...Object.keys(others), '/moved/file'].map((path) =>
       replaceFile(client, path, new Map(), { ...content, isEdit: false }),
     ),
   ];
   for (const work of works) await expect(work).rejects.toThrow('Another file has taken its place.');
   // Of all but the first two and the last.
-  expect(written).toEqual(Array(4).fill('create-private'));
+  expect(written).toEqual([true, true, true]);
 });

@@ -1,5 +1,6 @@
+import { copyByCommand } from './by-command.ts';
+import { removeDraft } from './draft.ts';
 import { readBlocks } from './file-blocks.ts';
-import { swapped } from './inspect-file.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
 /**
@@ -22,7 +23,7 @@ export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Pr
     [...leftovers].map(async ([draft, unfinished]) => {
       try {
         if (unfinished) await finish(sftp, draft, unfinished);
-        await sftp.remove(draft);
+        await removeDraft(sftp, draft);
       } catch {
         if (!sftp.isOpen()) return;
       }
@@ -31,36 +32,50 @@ export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Pr
   );
 }
 
-/**
- * Writes a complete draft over an open file. `write` gives the same content from here, for a server that can't copy. By the
- * draft's name whoever owns its folder could hand over another file: `written` is the one that was written.
- */
-export async function fillFromDraft(
-  sftp: SFTPClient,
-  draft: string,
-  target: OpenFile,
-  write?: (target: OpenFile) => Promise<void>,
-  written?: OpenFile,
-): Promise<void> {
-  const source = await sftp.open(draft, 'read');
+/** A complete draft and the file that it is copied into. */
+export interface DraftCopy {
+  draft: string;
+  place: string;
+  source: OpenFile;
+  target: OpenFile;
+  close(): void;
+}
+
+export async function openDraftCopy(sftp: SFTPClient, draft: string, place: string): Promise<DraftCopy> {
+  const opening = [sftp.open(draft, 'read'), sftp.open(place, 'overwrite')] as const;
+  const close = () => {
+    for (const each of opening) each.then((file) => file.close()).catch(() => {});
+  };
   try {
-    const { size = 0, modTime } = await source.attributes();
-    const own = (await written?.attributes()) ?? { size, modTime };
-    if (own.size !== size || own.modTime !== modTime) throw swapped(draft);
-    if (sftp.copy) await sftp.copy(source, target);
-    else if (write) await write(target);
-    else await copyThrough(sftp, source, target, size);
-    await target.setAttributes({ size });
-    await target.flush();
-  } finally {
-    source.close().catch(() => {});
+    const [source, target] = await Promise.all(opening);
+    return { draft, place, source, target, close };
+  } catch (error) {
+    close();
+    throw error;
   }
+}
+
+/** `write` gives the same content from here, for a server that can't copy. */
+export async function copyDraft(
+  sftp: SFTPClient,
+  { draft, place, source, target }: DraftCopy,
+  size: number,
+  write = (to: OpenFile) => copyThrough(sftp, source, to, size),
+): Promise<void> {
+  if (sftp.copy) await sftp.copy(source, target);
+  else if (!(await copyByCommand(sftp, draft, place))) await write(target);
+  await Promise.all([target.setAttributes({ size }), target.flush()]);
 }
 
 async function finish(sftp: SFTPClient, draft: string, { place, how }: UnfinishedChange): Promise<void> {
   if (how === 'copy') {
-    const target = await sftp.open(place, 'overwrite');
-    await fillFromDraft(sftp, draft, target).finally(() => target.close());
+    const copy = await openDraftCopy(sftp, draft, place);
+    try {
+      const { size = 0 } = await copy.source.attributes();
+      await copyDraft(sftp, copy, size);
+    } finally {
+      copy.close();
+    }
     return;
   }
   const isThere = await sftp.lstat(place).then(

@@ -15,6 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { insideOf, mountSmallDisk } from '#lab/inside-lab.ts';
@@ -35,10 +36,14 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     for (const name of ['sshd', 'dropbear'])
       ids[name] = await open(await lab.start(name), { notificationPurpose: 'sftp' });
     ids.gbk = await open(await lab.start('sshd'), { notificationPurpose: 'sftp', encoding: 'gbk' });
-    ids.plain = await open(
-      await lab.start('sshd'),
-      loginWith('/usr/lib/openssh/sftp-server -P posix-rename,fsync,limits,statvfs'),
-    );
+    const program = '/usr/lib/openssh/sftp-server -P posix-rename,fsync,limits,statvfs';
+    const original = String.raw`\"$SSH_ORIGINAL_COMMAND\"`;
+    for (const [name, command] of Object.entries({
+      plain: program,
+      'without copies': `[ ${original} = internal-sftp ] && exec ${program},copy-data; eval ${original}`,
+      'plain without copies': `${program},copy-data`,
+    }))
+      ids[name] = await open(await lab.start('sshd'), loginWith(command));
   });
   afterAll(async () => {
     await engine.close();
@@ -122,14 +127,18 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     expect(readdirSync(folder, { encoding: 'buffer' })).toEqual([Buffer.from('d6d0cec4', 'hex')]);
   });
 
-  test.each(['sshd', 'plain'])(
-    'are replaced whole, in their place and with their rights (%s)',
+  const accessOf = (path: string) => String(execFileSync('getfacl', ['-cpn', path]));
+
+  test.each(['sshd', 'plain', 'without copies'])(
+    'are changed whole, and nothing but their content (%s)',
     async (server) => {
       const id = ids[server] as string;
       const files = { old: 'old', twin: 'old', 'refusing/': '', 'refusing/old': 'old' };
       const folder = makeFolder(`write-${server}`, files);
       linkSync(join(folder, 'twin'), join(folder, 'other'));
       execFileSync('chmod', ['4750', join(folder, 'old')]);
+      execFileSync('setfacl', ['-m', 'u:33:r,g::-', join(folder, 'old')]);
+      const [access, { ino }] = [accessOf(join(folder, 'old')), statSync(join(folder, 'old'))];
       symlinkSync('old', join(folder, 'link'));
       chownSync(join(folder, 'refusing'), 0, 0);
 
@@ -139,19 +148,31 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
         ['twin', 'under both names'],
         ['refusing/old', 'in its place'],
       ] as const) {
-        await engine.writeSFTPFile(id, `~/write-${server}/${name}`, base64(content));
+        expect(await engine.writeSFTPFile(id, `~/write-${server}/${name}`, base64(content))).toBe(true);
         expect(readFileSync(join(folder, name), 'utf8')).toBe(content);
         expect(await engine.readSFTPFile(id, `~/write-${server}/${name}`)).toBe(base64(content));
       }
       expect(readlinkSync(join(folder, 'link'))).toBe('old');
       expect(readFileSync(join(folder, 'other'), 'utf8')).toBe('under both names');
-      expect(statSync(join(folder, 'old')).mode & 0o7777).toBe(0o4750);
+      expect(accessOf(join(folder, 'old'))).toBe(access);
+      expect(statSync(join(folder, 'old')).ino).toBe(ino);
       await engine.updateSFTPPermissions(id, `~/write-${server}/new`, '604');
       expect(statSync(join(folder, 'new')).mode & 0o7777).toBe(0o604);
       expect(readdirSync(folder).sort()).toEqual(['link', 'new', 'old', 'other', 'refusing', 'twin']);
       expect(readdirSync(join(folder, 'refusing'))).toEqual(['old']);
     },
   );
+
+  test('keep who may read them when an upload takes their place, and it is said where they can not', async () => {
+    const folder = makeFolder('taken', { old: 'old', new: 'new' });
+    const [old, uri] = [join(folder, 'old'), pathToFileURL(join(folder, 'new')).href];
+    execFileSync('setfacl', ['-m', 'u:33:r,g::-', old]);
+    const access = accessOf(old);
+    await engine.uploadSFTPFileWithProgress(ids.sshd as string, 'taken', uri, '~/taken/old');
+    expect([readFileSync(old, 'utf8'), accessOf(old)]).toEqual(['new', access]);
+    expect(await engine.writeSFTPFile(ids['plain without copies'] as string, '~/taken/old', '')).toBe(false);
+    expect([readFileSync(old, 'utf8'), readdirSync(folder).sort()]).toEqual(['', ['new', 'old']]);
+  });
 
   const eightMegabytes = 'x'.repeat(8_388_608);
   test.each<[string, string, (id: string) => Promise<unknown>]>([

@@ -81,11 +81,15 @@ export function createSFTPCalls(
     async readSFTPFile(sessionId, path) {
       return (await readContent(await browse(sessionId), fromHome(path))).toString('base64');
     },
+    async resolveSFTPPath(sessionId, path) {
+      const sftp = await browse(sessionId);
+      return explained(sftp, fromHome(path), sftp.realPath(fromHome(path)));
+    },
     async writeSFTPFile(sessionId, path, contentBase64) {
       const { browse, leftovers } = filesOf(sessionId);
       const sftp = await browse();
       const content = Buffer.from(contentBase64, 'base64');
-      await replaceFile(sftp, fromHome(path), leftovers, newContent(sftp, content));
+      return replaceFile(sftp, fromHome(path), leftovers, newContent(sftp, content));
     },
 
     downloadSFTPFileWithProgress: download,

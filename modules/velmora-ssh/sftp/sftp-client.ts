@@ -1,6 +1,7 @@
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createPace, type Pace } from '#modules/velmora-ssh/connection/pace.ts';
+import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { type Attributes, attributeFields, completedFrom, readAttributes } from './attributes.ts';
 import { createFileNames } from './file-names.ts';
 import { damagedAnswer, type Fields } from './packet.ts';
@@ -18,7 +19,7 @@ export interface SFTPClient {
   /** Of the link itself. */
   lstat(path: string): Promise<Attributes>;
   setAttributes(path: string, attributes: Attributes): Promise<void>;
-  makeDirectory(path: string): Promise<void>;
+  makeDirectory(path: string, attributes?: Attributes): Promise<void>;
   removeDirectory(path: string): Promise<void>;
   remove(path: string): Promise<void>;
   /** What happens to a file of the new name is up to the server; most refuse. */
@@ -32,17 +33,17 @@ export interface SFTPClient {
   /** Null when the server doesn't tell. */
   inspectDisk(path: string): Promise<{ freeBytes: number; isReadOnly: boolean } | null>;
   open(path: string, mode: OpenMode): Promise<OpenFile>;
+  /** A script for what the protocol lacks. Its arguments are paths. False when it fails, or the server runs none. */
+  run(script: string, paths: string[], timeout?: number): Promise<boolean>;
 }
 
 export interface DirectoryEntry {
   name: string;
   attributes: Attributes;
-  /** Names that the file has (hard links); 1 where the server doesn't tell. */
-  links: number;
 }
 
 /** "create" fails when the file exists; "overwrite" leaves what lies behind the new content. */
-export type OpenMode = 'read' | 'create' | 'create-private' | 'overwrite';
+export type OpenMode = 'read' | 'create' | 'overwrite';
 
 export interface OpenFile {
   /** What the server calls it. */
@@ -80,7 +81,6 @@ const ask = {
 const openFlags: Record<OpenMode, number> = {
   read: 0x01,
   create: 0x02 | 0x08 | 0x20,
-  'create-private': 0x02 | 0x08 | 0x20,
   overwrite: 0x02,
 };
 
@@ -128,9 +128,8 @@ export async function openSFTPClient(
     const entries: DirectoryEntry[] = [];
     for (let count = told; count > 0; count--) {
       const name = names.decode(fields.bytes());
-      const line = fields.bytes().toString('latin1', 0, 24);
-      const links = Number(/^[dl-]\S{9,10} +(\d+) /.exec(line)?.[1] ?? 1);
-      entries.push({ name, attributes: completedFrom(line, readAttributes(fields)), links });
+      const line = fields.bytes().toString('latin1', 0, 10);
+      entries.push({ name, attributes: completedFrom(line, readAttributes(fields)) });
     }
     return entries;
   }
@@ -192,7 +191,8 @@ export async function openSFTPClient(
     lstat: (path) => attributesOf(request(ask.lstat, encode(path))),
     setAttributes: (path, attributes) =>
       done(request(ask.setstat, encode(path), ...attributeFields(attributes))),
-    makeDirectory: (path) => done(request(ask.mkdir, encode(path), 0)),
+    makeDirectory: (path, attributes = {}) =>
+      done(request(ask.mkdir, encode(path), ...attributeFields(attributes))),
     removeDirectory: (path) => done(request(ask.rmdir, encode(path))),
     remove: (path) => done(request(ask.remove, encode(path))),
     rename: (from, to) => done(request(ask.rename, encode(from), encode(to))),
@@ -240,10 +240,14 @@ export async function openSFTPClient(
       return { freeBytes: unit * available, isReadOnly: (flags & 1) === 1 };
     },
     async open(path, mode) {
-      const attributes = attributeFields(mode === 'create-private' ? { mode: 0o600 } : {});
-      const fields = await request(ask.open, encode(path), openFlags[mode], ...attributes);
+      const fields = await request(ask.open, encode(path), openFlags[mode], 0);
       return openFile(fields.bytes());
     },
+    run: (script, paths, timeout) =>
+      runScript(connection, script, paths.map(encode), timeout).then(
+        ({ exitCode }) => exitCode === 0,
+        () => false,
+      ),
   };
 }
 

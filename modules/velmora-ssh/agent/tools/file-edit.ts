@@ -56,8 +56,8 @@ export function createFileEdit(isGlobal: boolean): Tool {
         fileDiff: showChange(old, changed),
         edit: { oldText, newText, isEverywhere: input.isTrue('everywhere') },
         async run(either) {
-          await writeOver(host, before, changed, either);
-          return { output: `Changed: ${before.path}` };
+          const more = await writeOver(host, before, changed, either);
+          return { output: `Changed: ${before.path}${more}` };
         },
       };
     },

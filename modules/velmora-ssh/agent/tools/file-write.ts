@@ -47,8 +47,8 @@ export function createFileWrite(isGlobal: boolean): Tool {
         risk: isKept ? riskOfChange(before, content) : risk('grave'),
         fileDiff: { originalContent, fileExisted: before.content !== null },
         async run(either) {
-          await writeOver(host, before, content, either);
-          return { output: `Written: ${before.path}` };
+          const more = await writeOver(host, before, content, either);
+          return { output: `Written: ${before.path}${more}` };
         },
       };
     },

@@ -70,13 +70,13 @@ export async function readToChange(host: AgentHost, asked: string, signal: Abort
   return file;
 }
 
-/** Writes over exactly the file that the user has seen. */
+/** Writes over exactly the file that the user has seen. Gives what else there is to say. */
 export function writeOver(
   host: AgentHost,
   before: RemoteFile,
   content: string,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<string> {
   return host.use(signal, async ({ files }) => {
     const now = await readFile(host, before.path, signal);
     const isSame =
@@ -85,9 +85,8 @@ export function writeOver(
     if (!isSame) throw new ChangedMeanwhile();
     const sftp = await files.browse();
     const edit = newContent(sftp, Buffer.from(content));
-    await replaceFile(sftp, before.path, files.leftovers, {
+    const isSameFile = await replaceFile(sftp, before.path, files.leftovers, {
       ...edit,
-      isRealPath: true,
       async write(file) {
         await edit.write(file);
         // It hasn't taken the place of the old one yet.
@@ -97,6 +96,9 @@ export function writeOver(
     // The others still count: a reviewer may let a harmless change pass again and again.
     const triesOnHost = tries.get(host);
     triesOnHost?.set(nameOf(before.path), (triesOnHost.get(nameOf(before.path)) ?? 1) - 1);
+    return isSameFile
+      ? ''
+      : '\nIt is a new file now, without an access list and other names that the old one may have had.';
   });
 }
 

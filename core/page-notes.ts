@@ -1,5 +1,51 @@
 import { platform } from '#platform/platform.ts';
 
+export interface KeptNote {
+  kind: string;
+  id: string;
+  /** Null: there is none any more. */
+  note: object | null;
+}
+
+/** What the host has yet to get, by kind and id. Without a link it waits for the next page. */
+const unsent = new Map<string, KeptNote>();
+
+const keyOf = ({ kind, id }: KeptNote): string => `${kind} ${id}`;
+
+export const unsentNotes = {
+  get: (): KeptNote[] => [...unsent.values()],
+  /** What the last page has left, until there is a link. */
+  add(notes: readonly KeptNote[]): void {
+    for (const kept of notes) unsent.set(keyOf(kept), kept);
+  },
+  async send(): Promise<void> {
+    await Promise.all([...unsent.values()].map(sendNote));
+  },
+  /** Called when the link has ended with some of them. */
+  onLeft: () => {},
+};
+
+const sending = new Set<string>();
+
+/** One at a time: on a slow line the latest text overtakes those before it. */
+async function sendNote(kept: KeptNote): Promise<void> {
+  const { kind, id } = kept;
+  const key = keyOf(kept);
+  unsent.set(key, kept);
+  if (sending.has(key)) return;
+  sending.add(key);
+  try {
+    for (let next: KeptNote | undefined = kept; next; next = unsent.get(key)) {
+      await platform().pageNotes.write(kind, id, next.note);
+      if (unsent.get(key) === next) unsent.delete(key);
+    }
+  } catch {
+    unsentNotes.onLeft();
+  } finally {
+    sending.delete(key);
+  }
+}
+
 /** Unsent texts of one kind. See `PageNotes`. */
 export class NotesOfKind<Note extends object> {
   private readonly kind: string;
@@ -10,8 +56,9 @@ export class NotesOfKind<Note extends object> {
     this.kind = kind;
   }
 
-  read(): Promise<[id: string, note: Note][]> {
-    return platform().pageNotes.read(this.kind) as Promise<[string, Note][]>;
+  async read(id: string): Promise<Note | null> {
+    const found = (await platform().pageNotes.read(this.kind)).find(([each]) => each === id);
+    return (found?.[1] as Note | undefined) ?? null;
   }
 
   /** Costs nothing when nothing has changed. */
@@ -19,18 +66,11 @@ export class NotesOfKind<Note extends object> {
     const text = JSON.stringify(note);
     if (this.written.get(id) === text) return;
     this.written.set(id, text);
-    this.send(id, note);
+    void sendNote({ kind: this.kind, id, note });
   }
 
   forget(id: string): void {
     this.written.delete(id);
-    this.send(id, null);
-  }
-
-  private send(id: string, note: Note | null): void {
-    // Without a host there is no next page either.
-    platform()
-      .pageNotes.write(this.kind, id, note)
-      .catch(() => {});
+    void sendNote({ kind: this.kind, id, note: null });
   }
 }

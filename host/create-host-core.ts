@@ -82,7 +82,6 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
   await rm(join(dataFolder, 'background-tasks.json'), { force: true });
   await clearUnfinishedFiles({ documentFolder, cacheFolder, downloadsFolder });
   const places = await openFilePlaces({ dataFolder, ownFolders });
-  const pageNotes = createPageNotes();
   const events = createEventChannels<HostServiceEvents['downloads'] & HostServiceEvents['browser']>();
   const { installedPackage: installed = null } = options;
   const build = {
@@ -112,6 +111,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
   const engineCalls = callsOf(engine);
   const database = await openDatabaseLayer({ dataFolder });
   installDatabase(database.layer);
+  const pageNotes = createPageNotes(database.layer);
 
   const facts = createObserved<HostFacts>({
     privateDirectory: uriOf(privateFolder),
@@ -168,14 +168,14 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
       await downloads.cancelAll();
     },
     async endSessions() {
-      pageNotes.forgetAll();
+      await pageNotes.forgetAll();
       await conversations.saveAll();
       const { endAllSessions } = await import('#session/host-sessions.ts');
       await endAllSessions();
       await engine.endSessions();
     },
     async close() {
-      await conversations.saveAll();
+      await Promise.all([conversations.saveAll(), pageNotes.store()]);
       await Promise.all([downloads.cancelAll(), engine.close()]);
       await database.close();
       unlock();

@@ -1,17 +1,67 @@
+import type { DatabaseLayer } from '#contract/platform/database.ts';
 import type { PageNotes } from '#contract/platform/page-notes.ts';
+import { databaseName } from '#core/database/database-name.ts';
 
-export function createPageNotes(): PageNotes & { forgetAll(): void } {
-  const kinds = new Map<string, Map<string, unknown>>();
+/** So much of what was typed can be lost with the machine. */
+const storeEveryMs = 500;
+
+const prefix = 'page_notes/';
+
+/** Kept sealed in the library's file, and in memory: that also serves while the device key is out of reach. */
+export function createPageNotes(
+  layer: DatabaseLayer,
+): PageNotes & { forgetAll(): Promise<void>; store(): Promise<void> } {
+  const open = () => layer.open(databaseName);
+  let reading: Promise<Map<string, unknown>> | null = null;
+  const changed = new Set<string>();
+  let waiting: NodeJS.Timeout | undefined;
+
+  const readStored = async () => {
+    const stored = await open()
+      .then(({ secrets }) => secrets.readAll(prefix))
+      .catch(() => ({}));
+    return new Map(Object.entries(stored).map(([name, note]) => [name, JSON.parse(note) as unknown]));
+  };
+  const allNotes = () => {
+    reading ??= readStored();
+    return reading;
+  };
+
+  async function change(name: string, note: unknown): Promise<void> {
+    const notes = await allNotes();
+    if (note === null) notes.delete(name);
+    else notes.set(name, note);
+    changed.add(name);
+    waiting ??= setTimeout(store, storeEveryMs).unref();
+  }
+
+  async function store(): Promise<void> {
+    clearTimeout(waiting);
+    waiting = undefined;
+    if (changed.size === 0) return;
+    const [database, notes] = await Promise.all([open(), allNotes()]);
+    const names = [...changed];
+    changed.clear();
+    const work = names.map((name) =>
+      notes.has(name)
+        ? database.secrets.write(name, JSON.stringify(notes.get(name)))
+        : database.secrets.delete(name),
+    );
+    // Those that can't be sealed at the moment stay in memory.
+    await Promise.allSettled(work);
+  }
+
   return {
     async read(kind) {
-      return [...(kinds.get(kind) ?? [])];
+      const start = `${prefix}${kind}/`;
+      const ofKind = [...(await allNotes())].filter(([name]) => name.startsWith(start));
+      return ofKind.map(([name, note]) => [name.slice(start.length), note]);
     },
-    async write(kind, id, note) {
-      const notes = kinds.get(kind) ?? new Map();
-      kinds.set(kind, notes);
-      if (note === null) notes.delete(id);
-      else notes.set(id, note);
+    write: (kind, id, note) => change(`${prefix}${kind}/${id}`, note),
+    async forgetAll() {
+      for (const name of (await allNotes()).keys()) await change(name, null);
+      await store();
     },
-    forgetAll: () => kinds.clear(),
+    store,
   };
 }

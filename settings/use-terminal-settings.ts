@@ -1,4 +1,5 @@
 import { startTransition, useOptimistic } from 'react';
+import { shownLive } from '#core/local-data/edit-conflict.ts';
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
@@ -20,7 +21,7 @@ export function useTerminalSettings(failureTitle: string) {
     startTransition(async () => {
       show(change);
       try {
-        await saveTerminalPreferences(change, opened);
+        await saveTerminalPreferences(change, shownLive(opened));
       } catch (error) {
         void showOperationError(failureTitle, error);
       }

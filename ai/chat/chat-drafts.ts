@@ -9,7 +9,7 @@ const latest = new Map<string, ChatDraft>();
 
 export async function readDraft(scope: AIChatScope): Promise<ChatDraft> {
   const key = keyOf(scope);
-  return latest.get(key) ?? (await notes.read()).find(([id]) => id === key)?.[1] ?? emptyDraft;
+  return latest.get(key) ?? (await notes.read(key)) ?? emptyDraft;
 }
 
 export function keepDraft(scope: AIChatScope, draft: ChatDraft): void {

@@ -21,9 +21,9 @@ import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
-import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import { ModelsSheet } from './models-sheet.tsx';
@@ -84,13 +84,13 @@ interface ProfileFormProps {
 function ProfileForm({ stored, settings }: ProfileFormProps) {
   const isNew = settings === null;
   const { t } = useTranslation('ai');
-  const [profile, replaceProfile] = useState(stored);
+  const form = useForm(stored, { failureTitle: t('profile.saveFailed') });
+  const { draft: profile, setMessage } = form;
   const [isChoosingModel, setIsChoosingModel] = useState(false);
-  const { saving, message, setMessage, save } = useSaving(t('profile.saveFailed'));
   const setProfile = (next: SetStateAction<BuiltinProfile>) => {
     // What was missing may not be needed any more.
     setMessage(null);
-    replaceProfile(next);
+    form.setDraft(next);
   };
   const change = (fields: Partial<BuiltinProfile>) => setProfile((current) => ({ ...current, ...fields }));
   const isOfficial = isOfficialBuiltinProfile(profile);
@@ -98,7 +98,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
 
   const switchPreset = async (presetId: string) => {
     if (presetId === profile.presetId) return;
-    const isUntouched = isNew && profile === stored;
+    const isUntouched = isNew && profile === form.opened;
     const mayReplace =
       isUntouched ||
       (await confirmAction({
@@ -112,15 +112,14 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
   return (
     <FormPage
       title={t(isNew ? 'profile.addTitle' : 'profile.editTitle')}
-      message={message}
-      saving={saving}
+      form={form}
       canSave
       onSave={() =>
-        void save(async () => {
-          const opened = settings ?? (await readAISettings());
-          await saveAISettings(withProfile(opened, profile, isNew), opened);
-          navigation.back();
-        })
+        void form.save(async (asOpened) => {
+          const now = settings ?? (await readAISettings());
+          const opened = settings ? withProfile(settings, form.opened, false) : now;
+          await saveAISettings(withProfile(now, profile, isNew), asOpened(opened));
+        }, navigation.back)
       }
       onBack={navigation.back}
     >

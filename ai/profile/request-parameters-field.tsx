@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { CodeArea } from '#ui/library/code-area.tsx';
 import { parseCustomRequestBody } from './profile-draft.ts';
@@ -16,8 +16,9 @@ interface RequestParametersFieldProps {
 export function RequestParametersField({ value, onChange }: RequestParametersFieldProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
-  const [text, setText] = useState<string | null>(null);
-  const close = () => setText(null);
+  const form = useForm<{ text: string | null }>({ text: null }, { part: 'request-parameters' });
+  const { text } = form.draft;
+  const close = () => form.begin({ text: null });
   const body = parseCustomRequestBody(text ?? '');
   const count = Object.keys(value).length;
   const title = t('profile.requestParameters');
@@ -28,11 +29,12 @@ export function RequestParametersField({ value, onChange }: RequestParametersFie
         value={
           count > 0 ? t('profile.requestParameterCount', { count }) : t('profile.requestParametersEmpty')
         }
-        onPress={() => setText(JSON.stringify(value, null, 2))}
+        onPress={() => form.begin({ text: JSON.stringify(value, null, 2) })}
       />
       <FormSheet
         visible={text !== null}
         title={title}
+        form={form}
         saveLabel={common('actions.done')}
         saveActionVariant="done"
         canSave={body !== null}
@@ -47,7 +49,7 @@ export function RequestParametersField({ value, onChange }: RequestParametersFie
           aria-label={title}
           placeholder={'{\n  "reasoning_effort": "high"\n}'}
           value={text ?? ''}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => form.change({ text: event.target.value })}
         />
         <Text className={body ? styles.hint : styles.invalid} role="status">
           {t(body ? 'profile.requestParametersHint' : 'profile.requestParametersInvalid')}

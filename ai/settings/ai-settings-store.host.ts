@@ -1,3 +1,4 @@
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import type { AISettings } from './ai-settings.ts';
 import { markKeys, withRealKeys } from './key-marks.ts';
 import { getAISettings, storeAISettings } from './stored-ai-settings.ts';
@@ -7,6 +8,7 @@ export const readAISettings = async (editedProfileId?: string): Promise<AISettin
   markKeys(await getAISettings(), editedProfileId);
 
 /** Takes the keys too: an empty one removes what is stored. For `opened` see `mergeEdit`. */
-export async function saveAISettings(changed: AISettings, opened?: AISettings): Promise<void> {
-  await storeAISettings(withRealKeys(changed), opened && withRealKeys(opened));
+export async function saveAISettings(changed: AISettings, opened?: Opened<AISettings>): Promise<void> {
+  const before = opened && { ...opened, content: withRealKeys(opened.content) };
+  await storeAISettings(withRealKeys(changed), before);
 }

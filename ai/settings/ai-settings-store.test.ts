@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Database } from '#contract/platform/database.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { shownLive } from '#core/local-data/edit-conflict.ts';
 import { readSharedSettings, sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { hydrateAIInSettings, moveAIKeysOut } from './ai-settings-record.ts';
@@ -37,7 +38,7 @@ test('a page copies, renames and saves a profile without having its key', async 
   expect(JSON.stringify(shown)).not.toContain('sk-1');
   const [mine] = shown.builtin.profiles.filter(({ id }) => id === 'mine') as [BuiltinProfile];
   const profiles = [...shown.builtin.profiles, { ...mine, id: 'copy' }];
-  await saveAISettings({ ...shown, builtin: { ...shown.builtin, profiles } }, shown);
+  await saveAISettings({ ...shown, builtin: { ...shown.builtin, profiles } }, shownLive(shown));
   const keys = (await getAISettings()).builtin.profiles.map(({ id, apiKey }) => [id, apiKey]);
   expect(Object.fromEntries(keys)).toMatchObject({ mine: 'sk-1', copy: 'sk-1' });
   // The form of a profile shows its own key.
@@ -53,7 +54,7 @@ test('a save leaves what has come since the settings were read', async () => {
   await saveAISettings({ ...opened, recentOutputLines: 20, builtin: { ...opened.builtin, profiles } });
   const mine = opened.builtin.profiles.map((each) => ({ ...each, model: 'mine' }));
   const edited = { ...opened, commandTimeoutSecs: 20, builtin: { ...opened.builtin, profiles: mine } };
-  await saveAISettings(edited, opened);
+  await saveAISettings(edited, shownLive(opened));
   const now = await getAISettings();
   expect(now).toMatchObject({ recentOutputLines: 20, commandTimeoutSecs: 20 });
   expect(now.builtin.profiles.find(({ id }) => id === 'theirs')).toMatchObject({ apiKey: 'sk-2' });

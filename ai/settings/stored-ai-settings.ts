@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
@@ -22,7 +23,7 @@ const withReadableKeys = (handle: DatabaseHandle, settings: AISettings): Promise
 
 /** Takes the keys too: an empty one removes what is stored. For `opened` see `mergeEdit`. */
 export const storeAISettings = localDataMutation(
-  async (handle, changed: AISettings, opened?: AISettings): Promise<AISettings> => {
+  async (handle, changed: AISettings, opened?: Opened<AISettings>): Promise<AISettings> => {
     const stored = normalizeAISettings((await readSharedSettings(handle)).ai);
     const current = opened ? await withReadableKeys(handle, stored) : null;
     const settings = normalizeAISettings({ ...stored, ...mergeEdit(current, opened, changed) });

@@ -1,8 +1,8 @@
-import { useState } from 'react';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './ai-settings.module.css';
 import { AI_CUSTOM_SYSTEM_PROMPT_MAX } from './ai-settings.ts';
@@ -16,24 +16,26 @@ interface SystemPromptSettingProps {
 export function SystemPromptSetting({ value, onChange }: SystemPromptSettingProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
-  const [draft, setDraft] = useState<string | null>(null);
-  const close = () => setDraft(null);
+  const form = useForm<{ text: string | null }>({ text: null }, { part: 'system-prompt' });
+  const { text } = form.draft;
+  const close = () => form.begin({ text: null });
   const title = t('settings.systemPrompt');
   return (
     <>
       <SelectionFieldRow
         label={title}
         value={value.trim() ? t('settings.characters', { count: value.length }) : t('settings.notSet')}
-        onPress={() => setDraft(value)}
+        onPress={() => form.begin({ text: value })}
       />
       <FormSheet
-        visible={draft !== null}
+        visible={text !== null}
         title={title}
+        form={form}
         saveLabel={common('actions.done')}
         saveActionVariant="done"
         canSave
         onSave={() => {
-          onChange(draft ?? '');
+          onChange(text ?? '');
           close();
         }}
         onClose={close}
@@ -44,11 +46,11 @@ export function SystemPromptSetting({ value, onChange }: SystemPromptSettingProp
           aria-label={title}
           placeholder={t('settings.systemPromptPlaceholder')}
           maxLength={AI_CUSTOM_SYSTEM_PROMPT_MAX}
-          value={draft ?? ''}
-          onChange={(event) => setDraft(event.target.value)}
+          value={text ?? ''}
+          onChange={(event) => form.change({ text: event.target.value })}
         />
         <Text className={styles.counter}>
-          {draft?.length ?? 0} / {AI_CUSTOM_SYSTEM_PROMPT_MAX}
+          {text?.length ?? 0} / {AI_CUSTOM_SYSTEM_PROMPT_MAX}
         </Text>
       </FormSheet>
     </>

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { shownLive } from '#core/local-data/edit-conflict.ts';
 import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
@@ -42,7 +43,7 @@ export function useAISettings() {
       show(next);
       lastSave.current = lastSave.current.then(async () => {
         try {
-          await saveAISettings(next, saved.current ?? undefined);
+          await saveAISettings(next, saved.current ? shownLive(saved.current) : undefined);
           saved.current = next;
         } catch (error) {
           // The save that follows tells by itself.

@@ -1,9 +1,9 @@
 /**
- * What the user has written and not yet sent or saved, for the next page. It may hold secrets, so it stays in the host's
- * memory, until the sessions end.
+ * What the user has written and not yet sent or saved, for the next page, also after a restart of the host. It goes when
+ * the sessions end because no page has come for long.
  */
 export interface PageNotes {
-  /** Of one kind, by id, in the order in which they were first written. */
+  /** Of one kind, by id. */
   read(kind: string): Promise<[id: string, note: unknown][]>;
   /** Null forgets it. */
   write(kind: string, id: string, note: unknown): Promise<void>;

@@ -6,11 +6,13 @@ import {
   deleteSecrets,
   readSecrets,
   type SecretChanges,
+  secretsToCompare,
   storedSecretFields,
   writeSecrets,
 } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
@@ -60,9 +62,13 @@ const togetherInCredential: FieldGroup<CredentialInput>[] = [
 
 /** Creates a credential, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const saveCredential = localDataMutation(
-  async (handle, given: CredentialInput, opened?: CredentialInput): Promise<Credential> => {
+  async (handle, given: CredentialInput, opened?: Opened<CredentialInput>): Promise<Credential> => {
     const stored = given.id ? await getCredentialInternal(handle, given.id) : null;
-    const input = mergeEdit(stored, opened, given, togetherInCredential);
+    const current = stored && {
+      ...stored,
+      ...(await secretsToCompare(handle, credentialSecrets, stored.id, given, opened)),
+    };
+    const input = mergeEdit(current, opened, given, togetherInCredential);
     const id = stored?.id || input.id || createVelmoraId();
     const changes = secretChanges(input);
     await requireSecret(handle, id, input.authType, changes);

@@ -1,4 +1,5 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { decodePlaintextSecret, isPlaintextSecret } from './plaintext-secret.ts';
 
 /**
@@ -89,6 +90,26 @@ export async function storedSecretFields<Field extends string>(
   return new Set(
     table.fields.filter((field) => columns?.[field] === sealed || decodePlaintextSecret(columns?.[field])),
   );
+}
+
+/**
+ * What `mergeEdit` compares a form's secrets with: none unless it changes one. While they can't be read they count as
+ * they were.
+ */
+export async function secretsToCompare<Field extends string>(
+  handle: DatabaseHandle,
+  table: SecretTable<Field>,
+  id: string,
+  edited: SecretChanges<Field>,
+  opened: Opened<SecretChanges<Field>> | undefined,
+): Promise<SecretChanges<Field>> {
+  if (!opened) return {};
+  const { content, record = content } = opened;
+  if (table.fields.every((field) => (edited[field] ?? '') === (content[field] ?? ''))) return {};
+  const stored = await readSecrets(handle, table, id).catch((): SecretChanges<Field> => record);
+  return Object.fromEntries(
+    table.fields.map((field) => [field, stored[field]]),
+  ) as unknown as SecretChanges<Field>;
 }
 
 /** Makes the record's row when it has none. */

@@ -1,5 +1,6 @@
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -58,13 +59,19 @@ interface HostGroupInput {
 
 /** A group that stays below its parent keeps its place. For `opened` see `mergeEdit`. */
 export const updateHostGroup = localDataMutation(
-  async (handle, id: string, given: HostGroupInput, opened?: HostGroupInput): Promise<void> => {
+  async (handle, id: string, given: HostGroupInput, opened?: Opened<HostGroupInput>): Promise<void> => {
     const tree = await listHostGroupsInternal(handle);
-    const group = requireGroup(tree, id);
+    const group = opened ? findHostGroup(tree, id) : requireGroup(tree, id);
     const storedParentId = findHostGroupParentId(tree, id) ?? '';
     const input = { name: requireName(given.name), parentId: given.parentId };
-    const { name, parentId } = mergeEdit({ name: group.name, parentId: storedParentId }, opened, input);
+    const stored = group && { name: group.name, parentId: storedParentId };
+    const { name, parentId } = mergeEdit(stored, opened, input);
     requireParent(tree, parentId);
+    if (!group) {
+      requireUniqueName(tree, { id, name }, parentId);
+      await writeHostGroups(handle, insertHostGroup(tree, { id, name }, parentId));
+      return;
+    }
     if (collectHostGroupIds(group).includes(parentId)) throw new HostGroupStorageError('invalidParent');
     requireUniqueName(tree, { id, name }, parentId);
     const renamed = renameHostGroupInTree(tree, id, name);

@@ -7,10 +7,12 @@ import {
   hostSecrets,
   readSecrets,
   type SecretChanges,
+  secretsToCompare,
   writeSecrets,
 } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -18,6 +20,7 @@ import type { Host, HostInput, HostSecrets } from './host.ts';
 import { ensureRootHostGroup } from './host-group-records.ts';
 import {
   getHostInternal,
+  hostDefaults,
   listHostsInternal,
   parseHost,
   readStoredHost,
@@ -58,10 +61,14 @@ const togetherInHost: FieldGroup<HostInput>[] = [
 
 /** Creates a host, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const saveHost = localDataMutation(
-  async (handle, given: HostInput, opened?: HostInput): Promise<Host> => {
+  async (handle, given: HostInput, opened?: Opened<HostInput>): Promise<Host> => {
     const stored = given.id ? await readStoredHost(handle, given.id) : null;
     // One of a newer client's policies stays.
-    const current = stored && { ...parseHost(stored), aiCommandPolicy: stored.aiCommandPolicy };
+    const current = stored && {
+      ...parseHost(stored),
+      aiCommandPolicy: stored.aiCommandPolicy ?? hostDefaults.aiCommandPolicy,
+      ...(await secretsToCompare(handle, hostSecrets, stored.id, given, opened)),
+    };
     const input = mergeEdit(current, opened, given, togetherInHost);
     const customId = normalizeCustomId(input.customId ?? stored?.customId);
     const credentialId =

@@ -1,4 +1,7 @@
 import { isPlainRecord } from '#core/plain-record.ts';
+import { isSecretField, withoutSecrets } from '#core/secret-fields.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
+import { type Difference, EditConflict, type Opened, type Side } from './edit-conflict.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -8,53 +11,133 @@ export type FieldGroup<Content> = readonly [keyof Content & string, ...(keyof Co
 /**
  * What a form leads to when its record may have changed since it opened: the user's changes, and all else as it is
  * stored by now. Stores call it in the transaction that saves. `opened` is what the form would have saved untouched;
- * without one, or when the record is gone, the form counts as a whole. The result has the fields of `edited` and
- * of the groups.
+ * without one the form counts as a whole. Throws an `EditConflict` where the user would undo a change, or the deletion
+ * of the record, that he hasn't seen. The result has the fields of `edited` and of the groups.
  *
  * Lists of records are joined record by record, other lists and texts count as one value.
  */
 export function mergeEdit<Content extends object>(
   stored: Partial<Content> | null,
-  opened: Content | null | undefined,
+  opened: Opened<Content> | null | undefined,
   edited: Content,
   groups: readonly FieldGroup<Content>[] = [],
 ): Content {
-  if (!stored || !opened) return edited;
-  const [now, before] = [stored as Fields, opened as Fields];
-  const after = edited as Fields;
+  if (!opened) return edited;
+  const decision = new Decision(opened.winner);
+  if (!stored) {
+    decision.between([], undefined, edited);
+    decision.requireAnswer();
+    return edited;
+  }
+  const { content, record = content } = opened;
+  const [now, untouched] = [stored as Fields, content as Fields];
+  const [before, after] = [record as Fields, edited as Fields];
+  const isTouched = (name: string) => !isSame(untouched[name], after[name]);
   // The link drops fields without a value. Those of a group may have got one elsewhere, together with their kind.
   const names = new Set([...Object.keys(edited), ...groups.flat()]);
   const merged: Fields = {};
-  for (const name of names) merged[name] = mergeValue(now[name], before[name], after[name]);
   for (const group of groups) {
-    const isEdited = group.some((field) => !isSame(opened[field], edited[field]));
+    const [kind] = group;
+    const differing = group.filter((name) => !isSame(now[name], after[name]));
+    if (!names.has(kind) || !differing.includes(kind) || !group.some(isTouched)) continue;
     // The user's password belongs to his kind of login, whatever another device has chosen meanwhile.
-    if (isEdited && !isSame(stored[group[0]], edited[group[0]])) {
-      for (const field of group) merged[field] = edited[field];
+    let chosen = after;
+    if (group.some((name) => name in now && !isSame(now[name], before[name]))) {
+      for (const name of differing) decision.between([name], now[name], after[name]);
+      if (decision.side === 'theirs') chosen = now;
+    }
+    for (const name of group) {
+      merged[name] = chosen[name];
+      names.delete(name);
     }
   }
+  for (const name of names) {
+    const value = isTouched(name)
+      ? mergeValue(now[name], before[name], after[name], [name], decision)
+      : now[name];
+    merged[name] = value;
+  }
+  decision.requireAnswer();
   return merged as Content;
 }
 
-function mergeValue(stored: unknown, opened: unknown, edited: unknown): unknown {
-  if (isSame(opened, edited)) return stored;
-  if (isPlainRecord(stored) && isPlainRecord(opened) && isPlainRecord(edited)) {
-    return mergeFields(stored, opened, edited);
+/** What the user was shown last, in the one page that there is. */
+let shown: { id: string; differences: string } | null = null;
+
+/** Takes what both sides have changed, and sees to it that the user has chosen between just that. */
+class Decision {
+  private readonly winner: Opened<unknown>['winner'];
+  private readonly differences: Difference[] = [];
+
+  constructor(winner: Opened<unknown>['winner']) {
+    this.winner = winner;
   }
-  if (isRecordList(stored) && isRecordList(opened) && isRecordList(edited)) {
-    return mergeLists(stored, opened, edited);
+
+  get side(): Side {
+    return typeof this.winner === 'object' && this.winner ? this.winner.side : 'mine';
   }
-  return edited;
+
+  between(path: readonly string[], theirs: unknown, mine: unknown): unknown {
+    this.differences.push({ path, theirs, mine });
+    return this.side === 'theirs' ? theirs : mine;
+  }
+
+  requireAnswer(): void {
+    const { winner, differences } = this;
+    if (differences.length === 0 || winner === 'mine') return;
+    const text = JSON.stringify(differences.map(({ path, theirs }) => [path, theirs]));
+    if (winner && winner.of === shown?.id && text === shown.differences) return;
+    shown = { id: createVelmoraId(), differences: text };
+    throw new EditConflict(
+      shown.id,
+      differences.map((difference) =>
+        difference.path.some(isSecretField) ? { path: difference.path } : withoutSecrets(difference),
+      ),
+    );
+  }
 }
 
-function mergeFields(stored: Fields, opened: Fields, edited: Fields): Fields {
+function mergeValue(
+  stored: unknown,
+  opened: unknown,
+  edited: unknown,
+  path: readonly string[],
+  decision: Decision,
+): unknown {
+  if (isSame(opened, edited)) return stored;
+  if (isPlainRecord(stored) && isPlainRecord(opened) && isPlainRecord(edited)) {
+    return mergeFields(stored, opened, edited, path, decision);
+  }
+  if (isRecordList(stored) && isRecordList(opened) && isRecordList(edited)) {
+    return mergeLists(stored, opened, edited, path, decision);
+  }
+  if (isSame(stored, opened) || isSame(stored ?? '', edited ?? '')) return edited;
+  return decision.between(path, stored, edited);
+}
+
+function mergeFields(
+  stored: Fields,
+  opened: Fields,
+  edited: Fields,
+  path: readonly string[],
+  decision: Decision,
+): Fields {
   const names = Object.keys({ ...stored, ...edited });
-  const merged = names.map((name) => [name, mergeValue(stored[name], opened[name], edited[name])]);
+  const merged = names.map((name) => [
+    name,
+    mergeValue(stored[name], opened[name], edited[name], [...path, name], decision),
+  ]);
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
 }
 
 /** The order is the user's when he has changed it, else the stored one. */
-function mergeLists(stored: Fields[], opened: Fields[], edited: Fields[]): Fields[] {
+function mergeLists(
+  stored: Fields[],
+  opened: Fields[],
+  edited: Fields[],
+  path: readonly string[],
+  decision: Decision,
+): Fields[] {
   const [now, before, after] = [byKey(stored), byKey(opened), byKey(edited)];
   const isOrderEdited = !isSame(commonKeys(before, after), commonKeys(after, before));
   const [first, second] = isOrderEdited ? [after, now] : [now, after];
@@ -67,9 +150,11 @@ function mergeLists(stored: Fields[], opened: Fields[], edited: Fields[]): Field
   }
   return keys.flatMap((key) => {
     const [current, original, change] = [now.get(key), before.get(key), after.get(key)];
-    if (current && change) return [original ? mergeFields(current, original, change) : change];
-    if (change) return isSame(original, change) ? [] : [change];
-    return current && !original ? [current] : [];
+    if (current && change)
+      return [original ? mergeFields(current, original, change, path, decision) : change];
+    if (current) return original ? [] : [current];
+    if (!change || isSame(original, change)) return [];
+    return original && decision.between([], undefined, change) === undefined ? [] : [change];
   });
 }
 
@@ -92,7 +177,7 @@ const isRecordList = (value: unknown): value is Fields[] =>
   Array.isArray(value) && value.every(isPlainRecord);
 
 /** Both hold what JSON can. The order of fields doesn't count. */
-function isSame(first: unknown, second: unknown): boolean {
+export function isSame(first: unknown, second: unknown): boolean {
   if (first === second) return true;
   if (Array.isArray(first) && Array.isArray(second)) {
     return first.length === second.length && first.every((value, index) => isSame(value, second[index]));

@@ -8,6 +8,7 @@ import {
 } from '#core/credentials/credential-store.host.ts';
 import { createHostGroup, listHostGroups, updateHostGroup } from '#core/hosts/host-group-store.host.ts';
 import { deleteHost, getHost, getHostSecrets, saveHost } from '#core/hosts/host-store.host.ts';
+import { EditConflict, type Opened, shownLive } from '#core/local-data/edit-conflict.ts';
 import {
   deleteNetworkProxy,
   getNetworkProxy,
@@ -36,12 +37,14 @@ beforeAll(async () => {
 afterAll(() => host.remove());
 
 interface Form<Input> {
-  save: (input: Input, opened?: Input) => Promise<unknown>;
+  save: (input: Input, opened?: Opened<Input>) => Promise<unknown>;
   remove: (id: string) => Promise<void>;
   read: (id: string) => Promise<unknown>;
   opened: Input;
   /** What another device changes while the form is open. */
   theirs: Partial<Input>;
+  /** A field of the same. */
+  mine: Partial<Input>;
 }
 
 const form = <Input extends { id?: string | undefined; name: string }>(of: Form<Input>) => of;
@@ -66,6 +69,7 @@ test.each([
         environment: { KEY: 'precious' },
       },
       theirs: { address: '10.88.0.1', password: 'new', environment: { KEY: 'precious', LANG: 'C' } },
+      mine: { password: 'mine' },
     }),
   ],
   [
@@ -76,6 +80,7 @@ test.each([
       read: async (id) => ({ ...(await getCredential(id)), ...(await getCredentialSecrets(id)) }),
       opened: { ...common, username: 'me', authType: 'privateKey', privateKey: 'key', passphrase: 'pass' },
       theirs: { username: 'you', privateKey: 'new', passphrase: 'secret' },
+      mine: { privateKey: 'mine' },
     }),
   ],
   [
@@ -86,6 +91,7 @@ test.each([
       read: getNetworkProxy,
       opened: { ...common, type: 'http', address: 'p', port: 8080, username: 'me', password: 'pw' },
       theirs: { port: 3128, password: 'new' },
+      mine: { password: 'mine' },
     }),
   ],
   [
@@ -96,6 +102,7 @@ test.each([
       read: getSnippet,
       opened: { ...common, content: 'df' },
       theirs: { content: 'df -h' },
+      mine: { content: 'df -i' },
     }),
   ],
   [
@@ -106,21 +113,41 @@ test.each([
       read: getPortForward,
       opened: { ...common, type: 'local', hostId: 'h', localPort: 0, remoteHost: 'web', remotePort: 80 },
       theirs: { type: 'remote', remotePort: 443 },
+      mine: { remotePort: 8080 },
     }),
   ],
   // biome-ignore lint/suspicious/noExplicitAny: each form has an input of its own.
 ] as [string, Form<any>][])(
-  'the open form of a %s takes nothing back, and brings a deleted one back whole',
-  async (_, { save, remove, read, opened, theirs }) => {
-    const edited = { ...opened, name: 'mine' };
+  'the open form of a %s takes nothing back unasked',
+  async (_, { save, remove, read, opened, theirs, mine }) => {
     // What has no id yet gets one.
     const { id } = (await save({ ...opened, id: undefined })) as { id: string };
+    const stored = (await read(id)) as typeof opened;
+    const saveForm = (changes: object, winner: Opened<unknown>['winner'] = null) =>
+      save({ ...opened, ...changes, id }, { content: { ...opened, id }, record: stored, winner });
+    const conflictOf = (changes: object): Promise<EditConflict> =>
+      saveForm(changes).then(
+        () => expect.unreachable('Nobody was asked.'),
+        (error) => error,
+      );
+
     await save({ ...opened, ...theirs, id });
-    await save({ ...edited, id }, { ...opened, id });
-    expect(await read(id)).toMatchObject({ ...edited, ...theirs, id });
+    await saveForm({ name: 'mine' });
+    expect(await read(id)).toMatchObject({ ...opened, ...theirs, name: 'mine', id });
+
+    const conflict = await conflictOf(mine);
+    expect(conflict).toBeInstanceOf(EditConflict);
+    expect(conflict.isDeleted).toBe(false);
+    await saveForm(mine, { of: conflict.id, side: 'theirs' });
+    expect(await read(id)).toMatchObject({ ...theirs, id });
+    await saveForm(mine, { of: conflict.id, side: 'mine' });
+    expect(await read(id)).toMatchObject({ ...mine, id });
+
     await remove(id);
-    await save({ ...edited, id }, { ...opened, id });
-    expect(await read(id)).toMatchObject({ ...edited, id });
+    const { id: of, isDeleted } = await conflictOf(mine);
+    expect(isDeleted).toBe(true);
+    await saveForm(mine, { of, side: 'mine' });
+    expect(await read(id)).toMatchObject({ ...opened, ...mine, id });
   },
 );
 
@@ -128,12 +155,12 @@ test('groups keep the name or the place that came meanwhile', async () => {
   const [{ id }, { id: parentId }] = [await createHostGroup('old'), await createHostGroup('parent')];
   const opened = { name: 'old', parentId: '' };
   await updateHostGroup(id, { name: 'theirs', parentId: '' });
-  await updateHostGroup(id, { name: 'old', parentId }, opened);
+  await updateHostGroup(id, { name: 'old', parentId }, shownLive(opened));
   expect(await listHostGroups()).toEqual([
     { id: parentId, name: 'parent', children: [{ id, name: 'theirs' }] },
   ]);
   const group = await createSnippetGroup('old');
   await updateSnippetGroup(group.id, { name: 'theirs' });
-  await updateSnippetGroup(group.id, { name: 'old' }, group);
+  await updateSnippetGroup(group.id, { name: 'old' }, shownLive(group));
   expect(await listSnippetGroups()).toMatchObject([{ name: 'theirs' }]);
 });

@@ -1,6 +1,7 @@
 import { type PayloadRow, parsePayload, payloadField } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -10,6 +11,7 @@ import {
   type NetworkProxy,
   readStoredProxy,
   type StoredProxy,
+  withProxyPassword,
   writeNetworkProxy,
 } from './network-proxy-records.ts';
 
@@ -51,11 +53,13 @@ export const saveNetworkProxy = localDataMutation(
   async (
     handle,
     given: NetworkProxyInput,
-    opened?: NetworkProxyInput,
+    opened?: Opened<NetworkProxyInput>,
   ): Promise<Omit<NetworkProxy, 'password'>> => {
     const stored = given.id ? await readStoredProxy(handle, given.id) : null;
     if (given.id && !stored && !opened) throw new AppError('networkProxies:missing');
-    const input = mergeEdit(stored, opened, given);
+    const isPasswordEdited = stored && opened && opened.content.password !== given.password;
+    const current = isPasswordEdited ? await withProxyPassword(handle, stored) : stored;
+    const input = mergeEdit(current, opened, given);
     const { type, port } = input;
     const [name, address, username] = [input.name.trim(), input.address.trim(), input.username.trim()];
     const isPort = Number.isInteger(port) && port >= 1 && port <= 65_535;

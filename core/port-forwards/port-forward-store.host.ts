@@ -1,4 +1,5 @@
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -30,7 +31,7 @@ const togetherInRule: FieldGroup<PortForwardInput>[] = [
 
 /** Creates a rule, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const savePortForward = localDataMutation(
-  async (handle, given: PortForwardInput, opened?: PortForwardInput): Promise<PortForwardRule> => {
+  async (handle, given: PortForwardInput, opened?: Opened<PortForwardInput>): Promise<PortForwardRule> => {
     const stored = given.id ? await getPortForwardInternal(handle, given.id) : null;
     const input = mergeEdit(stored, opened, given, togetherInRule);
     const { protocol, proxyProtocol, assetName, assetDescription, listenHost, ...kept } = stored ?? {};

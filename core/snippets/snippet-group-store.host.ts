@@ -1,5 +1,6 @@
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -36,17 +37,19 @@ type GroupName = Pick<SnippetGroup, 'name'>;
 
 /** For `opened` see `mergeEdit`. */
 export const updateSnippetGroup = localDataMutation(
-  async (handle, id: string, given: GroupName, opened?: GroupName): Promise<SnippetGroup> => {
+  async (handle, id: string, given: GroupName, opened?: Opened<GroupName>): Promise<SnippetGroup> => {
     const name = requireName(given.name);
     const stored = await getSnippetGroupInternal(handle, id);
-    if (!stored) throw new SnippetGroupStorageError('groupNotFound');
+    if (!stored && !opened) throw new SnippetGroupStorageError('groupNotFound');
     const { name: wanted } = mergeEdit(stored, opened, { name });
     const groups = await listSnippetGroupsInternal(handle);
     requireUniqueName(
       groups.filter((group) => group.id !== id),
       wanted,
     );
-    const group = { ...stored, name: wanted, updatedAt: Date.now() };
+    const updatedAt = Date.now();
+    const missing = { id, order: groups.length, createdAt: updatedAt };
+    const group = { ...(stored ?? missing), name: wanted, updatedAt };
     await writeSnippetGroup(handle, group);
     return group;
   },

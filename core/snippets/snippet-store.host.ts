@@ -1,5 +1,6 @@
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -43,13 +44,13 @@ export async function getSnippet(id: string): Promise<Snippet | null> {
  * `mergeEdit`.
  */
 export const saveSnippet = localDataMutation(
-  async (handle, given: SnippetInput, opened?: SnippetInput): Promise<Snippet> => {
+  async (handle, given: SnippetInput, opened?: Opened<SnippetInput>): Promise<Snippet> => {
     const stored = given.id ? await getSnippetInternal(handle, given.id) : null;
     const input = mergeEdit(stored, opened, given);
     let groupId = input.groupId ?? stored?.groupId ?? '';
     if (groupId && !(await getSnippetGroupInternal(handle, groupId))) {
       // Only a group that the user has just chosen has to be there.
-      if (given.groupId !== opened?.groupId) throw new SnippetGroupStorageError('groupNotFound');
+      if (given.groupId !== opened?.content.groupId) throw new SnippetGroupStorageError('groupNotFound');
       groupId = '';
     }
     const staysInGroup = stored && (stored.groupId ?? '') === groupId;

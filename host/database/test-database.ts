@@ -25,7 +25,7 @@ export async function startTestDatabase(
   installDatabase(opened.layer);
   installPlatform({
     build: buildSettings,
-    pageNotes: createPageNotes(),
+    pageNotes: createPageNotes(opened.layer),
     ...modules,
   } as Platform);
   return {

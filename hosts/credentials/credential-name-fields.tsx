@@ -6,7 +6,9 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import type { CredentialForm } from './use-credential-form.ts';
 
 interface CredentialNameFieldsProps {
-  form: Pick<CredentialForm, 'name' | 'username' | 'setText'>;
+  form: Pick<CredentialForm, 'name' | 'username'> & {
+    change: (texts: { name?: string; username?: string }) => void;
+  };
   namePlaceholder: string;
   usernameRequired?: boolean;
   /** A further field of the same group. */
@@ -27,7 +29,7 @@ export function CredentialNameFields({
         label={t('fields.name')}
         required
         value={form.name}
-        onChangeText={(name) => form.setText({ name })}
+        onChangeText={(name) => form.change({ name })}
         placeholder={namePlaceholder}
         autoCapitalize="sentences"
       />
@@ -36,7 +38,7 @@ export function CredentialNameFields({
         label={t('fields.username')}
         required={usernameRequired}
         value={form.username}
-        onChangeText={(username) => form.setText({ username })}
+        onChangeText={(username) => form.change({ username })}
         placeholder={t(usernameRequired ? 'form.usernameExample' : 'form.optionalUsernameExample')}
       />
       {children && <SettingsRowDivider long />}

@@ -36,13 +36,13 @@ export function GenerateKeyCredentialForm() {
     generated.current[type] ??= (await generateManagedSSHKey(type)).privateKey;
     return { name, privateKey: generated.current[type] };
   };
-  const showSaved = ({ id }: Credential) => navigation.replace('/credential-form', { credentialId: id });
+  const showSaved = (saved: Credential | null) =>
+    navigation.replace('/credential-form', { credentialId: saved?.id });
 
   return (
     <FormPage
       title={t('form.generateKey')}
-      message={form.message}
-      saving={form.saving}
+      form={form}
       canSave={name.trim() !== ''}
       onSave={() => form.save(showSaved, generate)}
       onBack={navigation.back}
@@ -51,9 +51,9 @@ export function GenerateKeyCredentialForm() {
         form={{
           name,
           username: form.username,
-          setText(change) {
-            if (change.name !== undefined) setIsNamed(true);
-            form.setText(change);
+          change(texts) {
+            if (texts.name !== undefined) setIsNamed(true);
+            form.change(texts);
           },
         }}
         namePlaceholder={defaultNames.ed25519}

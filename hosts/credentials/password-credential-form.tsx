@@ -13,8 +13,7 @@ export function PasswordCredentialForm({ credential }: { credential?: Credential
   return (
     <FormPage
       title={t(credential ? 'form.editPassword' : 'form.addPassword')}
-      message={form.message}
-      saving={form.saving}
+      form={form}
       canSave={form.canSave && form.username.trim() !== ''}
       onSave={() => form.save(navigation.back)}
       onBack={navigation.back}
@@ -26,7 +25,7 @@ export function PasswordCredentialForm({ credential }: { credential?: Credential
           secureTextEntry
           editable={!form.loadingSecrets}
           value={form.password}
-          onChangeText={(password) => form.setSecret({ password })}
+          onChangeText={(password) => form.change({ password })}
           placeholder={t(form.loadingSecrets ? 'form.loadingPassword' : 'form.passwordPlaceholder')}
           returnKeyType="done"
         />

@@ -20,8 +20,7 @@ export function PrivateKeyCredentialForm({ credential }: { credential?: Credenti
   return (
     <FormPage
       title={t(credential ? 'form.editPrivateKey' : 'form.importPrivateKey')}
-      message={form.message}
-      saving={form.saving}
+      form={form}
       canSave={form.canSave}
       onSave={() => form.save(navigation.back)}
       onBack={navigation.back}
@@ -33,11 +32,11 @@ export function PrivateKeyCredentialForm({ credential }: { credential?: Credenti
         value={privateKey}
         loading={loadingSecrets}
         concealed={form.keyIsStored && privateKey !== ''}
-        onChange={(text) => form.setSecret({ privateKey: text })}
+        onChange={(text) => form.change({ privateKey: text })}
         onPick={({ text, name }) => {
           form.setMessage(null);
-          form.setSecret({ privateKey: text });
-          if (!form.name.trim()) form.setText({ name: name || t('errors.importedKeyName') });
+          form.change({ privateKey: text });
+          if (!form.name.trim()) form.change({ name: name || t('errors.importedKeyName') });
         }}
         onError={(error) => form.setMessage(translateError(error))}
       />
@@ -47,7 +46,7 @@ export function PrivateKeyCredentialForm({ credential }: { credential?: Credenti
           secureTextEntry
           editable={!loadingSecrets}
           value={passphrase}
-          onChangeText={(text) => form.setSecret({ passphrase: text })}
+          onChangeText={(text) => form.change({ passphrase: text })}
           hint={t('form.passphrasePlaceholder')}
           returnKeyType="done"
         />

@@ -7,20 +7,29 @@ import {
   saveCredential,
 } from '#core/credentials/credential-store.host.ts';
 import { translateError } from '#core/errors/translate-error.ts';
+import { isSame } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { useSaving } from '#ui/library/use-saving.ts';
+import { useForm } from '#ui/form/use-form.ts';
+
+interface CredentialDraft extends CredentialSecrets {
+  id: string;
+  name: string;
+  username: string;
+}
 
 /** The texts of a credential and its way into the store. */
 export function useCredentialForm(authType: 'password' | 'privateKey', credential?: Credential) {
-  // Known before the first save, so that a second try never makes a second credential.
-  const [id] = useState(() => credential?.id ?? createVelmoraId());
-  const [openedTexts] = useState({ name: credential?.name ?? '', username: credential?.username ?? '' });
-  const [texts, setTexts] = useState(openedTexts);
+  const form = useForm<CredentialDraft>(() => ({
+    // Known before the first save, so that a second try never makes a second credential.
+    id: credential?.id ?? createVelmoraId(),
+    name: credential?.name ?? '',
+    username: credential?.username ?? '',
+  }));
+  const { opened, draft, setMessage, change } = form;
+  const { id, name, username, ...edited } = draft;
   const [stored, setStored] = useState<CredentialSecrets | 'loading' | 'unreadable'>(
     credential ? 'loading' : {},
   );
-  const [edited, setEdited] = useState<CredentialSecrets>({});
-  const { saving, message, setMessage, save } = useSaving();
 
   const storedId = credential?.id;
   useEffect(() => {
@@ -36,13 +45,11 @@ export function useCredentialForm(authType: 'password' | 'privateKey', credentia
   const { password = '', privateKey = '', passphrase = '' } = secrets;
   const secret = authType === 'password' ? password : privateKey.trim();
   const keepsSecret = typeof stored === 'string' && edited[authType] === undefined;
-  const isChanged =
-    texts.name !== openedTexts.name ||
-    texts.username !== openedTexts.username ||
-    Object.keys(edited).length > 0;
 
   return {
-    ...texts,
+    ...form,
+    name,
+    username,
     password,
     privateKey,
     passphrase,
@@ -50,22 +57,17 @@ export function useCredentialForm(authType: 'password' | 'privateKey', credentia
     /** The key is the stored one. */
     keyIsStored: Boolean(credential) && edited.privateKey === undefined,
     /** Nothing is missing, and there is something to save. */
-    canSave: texts.name.trim() !== '' && (keepsSecret || secret !== '') && isChanged,
-    saving,
-    message,
-    setMessage,
-    setText: (change: Partial<typeof texts>) => setTexts((now) => ({ ...now, ...change })),
-    setSecret: (change: CredentialSecrets) => setEdited((now) => ({ ...now, ...change })),
+    canSave: name.trim() !== '' && (keepsSecret || secret !== '') && !isSame(opened, draft),
+    change,
 
     /** `complete` gives what the form makes by itself. */
-    save: (onSaved: (saved: Credential) => void, complete?: () => Promise<Partial<CredentialInput>>) =>
-      save(async () => {
+    save: (onSaved: (saved: Credential | null) => void, complete?: () => Promise<Partial<CredentialInput>>) =>
+      form.save(async (asOpened) => {
         // Another key never keeps the passphrase of the one before.
         const shown = edited.privateKey === undefined ? secrets : { ...secrets, passphrase };
-        const input = { id, ...texts, authType, ...shown, ...(await complete?.()) };
-        const opened = credential && { id, ...openedTexts, authType, ...storedSecrets };
-        onSaved(await saveCredential(input, opened));
-      }),
+        const input = { id, name, username, authType, ...shown, ...(await complete?.()) };
+        return saveCredential(input, asOpened(credential && { ...opened, authType, ...storedSecrets }));
+      }, onSaved),
   };
 }
 

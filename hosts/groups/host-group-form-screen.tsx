@@ -9,6 +9,7 @@ import {
 } from '#core/hosts/host-group-tree.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { GroupFormPage } from '#ui/library/group-form-page.tsx';
 import { MissingGroup } from '#ui/library/missing-group.tsx';
@@ -49,8 +50,9 @@ function HostGroupForm({ group, parentId: firstParentId }: HostGroupFormProps) {
   const { t } = useTranslation('hosts');
   const { data, error } = useLibraryData(listHostGroups);
   const groups = data ?? [];
-  const [name, setName] = useState(group?.name ?? '');
-  const [parentId, setParentId] = useState(firstParentId);
+  const form = useForm({ name: group?.name ?? '', parentId: firstParentId });
+  const { draft, opened } = form;
+  const { parentId } = draft;
   const [isChoosing, setIsChoosing] = useState(false);
   const excluded = useMemo(() => new Set(group ? collectHostGroupIds(group) : []), [group]);
   const parent = flattenHostGroupsToArray(groups).find((entry) => entry.group.id === parentId);
@@ -60,13 +62,10 @@ function HostGroupForm({ group, parentId: firstParentId }: HostGroupFormProps) {
       <GroupFormPage
         of="hosts"
         isNew={!group}
-        name={name}
-        onChangeName={setName}
+        form={form}
         error={error}
-        store={() =>
-          group
-            ? updateHostGroup(group.id, { name, parentId }, { name: group.name, parentId: firstParentId })
-            : createHostGroup(name, parentId)
+        store={(asOpened) =>
+          group ? updateHostGroup(group.id, draft, asOpened(opened)) : createHostGroup(draft.name, parentId)
         }
       >
         <GroupedSection>
@@ -85,7 +84,7 @@ function HostGroupForm({ group, parentId: firstParentId }: HostGroupFormProps) {
         selectedGroupId={parentId}
         excludedGroupIds={excluded}
         onSelect={(id) => {
-          setParentId(id);
+          form.change({ parentId: id });
           setIsChoosing(false);
         }}
         onClose={() => setIsChoosing(false)}

@@ -1,7 +1,10 @@
 import type { Host, HostAuthMode, HostConnectMode } from '#core/hosts/host.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 
 /** What the form holds while the user types: texts, so that half a number survives. */
 export interface HostFormDraft extends HostConnectionDraft, ChosenSettings {
+  /** Known before the first save, so that a second try never makes a second host. */
+  id: string;
   name: string;
   customId: string;
   /** Null until there is one: the detected system gives it. Empty: the name's letter was chosen. */
@@ -53,6 +56,7 @@ export interface ChosenSettings {
 }
 
 export const hostFormDraft = (host: Partial<Host> = {}): HostFormDraft => ({
+  id: host.id ?? createVelmoraId(),
   name: host.name ?? '',
   customId: host.customId ?? '',
   logo: host.logo ?? null,

@@ -30,8 +30,8 @@ export function HostFormScreen({ host, onClose }: HostFormScreenProps) {
   return (
     <FormPage
       title={t(host ? 'form.edit' : 'form.add')}
-      message={form.message}
-      saving={form.saving}
+      form={form}
+      message={form.loadError}
       canSave={form.canSave}
       onSave={form.save}
       onBack={onClose}

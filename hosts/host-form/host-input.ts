@@ -44,9 +44,9 @@ export function hostInput(
   host: Host | null,
   secrets: HostSecrets,
 ): HostInput & Given<Exclude<keyof HostInput, UnshownField | SerialField>> {
-  const { name, address, protocol, port, remark, customId, logo, groupId, backspaceMode } = draft;
+  const { id, name, address, protocol, port, remark, customId, logo, groupId, backspaceMode } = draft;
   return {
-    id: host?.id,
+    id,
     name: name.trim(),
     customId,
     logo: logo ?? undefined,

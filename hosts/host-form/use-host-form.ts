@@ -6,21 +6,19 @@ import type { Host, HostSecrets } from '#core/hosts/host.ts';
 import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import { getHostSecrets, saveHost } from '#core/hosts/host-store.host.ts';
 import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.host.ts';
-import { createVelmoraId } from '#core/velmora-id.ts';
+import { useForm } from '#ui/form/use-form.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
-import { useSaving } from '#ui/library/use-saving.ts';
 import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
 import { canSaveHost, hostInput } from './host-input.ts';
 import { useJumpHosts } from './use-jump-hosts.ts';
 
 /** The draft of a host, what is loaded beside it, and its way into the store. */
 export function useHostForm(host: Host | null, onSaved: () => void) {
-  // Known before the first save, so that a second try never makes a second host.
-  const [id] = useState(() => host?.id ?? createVelmoraId());
-  const [draft, setDraft] = useState(() => hostFormDraft(host ?? undefined));
-  const [storedSecrets, setStoredSecrets] = useState<HostSecrets>({});
+  const form = useForm(() => hostFormDraft(host ?? undefined));
+  const { draft, change } = form;
+  /** Null while they are read. */
+  const [secrets, setSecrets] = useState<HostSecrets | null>(host ? null : {});
   const [secretsError, setSecretsError] = useState<string | null>(null);
-  const { saving, message, save } = useSaving();
   const credentials = useLibraryData(listCredentials);
   const proxies = useLibraryData(listNetworkProxies);
   const groups = useLibraryData(listHostGroups);
@@ -29,44 +27,44 @@ export function useHostForm(host: Host | null, onSaved: () => void) {
   const hostId = host?.id;
   useEffect(() => {
     if (!hostId) return;
-    getHostSecrets(hostId).then(setStoredSecrets, (error) => setSecretsError(translateError(error)));
+    getHostSecrets(hostId).then(setSecrets, (error) => {
+      setSecrets({});
+      setSecretsError(translateError(error));
+    });
   }, [hostId]);
 
+  const storedSecrets = secrets ?? {};
+  const hasStoredOtpSecret =
+    // One that can't be read is still there.
+    Boolean(storedSecrets.otpSecret) || (secretsError !== null && host?.otpEnabled === true);
   const canSave = useMemo(
     () =>
       canSaveHost(draft, {
         credentials: credentials.data,
         proxies: proxies.data,
         jumpHostIds: jumpHosts.allowedIds,
-        // One that can't be read is still there.
-        hasStoredOtpSecret:
-          Boolean(storedSecrets.otpSecret) || (secretsError !== null && host?.otpEnabled === true),
+        hasStoredOtpSecret,
       }),
-    [draft, credentials.data, proxies.data, jumpHosts.allowedIds, storedSecrets, secretsError, host],
+    [draft, credentials.data, proxies.data, jumpHosts.allowedIds, hasStoredOtpSecret],
   );
   const loadError = secretsError ?? credentials.error ?? proxies.error ?? groups.error ?? jumpHosts.error;
 
   return {
-    draft,
-    change: (changes: Partial<HostFormDraft>) => setDraft((now) => ({ ...now, ...changes })),
+    ...form,
     storedSecrets,
     credentials: credentials.data ?? [],
     proxies: proxies.data ?? [],
     groups: groups.data ?? [],
     jumpHosts,
-    message: message ?? loadError,
-    saving,
-    canSave,
-    takeCredential: ({ id }: Credential) =>
-      setDraft((now) => ({ ...now, authMode: 'credential', credentialId: id })),
+    loadError,
+    canSave: canSave && secrets !== null,
+    takeCredential: ({ id }: Credential) => change({ authMode: 'credential', credentialId: id }),
 
     save: () =>
-      canSave &&
-      save(async () => {
-        const input = (content: HostFormDraft) => ({ ...hostInput(content, host, storedSecrets), id });
-        await saveHost(input(draft), host ? input(hostFormDraft(host)) : undefined);
-        onSaved();
-      }),
+      form.save((asOpened) => {
+        const input = (content: HostFormDraft) => hostInput(content, host, storedSecrets);
+        return saveHost(input(draft), asOpened(host && input(form.opened), { ...host, ...storedSecrets }));
+      }, onSaved),
   };
 }
 

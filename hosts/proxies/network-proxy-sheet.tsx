@@ -12,13 +12,12 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
   const { t } = useTranslation('networkProxies');
   const { t: hostText } = useTranslation('hosts');
   const { t: toolText } = useTranslation('tools');
-  const { values, change } = form;
+  const { draft: values, change } = form;
   return (
     <FormSheet
-      visible={form.visible}
-      title={t(form.isNew ? 'add' : 'edit')}
-      message={form.message}
-      saving={form.saving}
+      visible={values.isOpen}
+      title={t(values.id ? 'edit' : 'add')}
+      form={form}
       canSave={form.canSave}
       onSave={form.save}
       onClose={form.close}

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
@@ -7,9 +7,12 @@ import {
   type ListedNetworkProxy,
   saveNetworkProxy,
 } from '#core/network-proxies/network-proxy-store.host.ts';
-import { useSaving } from '#ui/library/use-saving.ts';
+import { useForm } from '#ui/form/use-form.ts';
 
-export interface NetworkProxyFormValues {
+interface NetworkProxyDraft {
+  isOpen: boolean;
+  /** Empty: a new one. */
+  id: string;
   name: string;
   type: 'http' | 'socks5';
   address: string;
@@ -19,75 +22,58 @@ export interface NetworkProxyFormValues {
   password: string | null;
 }
 
-const newProxy: NetworkProxyFormValues = {
+const newProxy: NetworkProxyDraft = {
+  isOpen: true,
+  id: '',
   name: '',
   type: 'http',
   address: '',
   port: '8080',
   username: '',
-  password: '',
+  password: null,
 };
 
 /** The proxy in the sheet. What was entered goes when the sheet opens again. */
 export function useNetworkProxyForm() {
-  const [visible, setVisible] = useState(false);
-  const [edited, setEdited] = useState<ListedNetworkProxy>();
-  const [values, setValues] = useState(newProxy);
+  const form = useForm<NetworkProxyDraft>({ ...newProxy, isOpen: false });
+  const { draft, opened, begin, setMessage } = form;
   const [storedPassword, setStoredPassword] = useState('');
-  const { saving, message, setMessage, save } = useSaving();
-  const opening = useRef(0);
+  const { isOpen, id } = draft;
 
-  const loadPassword = async (id: string) => {
-    const thisOpening = opening.current;
-    const isCurrent = () => opening.current === thisOpening;
-    try {
-      const proxy = await getNetworkProxy(id);
-      if (isCurrent()) setStoredPassword(proxy?.password ?? '');
-    } catch (error) {
-      if (isCurrent()) setMessage(translateError(error));
-    }
-  };
+  useEffect(() => {
+    setStoredPassword('');
+    if (!isOpen || !id) return;
+    let isCurrent = true;
+    getNetworkProxy(id).then(
+      (proxy) => isCurrent && setStoredPassword(proxy?.password ?? ''),
+      (error) => isCurrent && setMessage(translateError(error)),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [isOpen, id, setMessage]);
 
+  const input = ({ isOpen: _, port, password, ...texts }: NetworkProxyDraft) => ({
+    ...texts,
+    id: id || undefined,
+    port: Number(port),
+    password: password ?? storedPassword,
+  });
+  const close = () => begin({ ...draft, isOpen: false });
   return {
-    visible,
-    isNew: edited === undefined,
-    values,
+    ...form,
     storedPassword,
-    saving,
-    message,
-    canSave: Boolean(values.name.trim() && isAddress(values.address) && isPort(values.port)),
-    change: (change: Partial<NetworkProxyFormValues>) => setValues((now) => ({ ...now, ...change })),
+    canSave: Boolean(draft.name.trim() && isAddress(draft.address) && isPort(draft.port)),
 
     open(proxy?: ListedNetworkProxy) {
-      opening.current++;
-      setEdited(proxy);
-      setStoredPassword('');
       setMessage(null);
-      setValues(
-        proxy
-          ? {
-              name: proxy.name,
-              type: proxy.type,
-              address: proxy.address,
-              port: String(proxy.port),
-              username: proxy.username ?? '',
-              password: null,
-            }
-          : newProxy,
-      );
-      setVisible(true);
-      if (proxy) void loadPassword(proxy.id);
+      if (!proxy) return begin(newProxy);
+      const { name, type, address, port, username = '' } = proxy;
+      begin({ ...newProxy, id: proxy.id, name, type, address, port: String(port), username });
     },
-    close: () => setVisible(false),
+    close,
     save: () =>
-      save(async () => {
-        const { port, password, ...texts } = values;
-        await saveNetworkProxy(
-          { ...texts, id: edited?.id, port: Number(port), password: password ?? storedPassword },
-          edited && { ...edited, username: edited.username ?? '', password: storedPassword },
-        );
-        setVisible(false);
-      }),
+      form.save((asOpened) => saveNetworkProxy(input(draft), asOpened(id ? input(opened) : null)), close),
   };
 }
 

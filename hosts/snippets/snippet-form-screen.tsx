@@ -9,11 +9,11 @@ import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { CodeArea } from '#ui/library/code-area.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
-import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import { SnippetGroupPickerSheet } from './snippet-group-picker-sheet.tsx';
@@ -48,29 +48,30 @@ export function SnippetFormScreen() {
 function SnippetForm({ snippet }: { snippet?: Snippet }) {
   const { t } = useTranslation('snippets');
   const { data: groups, error } = useLibraryData(listSnippetGroups);
-  // Known before the first save, so that a second try never makes a second snippet.
-  const [id] = useState(() => snippet?.id ?? createVelmoraId());
-  const [name, setName] = useState(snippet?.name ?? '');
-  const [content, setContent] = useState(snippet?.content ?? '');
-  const [groupId, setGroupId] = useState(snippet?.groupId ?? '');
+  const form = useForm(() => ({
+    // Known before the first save, so that a second try never makes a second snippet.
+    id: snippet?.id ?? createVelmoraId(),
+    name: snippet?.name ?? '',
+    content: snippet?.content ?? '',
+    groupId: snippet?.groupId ?? '',
+  }));
+  const { draft, opened, change } = form;
+  const { name, content, groupId } = draft;
   const [isChoosing, setIsChoosing] = useState(false);
-  const { saving, message, save } = useSaving();
   // Its group may have been deleted on another device.
   const group = groups?.find(({ id }) => id === groupId);
-  const shownGroupId = groups && !group && groupId === snippet?.groupId ? '' : groupId;
+  const shownGroupId = groups && !group && groupId === opened.groupId ? '' : groupId;
 
-  const store = async () => {
-    await saveSnippet({ id, name, content, groupId }, snippet);
-    navigation.back();
-  };
   return (
     <>
       <FormPage
         title={t(snippet ? 'form.editTitle' : 'form.addTitle')}
-        message={message ?? error}
-        saving={saving}
+        form={form}
+        message={error}
         canSave={name.trim() !== '' && content.trim() !== ''}
-        onSave={() => save(store)}
+        onSave={() =>
+          form.save((asOpened) => saveSnippet(draft, asOpened(snippet && opened)), navigation.back)
+        }
         onBack={navigation.back}
       >
         <GroupedSection>
@@ -78,7 +79,7 @@ function SnippetForm({ snippet }: { snippet?: Snippet }) {
             label={t('form.name')}
             required
             value={name}
-            onChangeText={setName}
+            onChangeText={(text) => change({ name: text })}
             placeholder={t('form.namePlaceholder')}
             autoCapitalize="sentences"
           />
@@ -93,7 +94,7 @@ function SnippetForm({ snippet }: { snippet?: Snippet }) {
           aria-label={t('form.commandPlaceholder')}
           placeholder={t('form.commandPlaceholder')}
           value={content}
-          onChange={(event) => setContent(event.target.value)}
+          onChange={(event) => change({ content: event.target.value })}
         />
       </FormPage>
       <SnippetGroupPickerSheet
@@ -101,7 +102,7 @@ function SnippetForm({ snippet }: { snippet?: Snippet }) {
         groups={groups ?? []}
         selectedGroupId={shownGroupId}
         onSelect={(chosen) => {
-          setGroupId(chosen);
+          change({ groupId: chosen });
           setIsChoosing(false);
         }}
         onClose={() => setIsChoosing(false)}

@@ -1,10 +1,10 @@
-import { useState } from 'react';
 import {
   createSnippetGroup,
   getSnippetGroup,
   updateSnippetGroup,
 } from '#core/snippets/snippet-group-store.host.ts';
 import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { GroupFormPage } from '#ui/library/group-form-page.tsx';
 import { MissingGroup } from '#ui/library/missing-group.tsx';
@@ -31,14 +31,16 @@ export function SnippetGroupFormScreen() {
 }
 
 function SnippetGroupForm({ group }: { group?: SnippetGroup }) {
-  const [name, setName] = useState(group?.name ?? '');
+  const form = useForm({ name: group?.name ?? '' });
+  const { draft, opened } = form;
   return (
     <GroupFormPage
       of="snippets"
       isNew={!group}
-      name={name}
-      onChangeName={setName}
-      store={() => (group ? updateSnippetGroup(group.id, { name }, group) : createSnippetGroup(name))}
+      form={form}
+      store={(asOpened) =>
+        group ? updateSnippetGroup(group.id, draft, asOpened(opened)) : createSnippetGroup(draft.name)
+      }
     />
   );
 }

@@ -13,6 +13,7 @@ import {
 import { flattenHostGroups } from '#core/hosts/host-group-tree.ts';
 import { deleteHost } from '#core/hosts/host-store.host.ts';
 import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.host.ts';
+import { shownLive } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { deleteNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
@@ -153,7 +154,7 @@ async function changeBastions(name: string, pick: number): Promise<Change | null
     return { record, before, after: null };
   }
   const changed = { id: name, ...stored, name, apiToken: `secret of ${name}` };
-  await saveZorvaneProfile(changed as ZorvaneProfile, stored ?? null);
+  await saveZorvaneProfile(changed as ZorvaneProfile, stored ? shownLive(stored) : null);
   return { record, before, after: name };
 }
 

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { answerHost } from '#core/answer-host.host.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { generateManagedSSHKey } from '#core/credentials/ssh-key-tools.ts';
+import { shownLive } from '#core/local-data/edit-conflict.ts';
 import { followPageRequests } from '#core/page-requests.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
@@ -89,8 +90,8 @@ test('an instance is registered with its account and key, beside what came meanw
   });
 
   instance.requests.length = 0;
-  await saveConnectedZorvaneProfile(connected, { ...connected, name: 'Renamed' });
-  await saveConnectedZorvaneProfile(connected, { ...connected, credentialId: '' });
+  await saveConnectedZorvaneProfile(shownLive(connected), { ...connected, name: 'Renamed' });
+  await saveConnectedZorvaneProfile(shownLive(connected), { ...connected, credentialId: '' });
   const { profiles: saved } = await getZorvaneSettings();
   expect(saved[1]).toMatchObject({ managedKeyName: '', managedKeyFingerprint: '' });
   expect(askedFor()).toEqual([]);

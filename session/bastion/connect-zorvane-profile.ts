@@ -1,4 +1,5 @@
 import { AppError } from '#core/errors/app-error.ts';
+import { type Opened, shownLive } from '#core/local-data/edit-conflict.ts';
 import { readTrimmedText } from '#core/record-reader.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { upsertManagedKey } from './managed-key.ts';
@@ -23,15 +24,16 @@ export const connectZorvaneProfile = (
 
 /** For a connected instance whose address is still the same. Another private key is registered there first. */
 export async function saveConnectedZorvaneProfile(
-  stored: ZorvaneProfile,
+  opened: Opened<ZorvaneProfile>,
   edited: ZorvaneProfile,
 ): Promise<void> {
+  const stored = opened.content;
   const { managedKeyName, managedKeyFingerprint } = stored;
   const key =
     stored.credentialId === edited.credentialId
       ? { managedKeyName, managedKeyFingerprint }
       : await upsertManagedKey(edited);
-  await saveZorvaneProfile({ ...edited, ...key }, stored);
+  await saveZorvaneProfile({ ...edited, ...key }, opened);
 }
 
 async function provision(
@@ -58,7 +60,7 @@ async function provision(
   const accountEmail = readTrimmedText(account?.email);
   const connected = { ...profile, accountUsername, accountEmail, ...(await upsertManagedKey(profile)) };
   signal?.throwIfAborted();
-  await saveZorvaneProfile(connected, opened, true);
+  await saveZorvaneProfile(connected, opened && shownLive(opened), true);
 }
 
 async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest, signal?: AbortSignal) {

@@ -1,3 +1,4 @@
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
@@ -5,7 +6,7 @@ import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 /** In its place, or at the end. For `opened` see `mergeEdit`. */
 export async function saveZorvaneProfile(
   profile: ZorvaneProfile,
-  opened: ZorvaneProfile | null,
+  opened: Opened<ZorvaneProfile> | null,
   isActive = false,
 ): Promise<void> {
   await updateZorvaneSettings(({ activeProfileId, profiles, ...others }) => ({
@@ -13,6 +14,6 @@ export async function saveZorvaneProfile(
     activeProfileId: isActive ? profile.id : activeProfileId,
     profiles: profiles.some(({ id }) => id === profile.id)
       ? profiles.map((other) => (other.id === profile.id ? mergeEdit(other, opened, profile) : other))
-      : [...profiles, profile],
+      : [...profiles, mergeEdit(null, opened, profile)],
   }));
 }

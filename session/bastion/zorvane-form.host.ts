@@ -1,3 +1,4 @@
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { getZorvaneSettings } from './stored-zorvane-settings.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
@@ -73,9 +74,13 @@ export async function leaveZorvaneConnection(id: string): Promise<void> {
 }
 
 /** For a connected instance whose address is still the same. */
-export async function saveFromZorvaneForm(opened: ZorvaneProfile, edited: ZorvaneProfile): Promise<void> {
-  const apiToken = (await findProfile(opened.id))?.apiToken ?? '';
-  await saveConnectedZorvaneProfile({ ...opened, apiToken }, { ...edited, apiToken });
+export async function saveFromZorvaneForm(
+  opened: Opened<ZorvaneProfile>,
+  edited: ZorvaneProfile,
+): Promise<void> {
+  const apiToken = (await findProfile(edited.id))?.apiToken ?? '';
+  const content = { ...opened.content, apiToken };
+  await saveConnectedZorvaneProfile({ ...opened, content }, { ...edited, apiToken });
 }
 
 async function findProfile(id: string): Promise<ZorvaneProfile | null> {

@@ -1,4 +1,5 @@
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
 import { normalizeTerminalPreferences, type TerminalPreferences } from './terminal-preferences.ts';
@@ -14,5 +15,5 @@ export async function getTerminalPreferences(): Promise<TerminalPreferences> {
  */
 export const saveTerminalPreferences = (
   change: Partial<TerminalPreferences>,
-  opened?: Partial<TerminalPreferences>,
+  opened?: Opened<Partial<TerminalPreferences>>,
 ): Promise<TerminalPreferences> => updateTerminalPreferences((stored) => mergeEdit(stored, opened, change));

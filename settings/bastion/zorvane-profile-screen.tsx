@@ -16,6 +16,7 @@ import {
 } from '#session/bastion/zorvane-profile.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { FormNotice } from '#ui/controls/form-notice.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -24,14 +25,13 @@ import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
-import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
-import { BrowserNotice } from './browser-notice.tsx';
 import { useZorvaneConnection } from './use-zorvane-connection.ts';
 import { canReach, ZorvaneAccessSettings } from './zorvane-access-settings.tsx';
 import styles from './zorvane-profile-screen.module.css';
@@ -73,16 +73,22 @@ function AlreadyConnected() {
 /** The browser may have led to another screen above the form. */
 const showInstances = () => navigation.dismissTo('/zorvane');
 
+/** A login by ticket keeps the chosen key in sight. */
+type ZorvaneDraft = ZorvaneProfile & { login: 'ticket' | 'privateKey' };
+
 const newProfile = (id: string) => normalizeZorvaneProfile({ id, name: 'Zorvane', sshProxyEnabled: true });
 
 function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) {
   const { stored, isConnected, connecting } = opened;
   const { t } = useTranslation('sync');
   const { t: common } = useTranslation('common');
-  const [profile, setProfile] = useState(() => connecting ?? stored ?? newProfile(id));
-  const [login, setLogin] = useState<'ticket' | 'privateKey'>(profile.credentialId ? 'privateKey' : 'ticket');
+  const form = useForm(() => {
+    const first = connecting ?? stored ?? newProfile(id);
+    return { ...first, login: first.credentialId ? 'privateKey' : 'ticket' } as ZorvaneDraft;
+  });
+  const { draft, saving, setMessage } = form;
+  const { login, ...profile } = draft;
   const [isReading, setIsReading] = useState(false);
-  const { saving, message, setMessage, save } = useSaving();
   const { isWaiting, connect, giveUp } = useZorvaneConnection({
     id,
     isRunning: connecting !== null,
@@ -94,9 +100,9 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
     setMessage(null);
     if (isWaiting) giveUp();
   };
-  const change = (part: Partial<ZorvaneProfile>) => {
+  const change = (part: Partial<ZorvaneDraft>) => {
     beforeChange();
-    setProfile((now) => ({ ...now, ...part }));
+    form.change(part);
   };
   const { data: credentials } = useLibraryData(listCredentials);
   const credential = credentials?.find(
@@ -111,26 +117,35 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
     canReach(profile) &&
     !isReading;
 
-  const edited = () =>
-    normalizeZorvaneProfile({ ...profile, credentialId: login === 'ticket' ? '' : profile.credentialId });
+  const edited = (of = draft) =>
+    normalizeZorvaneProfile({ ...of, credentialId: of.login === 'ticket' ? '' : of.credentialId });
   const startConnecting = () => {
     setMessage(null);
     connect(edited(), stored);
   };
-  const store = async (current: ZorvaneProfile) => {
-    await saveFromZorvaneForm(current, edited());
-    showInstances();
-  };
+  const store = () =>
+    form.save(async (asOpened) => {
+      const opened = asOpened(edited(form.opened));
+      if (opened) await saveFromZorvaneForm(opened, edited());
+    }, showInstances);
   const actionLabel = isConnected ? t('zorvane.reconnect') : t('zorvane.connect');
   return (
     <FormPage
       title={stored ? t('zorvane.edit', { name: getZorvaneProfileLabel(stored) }) : t('zorvane.add')}
-      message={message}
-      notice={isWaiting && <BrowserNotice text={t('zorvane.waitingForBrowser')} onCancel={giveUp} />}
+      form={form}
+      notice={
+        isWaiting && (
+          <FormNotice
+            text={t('zorvane.waitingForBrowser')}
+            busy
+            actionLabel={common('actions.cancel')}
+            onAction={giveUp}
+          />
+        )
+      }
       saveLabel={needsConnection ? actionLabel : t('zorvane.save')}
-      saving={saving}
       canSave={canSave}
-      onSave={() => (needsConnection || !stored ? startConnecting() : save(() => store(stored)))}
+      onSave={() => (needsConnection || !stored ? startConnecting() : store())}
       onBack={navigation.back}
     >
       <section>
@@ -165,10 +180,7 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
                 { value: 'ticket', label: t('zorvane.authModes.ticketRecommended') },
                 { value: 'privateKey', label: t('zorvane.authModes.privateKey') },
               ]}
-              onChange={(next) => {
-                beforeChange();
-                setLogin(next);
-              }}
+              onChange={(next) => change({ login: next })}
             />
             <Text className={styles.hint}>
               {t(login === 'ticket' ? 'zorvane.credentialTicketHint' : 'zorvane.credentialPrivateKeyHint')}

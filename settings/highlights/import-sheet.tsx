@@ -1,43 +1,39 @@
-import { useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
-import type { TerminalKeywordHighlightRule } from '#session/keyword-highlight/keyword-highlight-settings.ts';
+import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { FormField } from '#ui/form/form-field.tsx';
+import type { Form } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { formatRules, parseRules } from './rules-json.ts';
+import { parseRules } from './rules-json.ts';
+
+export interface ImportDraft {
+  /** As the sheet was opened with: what sync has brought since stays. Null: it is closed. */
+  opened: TerminalPreferences | null;
+  text: string;
+}
 
 interface ImportSheetProps {
-  visible: boolean;
-  /** The text begins with them, ready to be changed or replaced. */
-  rules: readonly TerminalKeywordHighlightRule[];
+  /** The text begins with the rules that there are, ready to be changed or replaced. */
+  form: Form<ImportDraft>;
   onImport: (rules: unknown[]) => void;
   onClose: () => void;
 }
 
-export function ImportSheet({ visible, rules, onImport, onClose }: ImportSheetProps) {
+export function ImportSheet({ form, onImport, onClose }: ImportSheetProps) {
   const { t } = useTranslation('settings');
-  const [text, setText] = useState('');
-  const [error, setError] = useState<string | null>(null);
-  const [wasVisible, setWasVisible] = useState(false);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    if (visible) {
-      setText(formatRules(rules));
-      setError(null);
-    }
-  }
+  const { text } = form.draft;
   const apply = () => {
     try {
       onImport(parseRules(text));
     } catch (reason) {
-      setError(translateError(reason));
+      form.setMessage(translateError(reason));
     }
   };
   return (
     <FormSheet
-      visible={visible}
+      visible={form.draft.opened !== null}
       title={t('highlights.importTitle')}
-      message={error}
+      form={form}
       saveLabel={t('highlights.applyImport')}
       saveActionVariant="done"
       canSave
@@ -49,8 +45,8 @@ export function ImportSheet({ visible, rules, onImport, onClose }: ImportSheetPr
         hint={t('highlights.importHint')}
         value={text}
         onChangeText={(changed) => {
-          setText(changed);
-          setError(null);
+          form.change({ text: changed });
+          form.setMessage(null);
         }}
         codeHeight="max(220px, 45dvh)"
       />

@@ -1,4 +1,5 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
+import { isSame } from '#core/local-data/merge-edit.ts';
 import { getTerminalKeywordHighlightRegexError } from '#session/keyword-highlight/keyword-highlight-matches.ts';
 import {
   createTerminalKeywordHighlightRule,
@@ -21,9 +22,9 @@ import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { FieldLabel } from '#ui/form/field-label.tsx';
 import { FormField } from '#ui/form/form-field.tsx';
+import { type AsOpened, useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
-import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import styles from './keyword-highlight-rule-screen.module.css';
@@ -49,7 +50,7 @@ export function KeywordHighlightRuleScreen() {
       read={async () => {
         const { keywordHighlight } = await getTerminalPreferences();
         const original = keywordHighlight.rules[index];
-        return original ? { keywordHighlight, index, original } : null;
+        return original ? { keywordHighlight, original } : null;
       }}
     >
       {(opened) => <RuleForm opened={opened} />}
@@ -59,32 +60,23 @@ export function KeywordHighlightRuleScreen() {
 
 interface OpenedRule {
   keywordHighlight: TerminalKeywordHighlightSettings;
-  /** Its place among the rules. */
-  index: number;
   original: TerminalKeywordHighlightRule;
 }
 
 /** Null: a new rule, which comes last. */
 function RuleForm({ opened }: { opened: OpenedRule | null }) {
   const { t } = useTranslation('settings');
-  const [rule, setRule] = useState(() => opened?.original ?? createTerminalKeywordHighlightRule());
-  const change = (part: Partial<TerminalKeywordHighlightRule>) => setRule((now) => ({ ...now, ...part }));
-  const { saving, message, save } = useSaving();
+  const form = useForm(() => opened?.original ?? createTerminalKeywordHighlightRule());
+  const { draft: rule, change } = form;
   const noteLabel = useId();
   const regexError = getTerminalKeywordHighlightRegexError(rule);
   const isColorWrong = getTerminalKeywordHighlightColorError(rule.color);
   return (
     <FormPage
       title={t(opened ? 'highlights.editRule' : 'highlights.addRuleTitle')}
-      message={message}
-      saving={saving}
+      form={form}
       canSave={rule.pattern.trim() !== '' && !regexError && !isColorWrong}
-      onSave={() =>
-        save(async () => {
-          await storeRule(rule, opened);
-          navigation.back();
-        })
-      }
+      onSave={() => form.save((asOpened) => storeRule(form, opened, asOpened), navigation.back)}
       onBack={navigation.back}
     >
       <GroupedSection>
@@ -126,9 +118,18 @@ function RuleForm({ opened }: { opened: OpenedRule | null }) {
   );
 }
 
-async function storeRule(rule: TerminalKeywordHighlightRule, opened: OpenedRule | null): Promise<void> {
+async function storeRule(
+  form: { opened: TerminalKeywordHighlightRule; draft: TerminalKeywordHighlightRule },
+  opened: OpenedRule | null,
+  asOpened: AsOpened,
+): Promise<void> {
   const { keywordHighlight } = opened ?? (await getTerminalPreferences());
-  const rules = [...keywordHighlight.rules];
-  rules[opened?.index ?? rules.length] = rule;
-  await saveTerminalPreferences({ keywordHighlight: { ...keywordHighlight, rules } }, { keywordHighlight });
+  const { rules: before } = keywordHighlight;
+  // One that was changed elsewhere, while this page was away, stays beside this one.
+  const index = opened ? before.findIndex((rule) => isSame(rule, form.opened)) : -1;
+  const rules = index < 0 ? [...before, form.draft] : before.with(index, form.draft);
+  await saveTerminalPreferences(
+    { keywordHighlight: { ...keywordHighlight, rules } },
+    asOpened({ keywordHighlight }),
+  );
 }

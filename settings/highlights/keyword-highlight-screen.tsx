@@ -1,12 +1,11 @@
 import { ClipboardPaste, Share } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { platform } from '#platform/platform.ts';
 import { compileTerminalKeywordHighlightRules } from '#session/keyword-highlight/keyword-highlight-matches.ts';
 import {
   normalizeTerminalKeywordHighlightSettings,
   type TerminalKeywordHighlightRule,
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
-import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
 import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
@@ -15,12 +14,13 @@ import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { AddButton } from '#ui/library/add-button.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
-import { ImportSheet } from './import-sheet.tsx';
+import { type ImportDraft, ImportSheet } from './import-sheet.tsx';
 import { PreviewLines } from './preview-lines.tsx';
 import { RuleList } from './rule-list.tsx';
 import { formatRules } from './rules-json.ts';
@@ -33,8 +33,8 @@ export function KeywordHighlightScreen() {
   const { keywordHighlight } = preferences;
   const { enabled, rules } = keywordHighlight;
   const compiled = useMemo(() => compileTerminalKeywordHighlightRules(keywordHighlight), [keywordHighlight]);
-  /** As the import sheet was opened with. What sync has brought since stays. */
-  const [opened, setOpened] = useState<TerminalPreferences | null>(null);
+  const importing = useForm<ImportDraft>({ opened: null, text: '' });
+  const closeImport = () => importing.begin({ ...importing.draft, opened: null });
 
   const setRules = (changed: TerminalKeywordHighlightRule[]) =>
     update({ keywordHighlight: { enabled, rules: changed } });
@@ -75,7 +75,10 @@ export function KeywordHighlightScreen() {
                 title={t('highlights.import')}
                 subtitle={t('highlights.importDescription')}
                 showChevron={false}
-                onPress={() => setOpened(preferences)}
+                onPress={() => {
+                  importing.setMessage(null);
+                  importing.begin({ opened: preferences, text: formatRules(rules) });
+                }}
               />
             </RowGroup>
             {rules.length > 0 ? (
@@ -94,14 +97,16 @@ export function KeywordHighlightScreen() {
               <PreviewLines rules={compiled} />
             </section>
             <ImportSheet
-              visible={opened !== null}
-              rules={rules}
+              form={importing}
               onImport={(imported) => {
                 const { rules: changed } = normalizeTerminalKeywordHighlightSettings({ rules: imported });
-                update({ keywordHighlight: { enabled, rules: changed } }, opened ?? preferences);
-                setOpened(null);
+                update(
+                  { keywordHighlight: { enabled, rules: changed } },
+                  importing.draft.opened ?? preferences,
+                );
+                closeImport();
               }}
-              onClose={() => setOpened(null)}
+              onClose={closeImport}
             />
           </>
         )}

@@ -18,6 +18,4 @@ export const keepUnsavedEdit = (sessionId: string, edit: UnsavedEdit): void => n
 
 export const forgetUnsavedEdit = (sessionId: string): void => notes.forget(sessionId);
 
-export async function findUnsavedEdit(sessionId: string): Promise<UnsavedEdit | null> {
-  return (await notes.read()).find(([id]) => id === sessionId)?.[1] ?? null;
-}
+export const findUnsavedEdit = (sessionId: string): Promise<UnsavedEdit | null> => notes.read(sessionId);

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { getPortForward, savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
-import { createVelmoraId } from '#core/velmora-id.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
@@ -12,14 +11,14 @@ import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
-import { useSaving } from '#ui/library/use-saving.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import { GatewayPortsSheet } from './gateway-ports-sheet.tsx';
 import styles from './port-forward-rule-screen.module.css';
-import { parsePort, type RuleDraft, ruleDraft, ruleInput, withMode } from './rule-draft.ts';
+import { parsePort, ruleDraft, ruleInput, withMode } from './rule-draft.ts';
 import { RuleHostPicker } from './rule-host-picker.tsx';
 import { useRuleHosts } from './use-rule-hosts.ts';
 
@@ -53,23 +52,15 @@ export function PortForwardRuleScreen() {
 function RuleForm({ rule }: { rule?: PortForwardRule }) {
   const { t } = useTranslation('tools');
   const { source } = useParameters<'/port-forward-rule'>();
-  // Known before the first save, so that a second try never makes a second rule.
-  const [id] = useState(() => rule?.id ?? createVelmoraId());
-  const [draft, setDraft] = useState(() => ruleDraft(rule));
-  const change = (changes: Partial<RuleDraft>) => setDraft((last) => ({ ...last, ...changes }));
+  const form = useForm(() => ruleDraft(rule), { failureTitle: t('portForwarding.saveFailed') });
+  const { draft, change } = form;
   const [layer, setLayer] = useState<'hosts' | 'help' | null>(null);
   const hosts = useRuleHosts();
-  const { saving, message, save } = useSaving(t('portForwarding.saveFailed'));
 
   const { mode } = draft;
   const isRemote = mode === 'remote';
   const host = hosts.find(draft);
-  const input = host && ruleInput(id, draft);
-  const store = async () => {
-    if (!input) return;
-    await savePortForward(input, (rule && ruleInput(id, ruleDraft(rule))) ?? undefined);
-    navigation.back();
-  };
+  const input = host && ruleInput(draft);
   const portField = (field: 'listenPort' | 'targetPort', label: string) => {
     const lowest = field === 'listenPort' ? 0 : 1;
     const isValid = parsePort(draft[field], lowest) !== null;
@@ -90,10 +81,16 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
     <>
       <FormPage
         title={t(rule ? 'portForwarding.edit' : 'portForwarding.add')}
-        message={message ?? hosts.error}
-        saving={saving}
+        form={form}
+        message={hosts.error}
         canSave={Boolean(input)}
-        onSave={() => save(store)}
+        onSave={() =>
+          input &&
+          form.save(
+            (asOpened) => savePortForward(input, asOpened(rule && ruleInput(form.opened), rule)),
+            navigation.back,
+          )
+        }
         onBack={navigation.back}
       >
         <GroupedSection>
@@ -122,7 +119,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
             value,
             label: t(`portForwarding.modes.${value}`),
           }))}
-          onChange={(next) => setDraft((last) => withMode(last, next))}
+          onChange={(next) => form.setDraft((last) => withMode(last, next))}
         />
         <div className={styles.group}>
           <GroupedSection>

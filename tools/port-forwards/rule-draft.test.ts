@@ -18,7 +18,7 @@ test.each<[string, Partial<RuleDraft>, boolean]>([
     true,
   ],
 ])('a rule %s', (_, changes, canBeSaved) => {
-  expect(ruleInput('r', { ...complete, ...changes }) !== null).toBe(canBeSaved);
+  expect(ruleInput({ ...complete, ...changes }) !== null).toBe(canBeSaved);
 });
 
 test.each([

@@ -1,10 +1,13 @@
 import type { PortForwardProxy } from '#contract/ssh/port-forwards.ts';
 import type { PortForwardProtocol, PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import type { PortForwardInput } from '#core/port-forwards/port-forward-store.host.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { parseNumberDraft } from '#ui/controls/number-draft.ts';
 
 /** What the form of a rule shows, ports as they are typed. */
 export interface RuleDraft {
+  /** Known before the first save, so that a second try never makes a second rule. */
+  id: string;
   name: string;
   hostId: string;
   /** Both empty for a saved host. */
@@ -24,6 +27,7 @@ const usualTargetPort = '80';
 export function ruleDraft(rule?: PortForwardRule): RuleDraft {
   const mode = rule?.type ?? 'local';
   return {
+    id: rule?.id ?? createVelmoraId(),
     name: rule?.name ?? '',
     hostId: rule?.hostId ?? '',
     assetName: rule?.assetName ?? '',
@@ -56,9 +60,19 @@ export function parsePort(text: string, lowest: 0 | 1): number | null {
 }
 
 /** Null while something is missing. */
-export function ruleInput(id: string, draft: RuleDraft): PortForwardInput | null {
-  const { name, hostId, assetName, assetDescription, mode, protocol, proxyProtocol, listenHost, targetHost } =
-    draft;
+export function ruleInput(draft: RuleDraft): PortForwardInput | null {
+  const {
+    id,
+    name,
+    hostId,
+    assetName,
+    assetDescription,
+    mode,
+    protocol,
+    proxyProtocol,
+    listenHost,
+    targetHost,
+  } = draft;
   const localPort = parsePort(draft.listenPort, 0);
   const remotePort = mode === 'dynamic' ? 0 : parsePort(draft.targetPort, 1);
   const hasTarget = mode !== 'local' || targetHost.trim() !== '';

@@ -1,23 +1,24 @@
 import type { ReactNode } from 'react';
+import type { FormState } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { FormMessage } from './form-message.tsx';
 import styles from './form-page.module.css';
 import { FormScroll } from './form-scroll.tsx';
+import { LeftNotice } from './left-notice.tsx';
 import { NavigationAction } from './navigation-action.tsx';
 import { NavigationBar } from './navigation-bar.tsx';
 import { Screen } from './screen.tsx';
 
 interface FormPageProps {
   title: string;
-  /** Why the last save, or the loading of the form, has failed: stands still above the fields. */
+  form: FormState;
+  /** Why the form could not be loaded: stands still above the fields, where the reason of a failed save does, too. */
   message?: string | null;
   /** What goes on, in the same place. */
   notice?: ReactNode;
   saveLabel?: string | undefined;
   showSaveAction?: boolean;
-  /** The caller's save is running: nothing else may start, and the page stays. */
-  saving?: boolean;
   canSave?: boolean;
   onSave: () => void;
   onBack: () => void;
@@ -29,11 +30,11 @@ interface FormPageProps {
 /** A whole page for creating or editing a record. */
 export function FormPage({
   title,
+  form,
   message = null,
   notice,
   saveLabel,
   showSaveAction = true,
-  saving = false,
   canSave = false,
   onSave,
   onBack,
@@ -42,6 +43,7 @@ export function FormPage({
 }: FormPageProps) {
   const { t } = useTranslation('common');
   const { horizontalPadding } = useAdaptiveLayout();
+  const { saving } = form;
   return (
     <Screen>
       <NavigationBar
@@ -61,10 +63,13 @@ export function FormPage({
         }
       />
       <div className={styles.message} style={{ paddingInline: horizontalPadding }}>
-        <FormMessage message={message} />
+        <FormMessage message={form.message ?? message} />
+        <LeftNotice form={form} />
         {notice}
       </div>
-      <FormScroll key={contentKey}>{children}</FormScroll>
+      <FormScroll key={contentKey} onEnter={showSaveAction && canSave && !saving ? onSave : null}>
+        {children}
+      </FormScroll>
     </Screen>
   );
 }

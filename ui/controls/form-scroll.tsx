@@ -1,31 +1,38 @@
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { PageScroll, type PageScrollProps } from './page-scroll.tsx';
-import { useUnsavedInput } from './use-unsaved-input.ts';
 
-type FormScrollProps = Pick<PageScrollProps, 'contentContainerStyle' | 'children'>;
-
-/** The fields of a form, on a page or in a sheet. */
-export function FormScroll(props: FormScrollProps) {
-  return (
-    <PageScroll
-      contentWidth="form"
-      onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) focusNextField(event.currentTarget);
-      }}
-      {...useUnsavedInput()}
-      {...props}
-    />
-  );
+interface FormScrollProps extends Pick<PageScrollProps, 'contentContainerStyle' | 'children'> {
+  /** What Save does. Null while it can't. */
+  onEnter: (() => void) | null;
 }
 
-/** The return key goes from field to field and puts the keyboard away after the last. */
-function focusNextField(form: HTMLElement): void {
-  // A switch that got the focus now would take the same key as its own.
-  const fields = [
-    ...form.querySelectorAll<HTMLInputElement>('input:not([type=radio], [type=checkbox]):enabled'),
-  ];
-  const index = fields.indexOf(document.activeElement as HTMLInputElement);
-  if (index < 0) return;
-  const next = fields[index + 1];
-  if (next) next.focus();
-  else fields[index]?.blur();
+/** The fields of a form, on a page or in a sheet. */
+export function FormScroll({ onEnter, ...content }: FormScrollProps) {
+  const latest = useRef(onEnter);
+  useEffect(() => {
+    latest.current = onEnter;
+  }, [onEnter]);
+
+  /** In a field of one line it saves. A phone's return key goes from field to field, and puts the keyboard away after the last. */
+  const enter = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== 'Enter' || event.defaultPrevented || event.nativeEvent.isComposing) return;
+    // A switch that got the focus now would take the same key as its own.
+    const fields = [
+      ...event.currentTarget.querySelectorAll<HTMLInputElement>(
+        'input:not([type=radio], [type=checkbox]):enabled',
+      ),
+    ];
+    const index = fields.indexOf(event.target as HTMLInputElement);
+    const field = fields[index];
+    if (!field) return;
+    const next = fields[index + 1];
+    if (latest.current && !matchMedia('(pointer: coarse)').matches) {
+      // What is typed into some fields counts once they are left.
+      field.blur();
+      field.focus();
+      setTimeout(() => latest.current?.());
+    } else if (next) next.focus();
+    else field.blur();
+  };
+  return <PageScroll contentWidth="form" onKeyDown={enter} {...content} />;
 }

@@ -1,11 +1,13 @@
 import { Check } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
+import type { FormState } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { AppPageSheet } from './app-page-sheet.tsx';
 import { FormMessage } from './form-message.tsx';
 import { FormScroll } from './form-scroll.tsx';
 import styles from './form-sheet.module.css';
+import { LeftNotice } from './left-notice.tsx';
 import { NavigationAction, NavigationSheetIconAction } from './navigation-action.tsx';
 import { NavigationBar } from './navigation-bar.tsx';
 
@@ -14,6 +16,8 @@ interface FormSheetProps {
   title: string;
   /** Stands in the title's place. */
   headerCenter?: ReactNode;
+  /** For a sheet in which the user types. */
+  form?: FormState;
   /** Why the last save has failed: stands still above the content. */
   message?: string | null;
   saveLabel?: string | undefined;
@@ -21,7 +25,7 @@ interface FormSheetProps {
   saveActionVariant?: 'text' | 'done';
   showSaveAction?: boolean;
   closeLabel?: string | undefined;
-  /** The caller's save is running: nothing else may start, and the sheet stays. */
+  /** The caller is busy: nothing else may start, and the sheet stays. */
   saving?: boolean;
   canSave?: boolean;
   onSave?: () => void;
@@ -39,12 +43,13 @@ export function FormSheet({
   visible,
   title,
   headerCenter,
-  message = null,
+  form,
+  message = form?.message ?? null,
   saveLabel,
   saveActionVariant = 'text',
   showSaveAction = true,
   closeLabel,
-  saving = false,
+  saving = form?.saving ?? false,
   canSave = false,
   onSave,
   onClose,
@@ -76,10 +81,12 @@ export function FormSheet({
       />
       <div className={styles.message}>
         <FormMessage message={message} />
+        {form && <LeftNotice form={form} />}
       </div>
       {scrollable ? (
         <FormScroll
           key={contentKey}
+          onEnter={showSaveAction && canSave && !saving ? (onSave ?? null) : null}
           contentContainerStyle={{
             gap: 20,
             maxWidth: isCompact ? undefined : 672,

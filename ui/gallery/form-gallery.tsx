@@ -24,9 +24,8 @@ export function FormGallery() {
   return (
     <FormPage
       title={i18n.t('hosts:form.edit')}
-      message={longText}
+      form={{ saving, message: longText, discardLeft: nothing }}
       canSave={text !== ''}
-      saving={saving}
       onBack={nothing}
       onSave={() => {
         setSaving(true);

@@ -161,11 +161,12 @@ function align() {
       goBackOurselves();
       return;
     }
-    history.replaceState({ position, open } satisfies HistoryEntry, '');
+    const entry = (): HistoryEntry => ({ ...currentEntry(), position, open });
+    history.replaceState(entry(), '');
     while (mayAddEntries && position < wanted) {
       position++;
       untilPainted();
-      history.pushState({ position, open } satisfies HistoryEntry, '');
+      history.pushState(entry(), '');
     }
   });
 }

@@ -1,6 +1,7 @@
 import { memo, type ReactNode, useCallback, useMemo, useSyncExternalStore } from 'react';
 import type { OpenScreen, ScreenParameters } from './open-screens.ts';
 import { routeOf, type Transition } from './routes.ts';
+import { PathContext } from './screen.tsx';
 import { ScreenContent } from './screen-content.tsx';
 import type { Place } from './screen-motion.ts';
 import styles from './screen-stack.module.css';
@@ -39,7 +40,14 @@ interface PushedScreenProps {
 const PushedScreen = memo(function PushedScreen({ screen, place, transition }: PushedScreenProps) {
   const { key, path, parameters } = screen;
   // The same element each time, so that moving a screen draws nothing in it anew.
-  const content = useMemo(() => <ScreenContent path={path} />, [path]);
+  const content = useMemo(
+    () => (
+      <PathContext value={path}>
+        <ScreenContent path={path} />
+      </PathContext>
+    ),
+    [path],
+  );
   const remove = useCallback(() => screenStack.remove(key), [key]);
   return (
     <StackScreen

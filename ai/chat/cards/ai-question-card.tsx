@@ -29,11 +29,10 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
   const { question, options } = readQuestion(execution);
   const [{ choice, text }, setAnswer] = useState<Answer>({ choice: options.length ? null : -1, text: '' });
   useEffect(() => {
-    const take = (kept: [id: string, note: Answer][]) => {
-      const found = kept.find(([id]) => id === executionId);
-      if (found) setAnswer(found[1]);
-    };
-    notes.read().then(take, () => {});
+    notes.read(executionId).then(
+      (found) => found && setAnswer(found),
+      () => {},
+    );
   }, [executionId]);
   const keep = (next: Answer) => {
     setAnswer(next);

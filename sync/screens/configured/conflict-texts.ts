@@ -3,6 +3,7 @@ import type { SyncConflictItem, SyncKind } from '#contract/ssh/sync-data.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
+import { isSecretField } from '#core/secret-fields.ts';
 import type { SharedTerminalPreference } from '#session/terminal-preferences/terminal-preferences.ts';
 
 type SharedTerminalSetting = `terminal.${Exclude<SharedTerminalPreference, 'keywordHighlight'>}`;
@@ -23,7 +24,7 @@ type UncomparedField =
   | 'updatedAt';
 
 /** In the order in which they show. */
-const fieldTexts: Record<SyncConflictField, TextKey> = {
+export const fieldTexts: Record<SyncConflictField, TextKey> = {
   name: 'sync:settings.merge.fields.name',
   customId: 'sync:settings.merge.fields.customId',
   address: 'sync:settings.merge.fields.address',
@@ -127,20 +128,6 @@ const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = 
   },
 };
 
-const secretFields = [
-  'password',
-  'privateKey',
-  'passphrase',
-  'otpSecret',
-  'proxyPassword',
-  'apiKey',
-  'apiToken',
-  'basicAuthPassword',
-  'mtlsP12Data',
-  'mtlsP12Password',
-  'upstreamProxyPassword',
-];
-
 const kinds: Record<SyncKind, TextKey> = {
   hosts: 'sync:settings.merge.kinds.hosts',
   credentials: 'sync:settings.merge.kinds.credentials',
@@ -172,13 +159,12 @@ export function conflictTitle({ kind, name }: SyncConflictItem): string {
 }
 
 /** Whether a password or key differs; its value is shown nowhere. */
-export const hasSecretDifference = ({ fields }: SyncConflictItem): boolean =>
-  fields.some((field) => secretFields.includes(field));
+export const hasSecretDifference = ({ fields }: SyncConflictItem): boolean => fields.some(isSecretField);
 
 /** Names of what differs but isn't shown. */
 export function otherDifferences({ fields, localDetails, remoteDetails }: SyncConflictItem): string[] {
   const shown = { ...localDetails, ...remoteDetails };
-  const others = fields.filter((field) => !secretFields.includes(field) && !(field in shown));
+  const others = fields.filter((field) => !isSecretField(field) && !(field in shown));
   const keys = others.map((field) => otherFields[field.split('.')[0] ?? ''] ?? 'hosts:form.advanced');
   return [...new Set(keys)].map((key) => i18n.t(key));
 }
@@ -205,8 +191,11 @@ export function shownValues(
     }));
 }
 
-function valueText(field: SyncConflictField, value: string | number | boolean | undefined): string {
-  if (value === undefined || value === '') return i18n.t('sync:settings.none');
+export function valueText(
+  field: SyncConflictField,
+  value: string | number | boolean | null | undefined,
+): string {
+  if (value == null || value === '') return i18n.t('sync:settings.none');
   if (typeof value === 'boolean') return i18n.t(`common:states.${value ? 'enabled' : 'disabled'}`);
   const key = valueTexts[field]?.[value];
   return key ? i18n.t(key) : String(value);

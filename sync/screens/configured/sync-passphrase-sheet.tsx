@@ -7,8 +7,8 @@ import { changeCloudSyncPassphrase, resetCloudSyncPassphrase } from '#sync/sync-
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
+import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { useSaving } from '#ui/library/use-saving.ts';
 
 interface SyncPassphraseSheetProps {
   /** `reset`: without the current password, at the price of what the cloud holds. */
@@ -18,21 +18,20 @@ interface SyncPassphraseSheetProps {
   onClose: () => void;
 }
 
-const noPasswords = { current: '', next: '', confirmation: '' };
+const noPasswords = { currentPassword: '', newPassword: '', passwordAgain: '' };
 
 export function SyncPassphraseSheet({ mode, visible, isRemembered, onClose }: SyncPassphraseSheetProps) {
   const { t } = useTranslation('sync');
-  const [passwords, setPasswords] = useState(noPasswords);
+  const form = useForm(noPasswords, { part: mode });
   const [remember, setRemember] = useState<boolean | null>(null);
-  const { saving, message, setMessage, save } = useSaving();
-  const { current, next, confirmation } = passwords;
+  const { currentPassword: current, newPassword: next, passwordAgain: confirmation } = form.draft;
   const isChange = mode === 'change';
   const title = t(isChange ? 'settings.changePassphrase' : 'settings.resetPassphrase');
 
   const close = () => {
-    setPasswords(noPasswords);
+    form.begin(noPasswords);
     setRemember(null);
-    setMessage(null);
+    form.setMessage(null);
     onClose();
   };
   const submit = async () => {
@@ -44,14 +43,13 @@ export function SyncPassphraseSheet({ mode, visible, isRemembered, onClose }: Sy
     const keep = remember ?? isRemembered;
     await (isChange ? changeCloudSyncPassphrase(current, next, keep) : resetCloudSyncPassphrase(next, keep));
     toast.success(t(isChange ? 'settings.changePassphraseSuccess' : 'settings.resetPassphraseSuccess'));
-    close();
   };
-  const field = (name: keyof typeof passwords, label: string) => (
+  const field = (name: keyof typeof noPasswords, label: string) => (
     <SecretField
       label={label}
       placeholder={label}
-      value={passwords[name]}
-      onChangeText={(text) => setPasswords((last) => ({ ...last, [name]: text }))}
+      value={form.draft[name]}
+      onChangeText={(text) => form.change({ [name]: text })}
     />
   );
 
@@ -59,19 +57,18 @@ export function SyncPassphraseSheet({ mode, visible, isRemembered, onClose }: Sy
     <FormSheet
       visible={visible}
       title={title}
-      message={message}
+      form={form}
       saveLabel={title}
       saveActionVariant="done"
-      saving={saving}
       canSave
-      onSave={() => void save(submit)}
+      onSave={() => void form.save(submit, close)}
       onClose={close}
     >
       {!isChange && <FieldNote text={t('settings.resetPassphraseWarning')} isWarning />}
       <FieldGroup>
-        {isChange && field('current', t('settings.currentPassphrase'))}
-        {field('next', t('settings.newPassphrase'))}
-        {field('confirmation', t('settings.confirmNewPassphrase'))}
+        {isChange && field('currentPassword', t('settings.currentPassphrase'))}
+        {field('newPassword', t('settings.newPassphrase'))}
+        {field('passwordAgain', t('settings.confirmNewPassphrase'))}
         <SettingsToggleRow
           title={t('settings.rememberPassword')}
           value={remember ?? isRemembered}

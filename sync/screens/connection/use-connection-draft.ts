@@ -2,15 +2,18 @@ import { useState } from 'react';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SignedInAccount } from '#core/account/official-account-record.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
+import type { SyncPlaceSettings } from '#core/cloud-sync/sync-places.ts';
 import { localOwnerId } from '#sync/access/sync-owner.ts';
 import { officialSyncScope } from '#sync/access/sync-region.ts';
 import type { SyncRegionSelection } from '#sync/engine/configuration.ts';
+import { type FormState, useForm } from '#ui/form/use-form.ts';
 import type { DraftProps } from './draft.ts';
 import { firstProvider } from './provider-field.tsx';
 import { type SyncRegion, useSyncRegion } from './use-sync-region.ts';
 import { validateCloudSyncConfig } from './validate-cloud-sync-config.ts';
 
 export interface ConnectionDraft extends DraftProps {
+  form: FormState;
   region: SyncRegion;
   /** Null: the region that the account uses. */
   chosenRegion: SyncRegionSelection | null;
@@ -23,14 +26,24 @@ export interface ConnectionDraft extends DraftProps {
   readForTest: () => CloudSyncConfig;
 }
 
+/** What the user enters: all else may have changed when he comes back to it. */
+const entered = (config: CloudSyncConfig) => {
+  const { provider, autoSyncEnabled, autoSyncIntervalSeconds } = config;
+  const { github, git, webdav, s3, icloud, localFolder, ftp, sftp } = config;
+  const places = { github, git, webdav, s3, icloud, localFolder, ftp, sftp } satisfies SyncPlaceSettings;
+  return { provider, autoSyncEnabled, autoSyncIntervalSeconds, ...places };
+};
+
 /** A connection while it is edited. It begins with `stored`, or anew. */
 export function useConnectionDraft(
   account: SignedInAccount | null,
   stored?: CloudSyncConfig,
 ): ConnectionDraft {
-  const [draft, setDraft] = useState<CloudSyncConfig>(
+  const [first] = useState<CloudSyncConfig>(
     () => stored ?? { ...createDefaultCloudSyncConfig(localOwnerId, ''), provider: firstProvider() },
   );
+  const form = useForm(() => entered(first), { part: stored ? 'edit' : 'setup' });
+  const draft = { ...first, ...form.draft };
   const [chosenRegion, chooseRegion] = useState<SyncRegionSelection | null>(null);
   const isOfficial = draft.provider === 'official';
   const region = useSyncRegion(isOfficial && account ? account.user.id : null);
@@ -42,7 +55,8 @@ export function useConnectionDraft(
   };
   return {
     draft,
-    setDraft,
+    setDraft: (change) => form.setDraft((now) => entered(change({ ...first, ...now }))),
+    form,
     region,
     chosenRegion,
     chooseRegion,

@@ -89,7 +89,7 @@ export function SyncEditScreen({
   return (
     <FormPage
       title={t('settings.editTitle')}
-      saving={busy === 'save'}
+      form={{ ...connection.form, saving: busy === 'save' }}
       canSave={busy === null}
       onSave={() => void save()}
       onBack={busy === 'test' ? action.abandon : onClose}

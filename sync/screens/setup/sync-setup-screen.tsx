@@ -115,7 +115,7 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
       title={t(step === 'password' && found.remote ? 'settings.syncPassword' : titles[step])}
       saveLabel={t('settings.continue')}
       showSaveAction={step !== 'first-sync'}
-      saving={busy === 'save'}
+      form={{ ...connection.form, saving: busy === 'save' }}
       canSave={busy === null && (step === 'connection' || isReady)}
       onSave={() => (step === 'connection' ? void lookAtPlace() : goTo('first-sync'))}
       onBack={busy === 'test' ? action.abandon : leave}

@@ -1,0 +1,167 @@
+import { type SetStateAction, useEffect, useRef, useState } from 'react';
+import { translateError } from '#core/errors/translate-error.ts';
+import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
+import { isSame } from '#core/local-data/merge-edit.ts';
+import { NotesOfKind } from '#core/page-notes.ts';
+import { isPlainRecord } from '#core/plain-record.ts';
+import { withoutSecrets } from '#core/secret-fields.ts';
+import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
+import { askWhichToKeep } from './ask-which-to-keep.ts';
+
+interface Texts<Draft> {
+  /** What the form began with. */
+  opened: Draft;
+  draft: Draft;
+}
+
+export type Form<Draft extends object> = ReturnType<typeof useForm<Draft>>;
+
+/** What a page or sheet shows of its form. */
+export interface FormState {
+  /** The save is running: nothing else may start, and the form stays. */
+  saving: boolean;
+  /** Why the last one has failed. */
+  message: string | null;
+  /** Set while the form goes on with what an earlier page has left. */
+  discardLeft: (() => void) | null;
+}
+
+/** Tells the store what the form began with, and what the user has decided since. Nothing for a new record. */
+export type AsOpened = <Content>(
+  content: Content | null | undefined,
+  record?: Partial<Content>,
+) => Opened<Content> | undefined;
+
+const notes = new NotesOfKind<Texts<object>>('forms');
+
+const askFirst = (event: BeforeUnloadEvent) => event.preventDefault();
+
+/**
+ * The texts of a form and their way into the store. What was typed outlives the page, but for secrets
+ * (`isSecretField`): the same form goes on with it in the next one. Saving or leaving the form forgets it. Several forms
+ * of one screen are told apart by their `part`.
+ */
+export function useForm<Draft extends object>(
+  first: Draft | (() => Draft),
+  { part = '', failureTitle }: { part?: string; failureTitle?: string } = {},
+) {
+  const id = useScreenName() + part;
+  const [texts, setTexts] = useState<Texts<Draft>>(() => {
+    const opened = typeof first === 'function' ? first() : first;
+    return { opened, draft: opened };
+  });
+  const { opened, draft } = texts;
+  const [withoutLeft, setWithoutLeft] = useState<Draft | null>(null);
+  const [saving, setSaving] = useState(false);
+  const [message, setMessage] = useState<string | null>(null);
+  const isNoted = useRef(false);
+
+  const begin = (next: Draft) => {
+    setWithoutLeft(null);
+    setTexts({ opened: next, draft: next });
+  };
+  const setDraft = (next: SetStateAction<Draft>) =>
+    setTexts((now) => ({ ...now, draft: typeof next === 'function' ? next(now.draft) : next }));
+
+  useEffect(() => {
+    const goOn = (left: Texts<object> | null) => {
+      if (!left) return;
+      isNoted.current = true;
+      setTexts((now) => {
+        setWithoutLeft(now.opened);
+        return {
+          opened: withSecretsOf(now.opened, left.opened),
+          draft: withSecretsOf(now.draft, left.draft),
+        };
+      });
+    };
+    notes.read(id).then(goOn, () => {});
+    return () => {
+      if (isNoted.current) notes.forget(id);
+    };
+  }, [id]);
+
+  useEffect(() => {
+    const left = withoutSecrets(texts);
+    if (!isSame(left.opened, left.draft)) {
+      isNoted.current = true;
+      notes.write(id, left);
+    } else if (isNoted.current) {
+      isNoted.current = false;
+      notes.forget(id);
+    }
+  }, [id, texts]);
+
+  const hasSecret = !isSame(draft, withSecretsOf(opened, withoutSecrets(draft)));
+  useEffect(() => {
+    if (!hasSecret) return;
+    addEventListener('beforeunload', askFirst);
+    return () => removeEventListener('beforeunload', askFirst);
+  }, [hasSecret]);
+
+  // A form that left while it saves would take the screen below along when it has finished.
+  useBackCloses(saving, () => {});
+
+  return {
+    opened,
+    draft,
+    setDraft,
+    change: (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes })),
+    /** For a form that stays when it closes: it opens with this. */
+    begin,
+    saving,
+    message,
+    setMessage,
+    discardLeft: withoutLeft && (() => begin(withoutLeft)),
+
+    /**
+     * One at a time; the form keeps what was entered when it fails. `done` leaves it, without a result when the user lets
+     * the record stay deleted.
+     */
+    async save<Saved>(
+      store: (asOpened: AsOpened) => Promise<Saved>,
+      done: (saved: Saved | null) => void,
+    ): Promise<void> {
+      if (saving) return;
+      setSaving(true);
+      setMessage(null);
+      try {
+        const end = await storeAsDecided(store);
+        if (!end) return;
+        isNoted.current = false;
+        notes.forget(id);
+        done(end.saved);
+      } catch (error) {
+        setMessage([failureTitle, translateError(error)].filter(Boolean).join('\n'));
+      } finally {
+        setSaving(false);
+      }
+    },
+  };
+}
+
+/** Null: the user goes back to the form. */
+async function storeAsDecided<Saved>(
+  store: (asOpened: AsOpened) => Promise<Saved>,
+): Promise<{ saved: Saved | null } | null> {
+  let winner: Opened<unknown>['winner'] = null;
+  for (;;) {
+    try {
+      const saved = await store((content, record) => (content ? { content, record, winner } : undefined));
+      return { saved };
+    } catch (error) {
+      if (!(error instanceof EditConflict)) throw error;
+      const side = await askWhichToKeep(error);
+      if (!side) return null;
+      if (side === 'theirs' && error.isDeleted) return { saved: null };
+      winner = { of: error.id, side };
+    }
+  }
+}
+
+/** What was noted lacks them. */
+function withSecretsOf<Value>(now: Value, noted: unknown): Value {
+  if (!isPlainRecord(now) || !isPlainRecord(noted)) return noted as Value;
+  const parts = Object.entries(noted).map(([name, part]) => [name, withSecretsOf(now[name], part)]);
+  return { ...now, ...Object.fromEntries(parts) };
+}

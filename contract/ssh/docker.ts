@@ -9,7 +9,7 @@ export interface DockerCalls {
     service: string,
     action: DockerAction | 'remove',
   ): Promise<void>;
-  /** A volume's id is its name. */
+  /** A volume's id is its name. Force never reaches further than to what is named: an image in use stays. */
   dockerRemoveResource(
     sessionId: string,
     kind: DockerResourceKind,
@@ -93,7 +93,8 @@ export interface DockerImage {
   tag: string;
   size: string;
   createdAt: string;
-  inUse: boolean;
+  /** Names of containers, stopped ones too. */
+  usedBy: string[];
 }
 
 export interface DockerVolume {

@@ -61,14 +61,14 @@ export function dockerFacts(item: DockerItem): Fact[] {
       ];
     }
     case 'image': {
-      const { id, repository, tag, size, createdAt, inUse } = item.image;
+      const { id, repository, tag, size, createdAt, usedBy } = item.image;
       return [
         fact('id', id),
         fact('repository', repository),
         fact('tag', tag),
         fact('size', size),
         fact('createdAt', createdAt),
-        fact('inUse', answer(inUse)),
+        fact('inUse', answer(usedBy.length > 0)),
       ];
     }
     case 'volume': {

@@ -28,6 +28,8 @@ export interface DockerResource {
   kind: DockerResourceKind;
   id: string;
   title: string;
+  /** Containers that need it. */
+  usedBy?: string[];
 }
 
 const projectItems = (project: DockerComposeProject): DockerItem[] => [
@@ -88,8 +90,10 @@ export function resourceOf(item: DockerItem): DockerResource | null {
   switch (item.kind) {
     case 'container':
       return { kind: item.kind, id: item.container.id, title: containerName(item.container) };
-    case 'image':
-      return { kind: item.kind, id: item.image.id, title: `${item.image.repository}:${item.image.tag}` };
+    case 'image': {
+      const { id, repository, tag, usedBy } = item.image;
+      return { kind: item.kind, id, title: `${repository}:${tag}`, usedBy };
+    }
     case 'volume':
       return { kind: item.kind, id: item.volume.name, title: item.volume.name };
     case 'network':

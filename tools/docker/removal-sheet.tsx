@@ -19,11 +19,14 @@ interface RemovalSheetProps extends SheetPresence {
   onClose: () => void;
 }
 
+const mostNames = 10;
+
 /** Asks whether to delete something, and how hard to try. */
 export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: RemovalSheetProps) {
   const { t } = useTranslation('tools');
   const { t: commonText } = useTranslation('common');
-  const { kind, id, title: name } = resource;
+  const { kind, id, title: name, usedBy = [] } = resource;
+  const shown = usedBy.length > mostNames ? [...usedBy.slice(0, mostNames), '…'] : usedBy;
   const [force, setForce] = useState(true);
   const title = t(
     `docker.confirmations.${kind === 'container' ? 'removeContainerTitle' : 'removeResourceTitle'}`,
@@ -52,15 +55,22 @@ export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: R
         <Text className={styles.question}>
           {t('docker.confirmations.removeResourceDescription', { name })}
         </Text>
-        <GroupedSection>
-          <SettingsToggleRow
-            title={t('docker.confirmations.forceRemove')}
-            subtitle={kind === 'network' ? t('docker.confirmations.forceRemoveNetworkHint') : undefined}
-            value={force}
-            disabled={docker.isBusy}
-            onValueChange={setForce}
-          />
-        </GroupedSection>
+        {usedBy.length > 0 && (
+          <Text className={styles.question}>
+            {t('docker.confirmations.usedBy', { names: shown.join(', ') })}
+          </Text>
+        )}
+        {kind !== 'image' && (
+          <GroupedSection>
+            <SettingsToggleRow
+              title={t('docker.confirmations.forceRemove')}
+              subtitle={kind === 'network' ? t('docker.confirmations.forceRemoveNetworkHint') : undefined}
+              value={force}
+              disabled={docker.isBusy}
+              onValueChange={setForce}
+            />
+          </GroupedSection>
+        )}
         <Button
           variant="danger"
           label={commonText('actions.delete')}

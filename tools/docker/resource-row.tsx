@@ -61,7 +61,7 @@ export function ResourceRow({ item, disabled, onPress }: ResourceRowProps) {
         return [image, status || word, ports];
       }
       case 'image':
-        return [item.image.size, item.image.createdAt, item.image.inUse && t('docker.inUse')];
+        return [item.image.size, item.image.createdAt, item.image.usedBy.length > 0 && t('docker.inUse')];
       case 'volume': {
         const { driver, scope, size, inUse } = item.volume;
         return [driver, scope, size, inUse && t('docker.inUse')];

@@ -35,8 +35,8 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
       await changeComposeProject(sessions.findConnection(sessionId), project, service, action);
     },
     async dockerRemoveResource(sessionId, kind, id, force) {
-      // Older versions have no such option for networks, which need no force either.
-      const option = force && kind !== 'network' ? '--force' : '';
+      // Older versions have no such option for networks. With an image, Podman would remove the containers that use it.
+      const option = force && (kind === 'container' || kind === 'volume') ? '--force' : '';
       await docker(sessionId, `docker "$2" rm ${option} -- "$1"`, id, kind);
     },
     async dockerInspectResource(sessionId, kind, id) {

@@ -69,8 +69,8 @@ test("reads Docker's own answers", async () => {
       },
     ],
     images: [
-      { repository: '<none>', inUse: false },
-      { repository: 'nginx', inUse: true },
+      { repository: '<none>', usedBy: [] },
+      { repository: 'nginx', usedBy: ['shop-web-1'] },
     ],
     volumes: [{ name: 'shop_data', inUse: true }],
     networks: [

@@ -49,7 +49,7 @@ export async function dockerOverview({ stdout, stderr, exitCode }: CommandResult
   const [version = '', compose = '', listed, inspected, images, volumes, unusedVolumes = '', networks] =
     stdout.split('\0');
   const details = new Map((await readRows<ContainerDetail>(inspected)).map((detail) => [detail.id, detail]));
-  const usedImages = new Set([...details.values()].map(({ imageId }) => imageId));
+  const users = Map.groupBy(details.values(), ({ imageId }) => imageId);
   const unused = new Set(unusedVolumes.split('\n'));
   const labelsOf = (id: string) => details.get(id)?.labels ?? {};
   const described = await mapInTurns(await readRows<ListedContainer>(listed), (container) =>
@@ -61,7 +61,7 @@ export async function dockerOverview({ stdout, stderr, exitCode }: CommandResult
     composeProjects: await composeProjects(containers, labelsOf),
     standaloneContainers: containers.filter(({ composeProject }) => !composeProject),
     containers,
-    images: describeImages(await readRows(images), usedImages),
+    images: describeImages(await readRows(images), users),
     volumes: (await readRows<DockerVolume>(volumes))
       // Docker would have to read all files for the size.
       .map((volume) => ({ ...volume, size: '', inUse: !unused.has(volume.name) }))
@@ -200,7 +200,7 @@ function describeContainer(
   return [
     {
       ...container,
-      name: detail.name.replace(/^\//, ''),
+      name: nameOf(detail),
       state: detail.state,
       createdAt: withoutZone(container.createdAt),
       networks: container.networks.split(',').filter(Boolean),
@@ -210,7 +210,9 @@ function describeContainer(
   ];
 }
 
-function describeImages(images: DockerImage[], usedImages: Set<string>): DockerImage[] {
+const nameOf = ({ name }: ContainerDetail) => name.replace(/^\//, '');
+
+function describeImages(images: DockerImage[], users: Map<string, ContainerDetail[]>): DockerImage[] {
   const counts = Map.groupBy(images, ({ id }) => id);
   return images
     .map((image) => ({
@@ -218,7 +220,7 @@ function describeImages(images: DockerImage[], usedImages: Set<string>): DockerI
       // By this name an image with several loses only the one that the user has picked.
       id: (counts.get(image.id)?.length ?? 0) > 1 ? `${image.repository}:${image.tag}` : image.id,
       createdAt: withoutZone(image.createdAt),
-      inUse: usedImages.has(image.id),
+      usedBy: (users.get(image.id) ?? []).map(nameOf).sort(),
     }))
     .sort(by(({ repository, tag, id }) => `${repository}:${tag} ${id}`));
 }

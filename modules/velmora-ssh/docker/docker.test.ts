@@ -92,7 +92,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
         { name: 'migration' },
         { name: 'web', status: expect.stringMatching(/^Up/), composeProject: 'shop' },
       ],
-      images: [{ repository: 'localhost/busybox', inUse: true }, { id: 'other:1' }],
+      images: [{ repository: 'localhost/busybox', usedBy: ['base', 'migration', 'web'] }, { id: 'other:1' }],
       volumes: [
         { name: 'data', inUse: true },
         { name: 'idle', inUse: false },
@@ -153,8 +153,12 @@ esac`,
     await expect(engine.dockerRemoveResource(id, 'container', container, false)).rejects.toMatchObject(
       said('running'),
     );
+    await engine.dockerRemoveResource(id, 'image', 'other:1', true);
+    await expect(engine.dockerRemoveResource(id, 'image', 'localhost/busybox', true)).rejects.toMatchObject(
+      said('in use'),
+    );
+    expect(await stateOf('one')).toBe('running');
     await engine.dockerRemoveResource(id, 'container', container, true);
-    await engine.dockerRemoveResource(id, 'image', 'other:1', false);
     await engine.dockerRemoveResource(id, 'volume', 'idle', true);
     await engine.dockerRemoveResource(id, 'network', 'inner', true);
     const left = await overview();

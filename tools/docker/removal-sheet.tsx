@@ -60,17 +60,15 @@ export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: R
             {t('docker.confirmations.usedBy', { names: shown.join(', ') })}
           </Text>
         )}
-        {kind !== 'image' && (
-          <GroupedSection>
-            <SettingsToggleRow
-              title={t('docker.confirmations.forceRemove')}
-              subtitle={kind === 'network' ? t('docker.confirmations.forceRemoveNetworkHint') : undefined}
-              value={force}
-              disabled={docker.isBusy}
-              onValueChange={setForce}
-            />
-          </GroupedSection>
-        )}
+        <GroupedSection>
+          <SettingsToggleRow
+            title={t('docker.confirmations.forceRemove')}
+            subtitle={kind === 'network' ? t('docker.confirmations.forceRemoveNetworkHint') : undefined}
+            value={force}
+            disabled={docker.isBusy}
+            onValueChange={setForce}
+          />
+        </GroupedSection>
         <Button
           variant="danger"
           label={commonText('actions.delete')}

@@ -34,6 +34,7 @@ import { createDirectoryPicker } from './ui/directory-picker/pick-directory.ts';
 import { browserLocales } from './ui/language/browser-locales.ts';
 import { rememberedLanguage } from './ui/language/remembered-language.ts';
 import { askToOpen } from './ui/layout/ask-to-open.ts';
+import { showInTitle } from './ui/layout/show-in-title.ts';
 import { StopNotice } from './ui/layout/stop-notice.tsx';
 import { startBrowserHistory } from './ui/navigation/browser-history.ts';
 import { carryNotes } from './ui/navigation/carry-notes.ts';
@@ -85,6 +86,7 @@ async function start() {
   );
   sshSessionManager.start();
   tellFailedStarts();
+  showInTitle();
   await readHostsAhead();
   startErrorCapture();
   steadyTaps();

@@ -4,7 +4,7 @@ import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type Answer, type ModelService, startModelService } from '#lab/model-service.ts';
 import { expect, startApp, test } from './app.ts';
 import { goBack } from './go-back.ts';
-import { openHost, openShell } from './open-shell.ts';
+import { addHost, openHost, openShell, trustServer } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
 
 test.describe.configure({ mode: 'default' });
@@ -25,6 +25,13 @@ async function ask(page: Page, text: string) {
   await composer(page).fill(text);
   await button(page, 'Send message').click();
 }
+/** A tap right after the question opens is none. */
+async function allow(page: Page) {
+  const approval = page.getByRole('dialog', { name: 'Run terminal command' });
+  await expect(approval).toBeVisible();
+  await page.waitForTimeout(600);
+  await approval.getByRole('button', { name: 'Allow execution' }).click();
+}
 const runs = (command: string): Answer => ({
   calls: [{ name: 'terminal_execute', arguments: { command, explanation: 'To see how it stands.' } }],
 });
@@ -39,15 +46,16 @@ test.describe('over a terminal', () => {
   });
   test.afterAll(() => lab.close());
 
-  test('says what nobody can know after the host was killed', async ({ page, app }) => {
+  test('goes on with what was allowed after the host was killed', async ({ page, app }) => {
     await setUpAssistant(page, service.url);
     await goBack(page);
     await openShell(page, port);
     await button(page, 'AI assistant').click();
-    answers = [runs('vmstat 1 20')];
-    await ask(page, 'Wait for it');
+    answers = [runs('sleep 12; echo $((40 + 2)) of them')];
+    await ask(page, 'Count them');
+    await allow(page);
     await expect(log(page)).toContainText('1 tool call');
-    await page.waitForTimeout(500);
+    await page.waitForTimeout(1000);
     const { port: hostPort } = new URL(app.address);
     await app.kill();
     const next = await startApp(app.dataFolder, Number(hostPort));
@@ -55,11 +63,62 @@ test.describe('over a terminal', () => {
       await page.goto(next.address);
       await openHost(page);
       await button(page, 'AI assistant').click({ timeout: 30_000 });
-      await expect(log(page)).toContainText('Wait for it');
       await expect(log(page)).toContainText('Result unconfirmed');
+      const wait = Promise.withResolvers<Answer>();
+      answers = [wait.promise];
+      await ask(page, 'How many?');
+      const commandId = () => /commandId\W+([\w-]{30,})/.exec(service.requests.at(-1)?.text ?? '')?.[1];
+      await expect.poll(commandId).toBeTruthy();
+      wait.resolve({ calls: [{ name: 'terminal_wait', arguments: { commandId: commandId() } }] });
+      await expect(log(page)).toContainText('Nothing more.', { timeout: 30_000 });
+      expect(service.requests.at(-1)?.text).toContain('42 of them');
     } finally {
       await next.stop();
     }
+  });
+
+  test('finds the user with its question, and is open again after a reload', async ({ page }) => {
+    await setUpAssistant(page, service.url);
+    await goBack(page);
+    await openShell(page, port);
+    await button(page, 'AI assistant').click();
+    const answer = Promise.withResolvers<Answer>();
+    answers = [answer.promise];
+    await ask(page, 'Clean up');
+    await button(page, 'Close').click();
+    answer.resolve(runs('touch /tmp/velmora-clean'));
+    const waiting = button(page, 'AI assistant, Waiting for you');
+    await expect(waiting).toBeVisible();
+    await expect(page).toHaveTitle('Waiting for you · Velmora');
+    await goBack(page);
+    await expect(button(page, 'Sessions, Waiting for you')).toBeVisible();
+    await openHost(page);
+    await waiting.click();
+    const approval = page.getByRole('dialog', { name: 'Run terminal command' });
+    await expect(approval).toContainText('velmora-clean');
+    await page.reload();
+    await allow(page);
+    await expect(log(page)).toContainText('Nothing more.');
+    await expect(page).toHaveTitle('Velmora');
+  });
+
+  test('works from the console on a host that was never opened', async ({ page }) => {
+    await setUpAssistant(page, service.url);
+    await goBack(page);
+    await addHost(page, port);
+    await button(page, 'AI Console').click();
+    const found = Promise.withResolvers<Answer>();
+    answers = [{ calls: [{ name: 'search_hosts', arguments: {} }] }, found.promise];
+    await ask(page, 'Who are you there?');
+    const hostId = () => /"hostId\W+([\w-]{8,})/.exec(service.requests.at(-1)?.text ?? '')?.[1];
+    await expect.poll(hostId).toBeTruthy();
+    found.resolve({
+      calls: [{ name: 'terminal_execute', arguments: { hostId: hostId(), command: 'id -u' } }],
+    });
+    await expect(page.getByText('SHA256:')).toBeVisible();
+    await expect(page).toHaveTitle('Waiting for you · Velmora');
+    await trustServer(page);
+    await expect.poll(() => service.requests.at(-1)?.text).toMatch(/"content":"4242/);
   });
 
   test('allows only what was shown up to its end, one question after the other', async ({ page }) => {
@@ -123,7 +182,7 @@ test.describe('over a terminal', () => {
     await none.click();
     // The terminal may know better.
     await button(page, 'Close').click();
-    await button(page, 'AI assistant').click();
+    await button(page, 'AI assistant, Waiting for you').click();
     await expect(none).toBeChecked();
     await button(page, 'Submit answer').click();
 
@@ -132,7 +191,6 @@ test.describe('over a terminal', () => {
     slowAnswer.resolve({ text: slow, delayMs: 40 });
     await expect(log(page)).toContainText('The disk is nearly full');
     await page.reload();
-    await button(page, 'AI assistant').click();
     await expect(button(page, 'Cancel AI request')).toBeVisible();
     queued.resolve({ text: 'Queued answer.' });
     await expect(log(page)).toContainText('Queued answer.', { timeout: 30_000 });

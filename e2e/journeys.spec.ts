@@ -179,7 +179,7 @@ test('on a train, a download and a turn of the assistant outlive the line and th
   expect(statSync(join(app.dataFolder, 'user-downloads/Velmora/film.mkv')).size).toBe(200_000_000);
 
   await goBack(page);
-  await button(page, 'AI assistant').click();
+  await button(page, 'AI assistant, Waiting for you').click();
   await expect(approval).toBeVisible(patient);
   await page.waitForTimeout(600);
   await approval.getByRole('button', { name: 'Allow execution' }).click();

@@ -7,6 +7,7 @@ import type { Listenable } from '#contract/listen.ts';
 import type { Sealing } from '#contract/platform/database.ts';
 import type { BuildSettings, HostFacts } from '#contract/platform/device.ts';
 import type { DeepLink } from '#contract/platform/web.ts';
+import { askingAssistants } from '#core/asking-assistants.ts';
 import { clearUnfinishedFiles } from '#modules/velmora-files/clear-unfinished-files.ts';
 import { createVelmoraFiles, isPublishedUri, publishedPath } from '#modules/velmora-files/velmora-files.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
@@ -102,10 +103,11 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     folder: engineFolder,
     locate: places.locate,
     telemetryUrl: build.telemetryUrl,
-    async findLogin(host) {
+    tellAsking: askingAssistants.set,
+    async findLogin(host, ask) {
       await logic.start();
       const { findAssistantLogin } = await import('#session/assistant-login.ts');
-      return findAssistantLogin(host);
+      return findAssistantLogin(host, ask);
     },
   });
   const engineCalls = callsOf(engine);

@@ -17,7 +17,7 @@ import { useResolvedTerminalTheme } from './use-terminal-theme.ts';
 export function TerminalScreen() {
   const parameters = useParameters<'/terminal'>();
   const session = useTerminalSession(parameters);
-  const interactions = useTerminalInteractions(session, parameters.mode);
+  const interactions = useTerminalInteractions(session, parameters);
   const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
   const { sessionId, connectionState } = session;

@@ -7,6 +7,7 @@ import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
 import styles from './ai-chat-screen.module.css';
 import { AIChatWorkspace } from './ai-chat-workspace.tsx';
+import { HostKeyQuestion } from './host-key-question.tsx';
 import { OpenChat } from './open-chat.tsx';
 
 const wholeLibrary = { kind: 'global' } as const;
@@ -29,6 +30,7 @@ export function AIChatScreen() {
           onOpenHistory={() => navigation.push('/ai-history')}
           onOpenSettings={() => navigation.push('/ai')}
         />
+        <HostKeyQuestion />
       </OpenChat>
     </Screen>
   );

@@ -23,6 +23,7 @@ import {
   subscribeCloudSyncDataApplied,
   subscribeLocalDataChanges,
 } from '#core/local-data/local-change-events.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { AnswerParts } from './answer-parts.ts';
@@ -133,18 +134,25 @@ export class AIChat {
 
   /** Sends what stands in the composer: a new question, or a changed one. */
   async submit(): Promise<void> {
-    const { draft, editing, busy } = this.state;
+    const { draft, editing } = this.state;
     const text = draft.text.trim();
     if (!text) return;
     const source = aiMentionPlainTextToMarkup(text, draft.mentions);
     if (editing?.status === 'queued') return this.changeQueued(editing, source);
     if (editing) return this.askAgain(editing, source);
+    this.write(emptyDraft);
+    await this.ask(source);
+  }
 
+  /** After a failure. What was done until then isn't done again, as it would be if the question were asked anew. */
+  readonly tryAgain = (): Promise<void> => this.ask(i18n.t('ai:chat.tryAgain'));
+
+  private async ask(source: string): Promise<void> {
+    const { busy } = this.state;
     const message = queuedMessage(createVelmoraId(), source);
     // An agent at rest takes it up at once, so it isn't shown as one that waits.
     const { status: _, ...next } = message;
     const isWaiting = () => this.state.queue.some(({ id }) => id === message.id);
-    this.write(emptyDraft);
     this.set({
       queue: [...this.state.queue, busy ? message : next],
       busy: true,

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { Virtualizer } from 'virtua';
+import { type ChatLook, useChatLook } from '#ai/chat/chat-look.ts';
 import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   type AIConversationSummary,
@@ -38,6 +39,7 @@ export function AIHistoryWorkspace({
   onSelectionComplete,
 }: AIHistoryWorkspaceProps) {
   const { t } = useTranslation('ai');
+  const { themeVariant: colorScheme } = useChatLook();
   const conversations = useConversations(conversationScope);
   const scroller = useRef<HTMLDivElement>(null);
   const [renamed, setRenamed] = useState<AIConversationSummary | null>(null);
@@ -55,7 +57,7 @@ export function AIHistoryWorkspace({
     <>
       <NavigationBar variant="sheet" title={t('history.title')} onBack={onBack} />
       {content()}
-      <RenamePrompt conversation={renamed} onClose={() => setRenamed(null)} />
+      <RenamePrompt colorScheme={colorScheme} conversation={renamed} onClose={() => setRenamed(null)} />
     </>
   );
 
@@ -82,7 +84,7 @@ export function AIHistoryWorkspace({
                 active={conversation.id === activeId}
                 onPress={() => void select(conversation.id)}
                 onRename={() => setRenamed(conversation)}
-                onDelete={() => void askToDeleteConversation(conversation)}
+                onDelete={() => void askToDeleteConversation(conversation, colorScheme)}
               />
             </div>
           )}
@@ -92,21 +94,26 @@ export function AIHistoryWorkspace({
   }
 }
 
-function askToDeleteConversation({ id, title }: AIConversationSummary): Promise<void> {
+function askToDeleteConversation(
+  { id, title }: AIConversationSummary,
+  colorScheme: ChatLook['themeVariant'],
+): Promise<void> {
   return askToDelete({
     title: i18n.t('ai:history.deleteTitle'),
     message: i18n.t('ai:history.deleteDescription', { title: title || i18n.t('ai:history.untitled') }),
     failureTitle: i18n.t('ai:settings.alerts.clearHistoryFailed'),
     run: () => deleteAIConversation(id),
+    colorScheme,
   });
 }
 
 interface RenamePromptProps {
   conversation: AIConversationSummary | null;
+  colorScheme: ChatLook['themeVariant'];
   onClose: () => void;
 }
 
-function RenamePrompt({ conversation, onClose }: RenamePromptProps) {
+function RenamePrompt({ conversation, colorScheme, onClose }: RenamePromptProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
   const [busy, setBusy] = useState(false);
@@ -131,6 +138,7 @@ function RenamePrompt({ conversation, onClose }: RenamePromptProps) {
       cancelLabel={common('actions.cancel')}
       confirmLabel={common('actions.save')}
       busy={busy}
+      {...(colorScheme && { colorScheme })}
       validate={(text) => text.trim() !== '' && text.trim().length <= longestTitle}
       onClose={onClose}
       onSubmit={(text) => void rename(text)}

@@ -1,7 +1,9 @@
 import { Sparkles } from 'lucide-react';
 import { useCallback, useMemo, useRef, useState } from 'react';
+import { classNames } from '#ui/controls/class-names.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import notice from '#ui/controls/notice-dot.module.css';
 import { PageHeader } from '#ui/controls/page-header.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
@@ -11,6 +13,7 @@ import { AdaptiveSplitView } from '#ui/layout/adaptive-split-view.tsx';
 import { AssetStatus } from '#ui/library/asset-status.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
 import type { FoldedSections } from '#ui/section-list/section.ts';
+import { nameWithNotice, useAskingAssistant } from '#ui/sessions/use-asking-assistant.ts';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import { AssetListSkeleton } from './asset-list-skeleton.tsx';
 import { AssetSourceSwitcher } from './asset-source-switcher.tsx';
@@ -151,11 +154,13 @@ const emptyTexts = {
 
 function AssistantButton() {
   const { t } = useTranslation('ai');
+  const isAsking = useAskingAssistant('console');
   return (
     <IconButton
       icon={Sparkles}
       appearance="plain"
-      accessibilityLabel={t('chat.console')}
+      accessibilityLabel={nameWithNotice(t('chat.console'), isAsking)}
+      className={classNames(isAsking && notice.noticed)}
       onClick={() => navigation.push('/assistant')}
     />
   );

@@ -16,7 +16,13 @@ export function useEndOfSession(shown: ManagedSSHSession | null, leave: () => vo
 
   const leadOn = useEffectEvent((endedId: string) => {
     const next = sshSessionManager.getPreferredReturnSession(endedId);
-    if (next) navigation.setParameters({ sessionId: next.id, hostId: next.hostId, mode: 'shell' });
+    if (next)
+      navigation.setParameters({
+        sessionId: next.id,
+        hostId: next.hostId,
+        mode: 'shell',
+        overlay: undefined,
+      });
     else leave();
     void sshSessionManager.destroy(endedId);
   });

@@ -2,6 +2,7 @@ import { ChevronLeft, LayoutGrid } from 'lucide-react';
 import { DockButton } from '#tools/panel/dock-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { nameWithNotice, useAskingAssistant } from '#ui/sessions/use-asking-assistant.ts';
 import type { DockToolProps } from './dock-tools.tsx';
 import styles from './dock-top-bar.module.css';
 import { offeredTools, openTool } from './offered-tools.ts';
@@ -16,6 +17,7 @@ interface DockTopBarProps extends DockToolProps {
 export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
   const { t } = useTranslation('terminalDock');
   const { session, interactions } = of;
+  const isAsking = useAskingAssistant({ nativeSessionId: session.managedSession?.nativeSessionId ?? null });
   const tools = offeredTools(session).filter(({ isInTopBar }) => isInTopBar);
   return (
     <div className={styles.bar}>
@@ -28,15 +30,19 @@ export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
         }}
       />
       <SessionChips {...of} />
-      {tools.map((tool) => (
-        <DockButton
-          key={tool.id}
-          icon={tool.icon}
-          accessibilityLabel={t(tool.label)}
-          disabled={tool.isEnabled?.(session) === false}
-          onPress={() => openTool(tool, of)}
-        />
-      ))}
+      {tools.map((tool) => {
+        const isNoticed = isAsking && tool.id === 'assistant';
+        return (
+          <DockButton
+            key={tool.id}
+            icon={tool.icon}
+            accessibilityLabel={nameWithNotice(t(tool.label), isNoticed)}
+            noticed={isNoticed}
+            disabled={tool.isEnabled?.(session) === false}
+            onPress={() => openTool(tool, of)}
+          />
+        );
+      })}
       <DockButton
         icon={LayoutGrid}
         accessibilityLabel={t('tools')}

@@ -8,11 +8,13 @@ import type { TerminalSessionController } from '#terminal/connection/terminal-se
 import { terminalName } from '#terminal/terminal-name.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { classNames } from '#ui/controls/class-names.ts';
+import notice from '#ui/controls/notice-dot.module.css';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useIsFocused } from '#ui/navigation/screen.tsx';
+import { nameWithNotice, useAskingAssistant } from '#ui/sessions/use-asking-assistant.ts';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import type { DockToolProps } from './dock-tools.tsx';
 import styles from './session-chips.module.css';
@@ -74,6 +76,7 @@ function SessionChip({
 }) {
   const { t } = useTranslation('terminalDock');
   const { host, status } = session;
+  const isAsking = useAskingAssistant({ nativeSessionId: session.nativeSessionId }) && !selected;
   const chip = useRef<HTMLDivElement>(null);
   /** A longer name, that of a tmux workspace, or others that connect again may move it out of sight. */
   const currentPlace = useIsFocused() && selected ? `${position} ${name}` : null;
@@ -87,11 +90,14 @@ function SessionChip({
   }, [currentPlace]);
 
   return (
-    <div ref={chip} className={classNames(styles.chip, selected && styles.selected)}>
+    <div
+      ref={chip}
+      className={classNames(styles.chip, selected && styles.selected, isAsking && notice.noticed)}
+    >
       <button
         type="button"
         className={styles.select}
-        aria-label={t(selected ? 'currentSession' : 'switchSession', { name })}
+        aria-label={nameWithNotice(t(selected ? 'currentSession' : 'switchSession', { name }), isAsking)}
         aria-current={selected || undefined}
         onClick={onSelect}
       >

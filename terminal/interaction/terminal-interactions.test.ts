@@ -50,6 +50,7 @@ beforeEach(() => {
     isKeyboardForTerminal: () => isForTerminal,
     hasOnScreenKeyboard: () => hasOnScreenKeyboard,
     confirmTyping: async () => isConfirmed,
+    keepOverlay() {},
     write: (id, text) => done.push(`${id} < ${text}`),
   });
   interactions.registerTerminalHandle('one', view('one'));

@@ -34,6 +34,8 @@ interface Surroundings {
   write: (sessionId: string, text: string) => void;
   /** Asks whether a command may go to the program that has the terminal. It may be a tmux with a prompt. */
   confirmTyping: () => Promise<boolean>;
+  /** The page may load again. */
+  keepOverlay: (overlay: string | null) => void;
 }
 
 /** Ctrl-E and Ctrl-U: what stands at the prompt, half typed, must not run with a command of ours. */
@@ -167,10 +169,12 @@ export class TerminalInteractions {
   openOverlay(overlay: string): void {
     this.dismissKeyboard();
     this.dispatch({ type: 'overlay', overlay });
+    this.surroundings.keepOverlay(overlay);
   }
 
   closeOverlay(): void {
     this.dispatch({ type: 'overlay', overlay: null });
+    this.surroundings.keepOverlay(null);
   }
 
   focusTerminal(): void {

@@ -1,5 +1,7 @@
 import { RefreshCw } from 'lucide-react';
+import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
+import notice from '#ui/controls/notice-dot.module.css';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import styles from './dock-button.module.css';
 
@@ -16,6 +18,8 @@ interface DockButtonProps {
   disabled?: boolean;
   /** A spinner in the icon's place. */
   busy?: boolean;
+  /** Something behind it waits for the user. */
+  noticed?: boolean;
   onPress: () => void;
 }
 
@@ -29,12 +33,13 @@ export function DockButton({
   tone,
   disabled = false,
   busy = false,
+  noticed = false,
   onPress,
 }: DockButtonProps) {
   return (
     <button
       type="button"
-      className={styles.button}
+      className={classNames(styles.button, noticed && notice.noticed)}
       data-tone={tone}
       aria-label={accessibilityLabel}
       aria-pressed={pressed}

@@ -1,3 +1,4 @@
+import type { Alert } from '#contract/platform.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { confirmAction } from './confirm-action.ts';
 import { showOperationError } from './show-operation-error.ts';
@@ -8,10 +9,11 @@ interface Deletion {
   /** Stands above the reason when it can't be done. */
   failureTitle: string;
   run: () => Promise<unknown>;
+  colorScheme?: Alert<string>['colorScheme'];
 }
 
-export async function askToDelete({ title, message, failureTitle, run }: Deletion): Promise<void> {
-  if (!(await confirmAction({ title, message, confirmLabel: i18n.t('common:actions.delete') }))) return;
+export async function askToDelete({ failureTitle, run, ...question }: Deletion): Promise<void> {
+  if (!(await confirmAction({ ...question, confirmLabel: i18n.t('common:actions.delete') }))) return;
   try {
     await run();
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { Alert } from '#contract/platform.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 
@@ -7,6 +8,7 @@ interface Confirmation {
   /** Says what happens, in a word or two. */
   confirmLabel: string;
   isDestructive?: boolean;
+  colorScheme?: Alert<string>['colorScheme'];
 }
 
 /** False also when the user looks away from the question. */
@@ -15,6 +17,7 @@ export async function confirmAction({
   message,
   confirmLabel,
   isDestructive = true,
+  colorScheme,
 }: Confirmation): Promise<boolean> {
   const choice = await platform().alerts.show({
     title,
@@ -24,6 +27,7 @@ export async function confirmAction({
       { id: 'confirm', label: confirmLabel, role: isDestructive ? 'destructive' : 'default' },
     ],
     dismissible: true,
+    colorScheme,
   });
   return choice === 'confirm';
 }

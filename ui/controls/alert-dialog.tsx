@@ -21,7 +21,7 @@ export function AlertDialog() {
   });
   if (!shown) return null;
 
-  const { title, message, buttons, dismissible } = shown.question;
+  const { title, message, buttons, dismissible, colorScheme } = shown.question;
   return (
     <Dialog.Root
       open={isOpen}
@@ -38,6 +38,7 @@ export function AlertDialog() {
             ref={popup}
             role="alertdialog"
             className={styles.dialog}
+            style={{ colorScheme }}
             // It may come up while the user types into a terminal: no key may press a button by accident.
             initialFocus={popup}
             finalFocus={finalFocus}

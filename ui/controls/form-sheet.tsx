@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { Fragment, type ReactNode } from 'react';
+import { type CSSProperties, Fragment, type ReactNode } from 'react';
 import type { FormState } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
@@ -35,6 +35,8 @@ interface FormSheetProps {
   scrollable?: boolean;
   /** Another key builds the content anew, with its fields and the place it was scrolled to. */
   contentKey?: string;
+  /** The colours of a panel below it that has its own. */
+  frameStyle?: CSSProperties | undefined;
   children: ReactNode;
 }
 
@@ -56,6 +58,7 @@ export function FormSheet({
   onAnimationComplete,
   scrollable = true,
   contentKey,
+  frameStyle,
   children,
 }: FormSheetProps) {
   const { t } = useTranslation('common');
@@ -67,6 +70,7 @@ export function FormSheet({
       visible={visible}
       accessibilityLabel={title}
       dismissible={!saving}
+      {...(frameStyle && { frameStyle })}
       onClose={onClose}
       onAnimationComplete={onAnimationComplete}
     >

@@ -81,6 +81,7 @@ export function NativeTextPrompt({
           placeholder={placeholder}
           disabled={busy}
           value={text}
+          onFocus={({ target }) => target.select()}
           onChange={(event) => setText(event.target.value)}
         />
         <Text id={id} className={styles.explanation} role="status">

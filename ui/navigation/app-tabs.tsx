@@ -1,8 +1,11 @@
 import { Ellipsis, Server, SquareTerminal } from 'lucide-react';
 import { use, useState, useSyncExternalStore } from 'react';
 import type { TextPath } from '#core/localization/text-key.ts';
+import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
+import notice from '#ui/controls/notice-dot.module.css';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { nameWithNotice, useAskingAssistant } from '#ui/sessions/use-asking-assistant.ts';
 import styles from './app-tabs.module.css';
 import { navigation } from './navigation.ts';
 import type { TabPath } from './paths.ts';
@@ -20,6 +23,10 @@ const tabs: { path: TabPath; label: TextPath<'navigation'>; icon: Icon }[] = [
 export function AppTabs() {
   const { t } = useTranslation('navigation');
   const shown = useSyncExternalStore(screenStack.listen, () => screenStack.get().open.tabs.at(-1) ?? '/');
+  const asking: { [Tab in TabPath]?: boolean } = {
+    '/': useAskingAssistant('console'),
+    '/sessions': useAskingAssistant('terminals'),
+  };
   const isUncovered = use(FocusContext);
   const [visited, setVisited] = useState<readonly TabPath[]>([shown]);
   if (!visited.includes(shown)) setVisited([...visited, shown]);
@@ -46,10 +53,11 @@ export function AppTabs() {
             key={path}
             type="button"
             className={styles.tab}
+            aria-label={nameWithNotice(t(label), asking[path])}
             aria-current={path === shown ? 'page' : undefined}
             onClick={() => navigation.selectTab(path)}
           >
-            <span className={styles.indicator}>
+            <span className={classNames(styles.indicator, asking[path] && notice.noticed)}>
               <TabIcon size={22} />
             </span>
             {t(label)}

@@ -30,7 +30,7 @@ export const screenParameters = {
   '/snippet-groups': [],
   '/snippets': [],
   '/sync': ['mode'],
-  '/terminal': ['sessionId', 'hostId', 'mode'],
+  '/terminal': ['sessionId', 'hostId', 'mode', 'overlay'],
   '/terminal-settings': [],
   '/zorvane': [],
   '/zorvane-profile': ['profileId', 'newId'],

@@ -1,3 +1,4 @@
+import { useChatLook } from '#ai/chat/chat-look.ts';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -13,6 +14,7 @@ interface AIMessageSelectionSheetProps {
 /** A whole message, to select from freely. */
 export function AIMessageSelectionSheet({ text, onClose }: AIMessageSelectionSheetProps) {
   const { t } = useTranslation('ai');
+  const { colors } = useChatLook();
   return (
     <FormSheet
       visible={text !== null}
@@ -20,6 +22,7 @@ export function AIMessageSelectionSheet({ text, onClose }: AIMessageSelectionShe
       closeLabel={t('chat.closeSelection')}
       saveLabel={t('chat.copyAll')}
       canSave={text !== ''}
+      frameStyle={colors}
       onSave={() => void copyMessageText(text ?? '')}
       onClose={onClose}
     >

@@ -76,6 +76,13 @@ test.each(['standard', 'detailed'] as const)(
   },
 );
 
+test('the command that runs is the preview of its turn', () => {
+  const command = run('r', 'running');
+  const execution = { ...command.execution, arguments: { hostName: 'web-1', command: 'df -h' } };
+  const rows = buildAIChatRows([user('q'), { ...command, execution } as AIChatMessage], 'standard', true);
+  expect(rows.at(-1)).toMatchObject({ preview: 'web-1 · df -h' });
+});
+
 test('a turn that went wrong shows how, until the user folds it', () => {
   const rows = buildAIChatRows(
     [user('q'), run('r', 'cancelled'), user('p'), run('s'), answer('a')],

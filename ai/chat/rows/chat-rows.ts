@@ -1,6 +1,7 @@
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import { joinAnswers } from '#ai/chat/timeline/join-answers.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
+import { toolSummary } from '#ai/tools/tool-execution.ts';
 
 /** What the agent did for one question, folded into a row. */
 export interface AIChatProcessRow {
@@ -9,7 +10,7 @@ export interface AIChatProcessRow {
   items: AIChatMessage[];
   status: AIProcessStatus;
   toolCount: number;
-  /** The beginning of what is being written, unless it shows as the answer. */
+  /** What is being done, or the beginning of what is being written, unless it shows as the answer. */
   preview: string;
 }
 
@@ -88,8 +89,12 @@ function withoutReasoning(answer: AIChatMessage): AIChatMessage {
   return plain;
 }
 
-const previewOf = ({ content = '', reasoningText = '' }: Partial<AIChatMessage> = {}): string =>
-  (content || reasoningText).slice(0, 400).replace(/\s+/g, ' ').trim().slice(0, 100);
+const previewOf = ({ content = '', reasoningText = '', execution }: Partial<AIChatMessage> = {}): string =>
+  (execution ? toolSummary(execution) : content || reasoningText)
+    .slice(0, 400)
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 100);
 
 /** The first that holds, from what is worst. */
 function processStatus(items: readonly AIChatMessage[], busy: boolean): AIProcessStatus {

@@ -1,25 +1,39 @@
+import { RotateCcw, Settings } from 'lucide-react';
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
+import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { classifyError } from '#core/errors/classify-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
 import type { ListControl } from './ai-chat-message-list.tsx';
 import styles from './error-message.module.css';
-import { MessageActions } from './message-actions.tsx';
+import { Action, MessageActions } from './message-actions.tsx';
 
 interface ErrorMessageProps {
   message: AIChatMessage;
   control: ListControl;
 }
 
-/** Why a turn has failed. */
-export function ErrorMessage({ message: { content }, control }: ErrorMessageProps) {
+/** Why a turn has failed, and what may help. */
+export function ErrorMessage({ message: { id, content }, control }: ErrorMessageProps) {
+  const { t } = useTranslation('ai');
+  const chat = useAIChat();
+  const isLast = useChatState(({ busy, messages }) => !busy && messages.at(-1)?.id === id);
   const reason = classifyError(new Error(content));
   const text =
     [reason && i18n.t(reason), content].filter(Boolean).join('\n') || i18n.t('errors:ai.requestFailed');
   return (
     <div className={styles.row}>
       <Text className={styles.text}>{text}</Text>
-      <MessageActions text={() => text} onInteraction={control.stopFollowing} />
+      <MessageActions text={() => text} onInteraction={control.stopFollowing}>
+        {isLast && (
+          <Action icon={RotateCcw} label={t('chat.tryAgain')} onPress={() => void chat.tryAgain()} />
+        )}
+        {isLast && reason === 'errors:connection.unauthorized' && (
+          <Action icon={Settings} label={t('chat.settings')} onPress={() => navigation.push('/ai')} />
+        )}
+      </MessageActions>
     </div>
   );
 }

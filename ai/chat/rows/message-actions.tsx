@@ -1,5 +1,5 @@
 import { Copy, type LucideIcon, Pencil, TextSelect, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { classNames } from '#ui/controls/class-names.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { AIMessageSelectionSheet } from './ai-message-selection-sheet.tsx';
@@ -13,10 +13,12 @@ interface MessageActionsProps {
   /** Takes back a question that waits. */
   onDelete?: (() => void) | undefined;
   onInteraction: () => void;
+  /** Before the others. */
+  children?: ReactNode;
 }
 
 /** What can be done with a message. */
-export function MessageActions({ text, edit, onDelete, onInteraction }: MessageActionsProps) {
+export function MessageActions({ text, edit, onDelete, onInteraction, children }: MessageActionsProps) {
   const { t } = useTranslation('ai');
   const [selected, setSelected] = useState<string | null>(null);
   const acting = (action: () => void) => () => {
@@ -25,6 +27,7 @@ export function MessageActions({ text, edit, onDelete, onInteraction }: MessageA
   };
   return (
     <div className={styles.actions}>
+      {children}
       <Action
         icon={Copy}
         label={t('chat.copyMessage')}
@@ -50,7 +53,7 @@ interface ActionProps {
   onPress: () => void;
 }
 
-const Action = ({
+export const Action = ({
   icon: ActionIcon,
   label,
   disabled = false,

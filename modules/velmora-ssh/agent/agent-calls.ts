@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { failureWords } from '#contract/failure.ts';
-import type { AgentCalls, AgentChannel } from '#contract/ssh/agent.ts';
+import type { AgentCalls, AgentChannel, LiveAgentSession } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
@@ -19,12 +20,22 @@ export function createAgentCalls(
   events: EventChannels<AgentChannel>,
   findLogin: FindLogin,
   network: Network = openNetwork,
+  tellAsking: (agents: LiveAgentSession[]) => void = () => {},
 ): AgentFamily {
   const agents = new Map<string, AgentSession>();
   const find = (id: string): AgentSession => {
     const agent = agents.get(id);
     if (!agent) throw new Error(`The assistant's ${failureWords.notConnected}`);
     return agent;
+  };
+
+  const list = () => [...agents.values()].map((agent) => agent.describe());
+  let asking: LiveAgentSession[] = [];
+  const lookWhoAsks = () => {
+    const now = list().filter(({ asks }) => asks);
+    if (isDeepStrictEqual(now, asking)) return;
+    asking = now;
+    tellAsking(now);
   };
 
   return {
@@ -34,7 +45,10 @@ export function createAgentCalls(
         sessions,
         findLogin,
         network,
-        emit: (event, number) => events.emit('onAIEvent', { aiSessionId, number, event }),
+        emit(event, number) {
+          events.emit('onAIEvent', { aiSessionId, number, event });
+          if (event.type === 'tool_execution' || event.type === 'idle') lookWhoAsks();
+        },
       });
       agents.set(aiSessionId, agent);
       return aiSessionId;
@@ -45,9 +59,10 @@ export function createAgentCalls(
     async closeAI(aiSessionId) {
       agents.get(aiSessionId)?.close();
       agents.delete(aiSessionId);
+      lookWhoAsks();
     },
     async listAI() {
-      return [...agents.values()].map((agent) => agent.describe());
+      return list();
     },
     async takeOverAI(aiSessionId) {
       return find(aiSessionId).state();
@@ -56,6 +71,7 @@ export function createAgentCalls(
     endAgents() {
       for (const agent of agents.values()) agent.close();
       agents.clear();
+      lookWhoAsks();
     },
   };
 }

@@ -137,21 +137,22 @@ test.each(['cancel', 'close'] as const)('ends at once with %s, wherever it is', 
 });
 
 test('ends a turn that fails with the reason, and one that never ends with a question', async () => {
-  const agent = await startWith(({ text }) =>
-    text.includes('for ever')
-      ? uses('update_tasks', { tasks: [] })
-      : { status: 401, text: 'No such key: planted-api-key' },
-  );
-  const chat = await agent.start(scope, { settings: { maxIterations: 5 } });
+  const agent = await startWith(({ text }) => {
+    if (text.includes('for ever')) return uses('update_tasks', { tasks: [] });
+    return text.includes('in silence') ? { text: '' } : { status: 401, text: 'No such key: planted-api-key' };
+  });
+  const chat = await agent.start(scope, { settings: { maxIterations: 5 }, profile: { maxRetries: 0 } });
   const failed = await chat.say('Hi');
   expect(failed.messages.at(-1)).toMatchObject({ role: 'error', content: 'HTTP 401: No such key: ***' });
   expect(chat.events.slice(-2)).toMatchObject([
     { type: 'error', message: 'HTTP 401: No such key: ***' },
     { type: 'idle' },
   ]);
+  const silent = await chat.say('Think in silence');
+  expect(silent.messages.at(-1)).toMatchObject({ role: 'error', content: 'The model gave an empty answer.' });
   const stopped = await chat.say('Work for ever');
   expect(stopped.messages.at(-1)?.content).toContain('stopped after 5 steps');
-  expect(agent.service.requests).toHaveLength(6);
+  expect(agent.service.requests).toHaveLength(7);
 });
 
 test('ends a turn of calls by the hundred early', async () => {

@@ -138,6 +138,7 @@ export function createAgentSession(
       ...(terminalHosts && { terminalSessionId: terminalHosts.sessionId() }),
       ...(isAnnounced && { conversationId: conversation.record.id }),
       busy: work !== null,
+      asks: approvals.isAsking(),
     };
   }
 

@@ -82,13 +82,18 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(found).toContain(`"total": 1`);
     const outputs = ran.join('\n');
     expect(outputs.match(/succeeded: 4242/g)).toHaveLength(3);
-    expect(outputs).toContain('SSH host key is unknown. Ask the user to connect');
+    expect(outputs).toContain('SSH host key is unknown. The user has not trusted it.');
     expect(outputs).toContain("can't be reached: No credential.");
     expect(outputs).toContain('takes no commands');
     expect(outputs).toContain('no host with this id');
     expect(outputs).toMatch(/succeeded: .*\$ /s);
     expect(outputs).toContain('succeeded: 值 $API_TOKEN zh_CN.GBK C');
     expect(ran.slice(-2)).toEqual(['succeeded: C\n', 'succeeded: ']);
+    // One that could not even be prepared says what was to be done, and where.
+    expect(chat.executions().find(({ arguments: given }) => given?.hostId === 'broken')).toMatchObject({
+      state: 'failed',
+      arguments: { command: 'id -u', hostName: expect.stringContaining('web-') },
+    });
     const names = chat.executions().map((run) => (run.arguments as { hostName?: string })?.hostName);
     expect(names).toContain(second.name);
     // Others are called like the first one.

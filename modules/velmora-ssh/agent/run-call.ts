@@ -11,6 +11,7 @@ import { RunsOn } from './tools/allowed-command.ts';
 import { askUserQuestion, readQuestion } from './tools/ask-user-question.ts';
 import { clip } from './tools/clipped-text.ts';
 import { hideSecrets, holdsHidden } from './tools/hide-secrets.ts';
+import { hostArguments, ofHost } from './tools/host-arguments.ts';
 import {
   ChangedMeanwhile,
   type Outcome,
@@ -84,6 +85,8 @@ export async function runCall(
   }
 
   async function take(tool: Tool, input: ToolInput) {
+    // Until it is prepared, and where that fails.
+    execution = { ...execution, arguments: wishedArguments(input, context.hosts) } as ToolExecution;
     if (holdsHidden(JSON.stringify(JSON.parse(call.input || '{}')))) {
       throw new ToolFailure(
         'A secret was hidden from you there, and your words would take its place. Work around it: change a file with file_edit before or behind it, or let a command pass it on.',
@@ -146,6 +149,19 @@ export async function runCall(
     if (error instanceof RunsOn) finish('interrupted', { output: error.message });
     else if (signal.aborted) report('cancelled');
     else finish('failed', { output: reasonOf(error), exitCode: 1 });
+  }
+}
+
+/** What the model asks for, as far as the user has to know it, and where. */
+function wishedArguments(input: ToolInput, hosts: AgentHosts): object {
+  const wished = ['command', 'path', 'url', 'action', 'input'].flatMap((name) => {
+    const text = input.optionalText(name);
+    return text === undefined ? [] : [[name, text]];
+  });
+  try {
+    return { ...hostArguments(input, hosts.find(ofHost(input))), ...Object.fromEntries(wished) };
+  } catch {
+    return Object.fromEntries(wished);
   }
 }
 

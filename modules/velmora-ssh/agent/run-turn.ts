@@ -121,7 +121,8 @@ async function askOnce(context: TurnContext): Promise<ModelAnswer> {
     if (answer.cutShort) {
       conversation.breakOffAnswer(message);
       if (!answer.text.trim()) throw new ModelError(outOfTokens(profile), false);
-    } else conversation.finishAnswer(message, answer);
+    } else if (answer.text.trim() || answer.calls.length) conversation.finishAnswer(message, answer);
+    else throw new ModelError('The model gave an empty answer.', true);
     conversation.countUsage(answer.usage, fixed);
     emit(usageEvent(conversation));
     return answer;

@@ -19,6 +19,7 @@ export interface Approvals {
     show: () => void,
     signal: AbortSignal,
   ): Promise<Answers[Kind]>;
+  isAsking(): boolean;
   /** Throws when nothing waits for it. */
   answer<Kind extends keyof Answers>(kind: Kind, id: string, answer: Answers[Kind]): void;
 }
@@ -116,6 +117,7 @@ export function createApprovals(): Approvals {
         }
       });
     },
+    isAsking: () => waiting.size > 0,
     answer(kind, id, answer) {
       const key = `${kind} ${id}`;
       const resolve = waiting.get(key);

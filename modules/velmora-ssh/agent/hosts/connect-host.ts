@@ -14,8 +14,14 @@ const watched = { sshKeepAlive: true };
 /** Until the user has done something about it. */
 export class LoginRefused extends ToolFailure {}
 
-/** Rejects with a text for the user when there is no way in. */
-export type FindLogin = (host: AIGlobalHost) => Promise<HostLogin>;
+/** The server has shown a key that nobody has seen yet. */
+export class HostKeyUnknown extends LoginRefused {}
+
+/**
+ * Rejects with a text for the user when there is no way in. `ask`: after a key that is unknown. The user decides about it
+ * first, unless this aborts; where he doesn't trust it, the login is the same as before.
+ */
+export type FindLogin = (host: AIGlobalHost, ask?: AbortSignal) => Promise<HostLogin>;
 
 /** Logs in without a user: a key that isn't known yet, or a question that nothing stored answers, is a failure. */
 export async function connectHost(
@@ -47,18 +53,19 @@ export async function connectHost(
     const needsUser = userWords[code as keyof typeof userWords];
     const told = details && 'message' in details ? details.message : undefined;
     const reason = [message, needsUser ?? told].filter(Boolean).join(' ');
+    if (code === 'ssh_host_key_unknown') throw new HostKeyUnknown(reason);
     throw needsUser ? new LoginRefused(reason) : new ToolFailure(reason);
   }
 }
 
 const correct = 'Ask the user to correct the login of this host.';
-const once = 'Ask the user to connect to this host once in the terminal.';
+const untrusted = 'The user has not trusted it.';
 /** What is typed into a terminal's login stays with that terminal. */
 const unsaved =
   'Ask the user to save the login with this host, or to open its terminal and go on with the assistant there.';
 
 const userWords: Partial<Record<LoginErrorCode | 'ssh_host_key_unknown' | 'ssh_host_key_changed', string>> = {
-  ssh_host_key_unknown: once,
+  ssh_host_key_unknown: untrusted,
   ssh_host_key_changed: 'Somebody may be posing as this host. Ask the user to look into it in the terminal.',
   ssh_auth_failed: correct,
   ssh_keyboard_interactive_failed: correct,

@@ -3,7 +3,7 @@ import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { type AgentHost, type AgentHosts, cutOff, type HostAccess } from './agent-host.ts';
-import { connectHost, type FindLogin, LoginRefused } from './connect-host.ts';
+import { connectHost, type FindLogin, HostKeyUnknown, LoginRefused } from './connect-host.ts';
 
 /** A connection that nothing uses stays for what comes next. */
 const restMs = 60_000;
@@ -75,21 +75,35 @@ function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost
   };
 
   async function logIn(signal: AbortSignal): Promise<HostAccess> {
-    const login = await findLogin(config).catch((error: Error) => {
-      throw new ToolFailure(`This host can't be reached: ${error.message}`);
-    });
-    signal.throwIfAborted();
+    const find = async (ask?: AbortSignal) => {
+      const found = await findLogin(config, ask).catch((error: Error) => {
+        throw new ToolFailure(`This host can't be reached: ${error.message}`);
+      });
+      signal.throwIfAborted();
+      return found;
+    };
+    let login = await find();
     // After a few failures many a server lets nobody in any more who comes from the user's address.
     if (refused && isDeepStrictEqual(refused.login, login)) throw refused.reason;
-    return connectHost(login, signal).catch((reason) => {
-      if (reason instanceof LoginRefused) {
-        refused = { login, reason };
-        setTimeout(() => {
-          refused = null;
-        }, refusedMs).unref();
+    for (;;) {
+      try {
+        return await connectHost(login, signal);
+      } catch (reason) {
+        if (reason instanceof HostKeyUnknown) {
+          const before = login;
+          login = await find(signal);
+          // Jump hosts have their own keys.
+          if (!isDeepStrictEqual(login, before)) continue;
+        }
+        if (reason instanceof LoginRefused) {
+          refused = { login, reason };
+          setTimeout(() => {
+            refused = null;
+          }, refusedMs).unref();
+        }
+        throw reason;
       }
-      throw reason;
-    });
+    }
   }
 
   function connect(): Line {

@@ -38,6 +38,13 @@ export function createFileWrite(isGlobal: boolean): Tool {
           `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
         );
       });
+      if (old === content && before.content)
+        return {
+          arguments: { ...hostArguments(input, host), path: before.path, content },
+          host,
+          risk: null,
+          run: () => ({ output: `Nothing to change: ${before.path} holds exactly this.` }),
+        };
       const isKept = old !== null && old.length <= shownLimit;
       const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
       return {

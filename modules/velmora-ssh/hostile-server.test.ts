@@ -46,7 +46,7 @@ test.each(['host', 'jump host'])('a %s whose channels take no data is refused', 
       meddle(inside, connection) {
         connection.on('tcpip', (accept) => accept());
         const { channelOpenConfirm: confirm } = inside;
-        inside.channelOpenConfirm = (remote, local, window) => confirm.call(inside, remote, local, window, 0);
+        inside.channelOpenConfirm = (remote, local, window) => confirm.call(inside, remote, local, window, 1);
       },
     },
     async (port) => {

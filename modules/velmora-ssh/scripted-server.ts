@@ -1,9 +1,7 @@
 // For tests: an SSH server that can be told what no real one does on demand.
 
-import { generateKeyPairSync } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import ssh2, { type AuthContext, type Connection, type KeyboardAuthContext, type ServerChannel } from 'ssh2';
-import { readPrivateKey } from './connection/read-private-key.ts';
 
 export interface ScriptedServer {
   port: number;
@@ -102,11 +100,7 @@ function sayName(channel: ServerChannel): void {
   }, 20);
 }
 
-/** A fresh private key. The library's own generator now and then writes one that it can't read. */
-export function newKey(): string {
-  const { privateKey } = generateKeyPairSync('ed25519');
-  return readPrivateKey(privateKey.export({ type: 'pkcs8', format: 'pem' }) as string, null);
-}
+export const newKey = (): string => ssh2.utils.generateKeyPairSync('ed25519').private;
 
 /** Asks one dialogue after the other and accepts when every answer is the expected one. */
 export function askFor(expected: [question: string, answer: string][]) {

@@ -1,9 +1,30 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
+import { openConnection } from './connection/connection.ts';
+import { ping } from './connection/ssh2-internals.ts';
 import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
-import { type Script, startScriptedServer } from './scripted-server.ts';
+import { runCommand } from './run-command.ts';
+import {
+  type Script,
+  type ScriptedServer,
+  type ServerInside,
+  startScriptedServer,
+} from './scripted-server.ts';
 
 const { engine, hostKey, open, shows } = createLabEngine();
 afterAll(() => engine.close());
+
+async function connect({ port }: ScriptedServer, log = (_line: string) => {}) {
+  const config = labHost(port, { knownHostPublicKey: await hostKey(port) });
+  return openConnection([config], { signal: AbortSignal.timeout(20_000), log, ask: null, showBanner() {} });
+}
+
+test('a server that knows the key exchange that no quantum computer breaks gets it', async () => {
+  const server = await startScriptedServer();
+  const lines: string[] = [];
+  (await connect(server, (line) => lines.push(line))).close();
+  expect(lines.join()).toContain('mlkem768x25519-sha256');
+  server.close();
+});
 
 test('a server without shells serves files, but no terminal', async () => {
   const server = await startScriptedServer({ hasShell: false });
@@ -28,6 +49,40 @@ test.each<[string, Script, Partial<HostConfig>]>([
   await shows(id, /ready/);
   const answers = await Promise.all(Array.from({ length: 10 }, () => engine.detectOS(id)));
   expect(new Set(answers)).toEqual(new Set(['Scripted OS']));
+  server.close();
+});
+
+test('a command that reads nothing of its input still gives its channel back', async () => {
+  const server = await startScriptedServer({ channelLimit: 1 });
+  const connection = await connect(server);
+  for (let time = 0; time < 3; time++) {
+    const { stdout } = await runCommand(connection, 'any', { input: 'x'.repeat(3_000_000) });
+    expect(stdout).toBe('Scripted OS\n');
+  }
+  connection.close();
+  server.close();
+});
+
+test('a server that counts its window a little wrong loses nothing', async () => {
+  let inside: ServerInside | undefined;
+  const server = await startScriptedServer({
+    run: () => {},
+    meddle(protocol) {
+      inside = protocol;
+    },
+  });
+  const connection = await connect(server);
+  const channel = await connection.exec('anything');
+  // The last one goes half beyond the window.
+  const packets = 99;
+  for (let packet = 0; packet < packets; packet++) inside?.channelData(0, Buffer.alloc(32_000));
+  await ping(connection.client);
+  let received = 0;
+  channel.on('data', (data: Buffer) => {
+    received += data.length;
+  });
+  await vi.waitFor(() => expect(received).toBe(packets * 32_000));
+  connection.close();
   server.close();
 });
 

@@ -1,4 +1,4 @@
-// What ssh2 1.17.0 has no public way for. The version is pinned; tests hold each of these.
+// What ssh2 2.0.0 has no public way for. The version is pinned; tests hold each of these.
 
 import { createSecretKey } from 'node:crypto';
 import { createRequire } from 'node:module';
@@ -31,12 +31,25 @@ readMessage[questions] = (protocol, message) => {
   readQuestions?.(protocol, message);
 };
 
+/**
+ * The library closes a channel only once the server has taken all that was written. One that reads no more, as a command
+ * that has ended, would keep it for ever.
+ */
+const { Channel } = require('ssh2/lib/Channel.js');
+const { close } = Channel.prototype;
+Channel.prototype.close = function closeNow() {
+  this._chunk = undefined;
+  this._chunkErr = undefined;
+  close.call(this);
+};
+
 interface Internals {
   _protocol: {
     session(channel: number, window: number, packetSize: number): void;
     channelWindowAdjust(channel: number, bytes: number): void;
     channelClose(channel: number): void;
     channelOpenFail(channel: number, reason: number, text: string): void;
+    env(channel: number, name: string, value: string, wantsAnswer: boolean): void;
     ping(): void;
     signal(channel: number, name: string): void;
     requestSuccess(): void;
@@ -55,10 +68,13 @@ interface Internals {
   _sock: Duplex & { _writableState: { bufferedRequestCount: number } };
   /** A function while the channel opens. */
   _chanMgr: {
-    get(channel: number): OpenChannel | ((error: Error) => void) | undefined;
+    get(channel: number): OpenChannel | Opening | undefined;
+    update(channel: number, opening: Opening): void;
     remove(channel: number): void;
   };
 }
+
+type Opening = ((error: Error | undefined, channel?: OpenChannel) => void) & { type?: string | undefined };
 
 interface OpenChannel {
   close?(): void;
@@ -107,25 +123,35 @@ export function ping(client: Client): Promise<void> {
 /**
  * Opens a channel on which the server may send `size` bytes ahead instead of 2 MB. `open` must ask for it at once.
  * The returned function grants more; without it the server stops.
+ *
+ * Variables of `env` go ahead of all else. The library would give the channel up when a server refuses one, as most do.
  */
 export async function openWithWindow(
   client: Client,
   size: number,
   open: (done: (error: Error | undefined, channel: ClientChannel) => void) => void,
+  env: Record<string, string> = {},
 ): Promise<{ channel: ClientChannel; grant(bytes: number): void }> {
-  const protocol = inside(client)._protocol;
+  const { _protocol: protocol, _chanMgr: channels } = inside(client);
   const { promise, resolve, reject } = Promise.withResolvers<ClientChannel>();
   const { session } = protocol;
   let id = 0;
   protocol.session = (channel, _window, packetSize) => {
     id = channel;
+    const opening = channels.get(channel) as Opening;
+    const sendVariables: Opening = (error, opened) => {
+      for (const [name, value] of Object.entries(opened ? env : {}))
+        protocol.env((opened as OpenChannel).outgoing.id, name, value, false);
+      opening(error, opened);
+    };
+    channels.update(channel, Object.assign(sendVariables, { type: opening.type }));
     session.call(protocol, channel, size, packetSize);
   };
   try {
     open((error, channel) => {
       if (error) {
         // A server that refuses the shell keeps the channel, and so does the library.
-        const refused = inside(client)._chanMgr.get(id);
+        const refused = channels.get(id);
         if (refused && 'close' in refused) refused.close?.();
         return reject(error);
       }
@@ -184,11 +210,14 @@ export function guardChannels(client: Client, onBreach: (error: Error) => void):
     const take = handlers[name] as Handler;
     handlers[name] = (_: unknown, recipient: number, data: Buffer, type: unknown) => {
       const channel = channels.get(recipient);
-      if (channel && 'incoming' in channel && isOverdrawn(channel, data.length)) {
-        onBreach(new Error('The server sends more than it was allowed.'));
-      } else {
-        take(_, recipient, data, type);
-      }
+      if (!channel || !('incoming' in channel)) return take(_, recipient, data, type);
+      if (isOverdrawn(channel, data.length))
+        return onBreach(new Error('The server sends more than it was allowed.'));
+      // The library drops what goes beyond the window, without a word.
+      const excess = Math.max(0, data.length - channel.incoming.window);
+      channel.incoming.window += excess;
+      take(_, recipient, data, type);
+      channel.incoming.window -= excess;
     };
   }
   containListeners(client);
@@ -275,8 +304,8 @@ export function terminate(client: Client, channel: ClientChannel): void {
 }
 
 /**
- * Servers list all their host keys after the login. The library checks each of them and ends the connection over
- * a kind that it doesn't know.
+ * Servers list all their host keys after the login. Nobody here needs them, and the library compares each with all
+ * others: a list of thousands would hold up all sessions.
  */
 export function ignoreFurtherHostKeys(client: Client): void {
   const { _handlers: handlers, requestSuccess } = inside(client)._protocol;

@@ -46,8 +46,11 @@ export async function openShell(
   let grant: (bytes: number) => void = () => {};
   const open = async (pty: PseudoTtyOptions | false) => {
     const { client } = connection;
-    const opened = await openWithWindow(client, shellWindow, (done) =>
-      command ? client.exec(command, { pty, env }, done) : client.shell(pty, { env }, done),
+    const opened = await openWithWindow(
+      client,
+      shellWindow,
+      (done) => (command ? client.exec(command, { pty }, done) : client.shell(pty, done)),
+      env,
     );
     grant = opened.grant;
     return opened.channel;

@@ -101,7 +101,7 @@ describe.runIf(labWorksHere)('approvals', () => {
         [
           {
             calls: [
-              call('file_write', { hostId: 'a', path: '~/start', content: 'echo changed' }),
+              call('file_write', { hostId: 'a', path: '~/start', content: `echo ${way}` }),
               call('terminal_execute', { hostId: 'b', command: './start' }),
             ],
           },

@@ -99,7 +99,7 @@ async function look(
 const forget = ({ host, id }: AllowedCommand): Promise<unknown> =>
   host
     .use(AbortSignal.timeout(patienceMs), ({ connection }) =>
-      runScript(connection, `${findFolder}find_folder && rm -rf "$folder"`, [id]),
+      runScript(connection, `${findFolder}find_folder "$1" && rm -rf "$folder"`, [id]),
     )
     // The next command takes it away.
     .catch(() => {});
@@ -118,9 +118,8 @@ async function end({ host, id }: AllowedCommand): Promise<boolean> {
 
 /** In memory where the disk is full. The number of a process may belong to another one after a restart. */
 const findFolder = `
-folders="\${TMPDIR:-/tmp}/velmora-command-$1 /dev/shm/velmora-command-$1"
 find_folder() {
-for folder in $folders; do [ -O "$folder" ] && return; done
+for folder in "\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1"; do [ -O "$folder" ] && return; done
 return 1
 }
 is_alive() {
@@ -136,8 +135,8 @@ cat "/proc/$process/cmdline" || ps -o args= -p "$process"
  * link, which also fits on a full disk.
  */
 const begin = `
-if [ "$3" ] && ! find_folder; then
-for folder in $folders; do
+if [ "$3" ] && ! find_folder "$1"; then
+for folder in "\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1"; do
 mkdir -m 700 "$folder" && echo >"$folder/new" && break
 rm -rf "$folder"
 done
@@ -159,13 +158,14 @@ echo >all_said
 exec cat >/dev/null
 }
 ' "$folder" "$shell" </dev/null 2>/dev/null &)
-for old in $(find "\${TMPDIR:-/tmp}"/velmora-command-*/code /dev/shm/velmora-command-*/code -mtime +1 2>/dev/null)
-do rm -rf "\${old%/code}"; done
+# Others choose names there, too.
+find "\${TMPDIR:-/tmp}"/velmora-command-*/code /dev/shm/velmora-command-*/code \\
+-user "$(id -u)" -mtime +0 -exec sh -c 'rm -rf "\${1%/code}"' sh {} \\; 2>/dev/null
 fi
 `;
 
 const watch = `
-find_folder || { echo unknown; exit; }
+find_folder "$1" || { echo unknown; exit; }
 end=$(($(date +%s) + $2))
 pause=.05
 while [ ! -L "$folder/code" ] && is_alive "$1" && [ "$(date +%s)" -lt $end ]; do
@@ -187,7 +187,7 @@ if [ "$(said | wc -c)" -gt 90000 ]; then said | head -c 45000; said | tail -c 45
 /** Exits with 0 when nothing is left. */
 const finish = `
 # Where it is still on its way, it finds its place taken.
-find_folder || { mkdir -m 700 "$folder" && ln -s 0 "$folder/code"; }
+find_folder "$1" || { mkdir -m 700 "$folder" && ln -s 0 "$folder/code"; }
 for pause in .1 .3 .6; do [ -L "$folder/code" ] || [ -e "$folder/process" ] || sleep $pause; done
 is_alive "$1" || exit 0
 is_left() {

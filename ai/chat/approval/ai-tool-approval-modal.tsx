@@ -150,7 +150,7 @@ function Step({ execution }: { execution: ToolExecution }) {
     [t('tools.group'), textArgument(execution, 'groupId')],
   ].filter(([, value]) => value);
   const explanation = textArgument(execution, 'explanation');
-  const leadsTo = textArgument(execution, 'leadsTo');
+  const touched = textArgument(execution, 'touched');
   return (
     <>
       {explanation && (
@@ -188,9 +188,9 @@ function Step({ execution }: { execution: ToolExecution }) {
           <ExactText text={command} />
         </LabelledBox>
       )}
-      {leadsTo && (
-        <LabelledBox label={t('tools.leadsTo')}>
-          <ExactText text={leadsTo} />
+      {touched && (
+        <LabelledBox label={t('tools.touched')}>
+          <ExactText text={touched} />
         </LabelledBox>
       )}
       {change && <FileChangeView change={change} />}

@@ -43,7 +43,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     const conversation = await chat.say('Please tidy up notes.txt');
     expect(chat.runs()).toMatchObject({
       uname: 'running succeeded',
-      'echo oops >&2; exit 3': 'awaiting_approval running failed',
+      'echo oops >&2; exit 3': 'running failed',
       ask_user_question: 'awaiting_answer succeeded',
       update_tasks: 'running succeeded',
       unknown: 'failed',
@@ -69,7 +69,10 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     const agent = await startWith([runs('sudo df', 'echo x | sudo -S id')]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');
-    expect(chat.executions().map(({ result }) => result?.output)).toEqual(['-n df\n', '-S id\n']);
+    expect(chat.executions().map(({ result }) => result?.output)).toEqual([
+      '-n df\n',
+      expect.stringMatching(/^-n /),
+    ]);
   });
 
   test('changes no file that is, or would be, so long that it holds up others', async () => {

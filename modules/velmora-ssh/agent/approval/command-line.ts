@@ -8,6 +8,10 @@ export interface SimpleCommand {
   /** Files that its output goes to, and that it reads its input from. */
   writes: Word[];
   reads: Word[];
+  /** As it stands in the line. */
+  source: string;
+  /** Where its output and input go, as every shell understands it: null where that is more than "/dev/null". */
+  redirections: string | null;
 }
 
 export type Joint = '' | ';' | '&&' | '||' | '|';
@@ -84,16 +88,26 @@ function createReader(text: string) {
     const words: Word[] = [];
     const writes: Word[] = [];
     const reads: Word[] = [];
+    const start = at;
+    let redirections = '';
     for (;;) {
       next(/(?:[ \t]|\\\n)+(?:#.*)?/y);
-      if (next(/(?:2>&1|1?>&2)(?![^\s;|&)])/y)) continue;
+      const copied = next(/(?:2>&1|1?>&2)(?![^\s;|&)])/y);
+      if (copied) {
+        redirections += ` ${copied}`;
+        continue;
+      }
       const redirection = next(/(?:[12]?>>?|<)(?![<>&|(])/y);
       if (redirection) {
         next(/[ \t]+/y);
         (redirection === '<' ? reads : writes).push(readWord());
+        redirections += ` ${redirection}/dev/null`;
       } else if (at < text.length && !/[\n;|&]/.test(text[at] as string)) words.push(readWord());
-      else if (words.length) return { words, writes, reads };
-      else throw new NotUnderstood();
+      else if (words.length) {
+        const isPlain = [...writes, ...reads].every((word) => word.text === '/dev/null');
+        const source = text.slice(start, at).trim();
+        return { words, writes, reads, source, redirections: isPlain ? redirections : null };
+      } else throw new NotUnderstood();
     }
   }
 
@@ -172,11 +186,10 @@ export const mostFolders = 32;
 export function* withFolders(line: SimpleCommand[], start: string[]) {
   let possible = start;
   let folders = start;
-  for (const [at, command] of line.entries()) {
+  for (const command of line) {
     const { joint, words } = command;
     if (joint === ';' || joint === '||') folders = possible;
-    const before = joint === '|' ? (line[at - 1] ?? null) : null;
-    yield { command, folders, before, isPiped: before !== null || line[at + 1]?.joint === '|' };
+    yield { command, folders };
     const target = words[1];
     if (words[0]?.text !== 'cd' || !target) continue;
     const entered = folders.map((folder) => resolvePath(folder, target.text));

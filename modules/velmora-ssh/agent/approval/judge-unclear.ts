@@ -3,14 +3,16 @@ import {
   isClearText,
   isMixed,
   longestCommand,
+  NotUnderstood,
   nameOf,
+  readCommandLine,
   type SimpleCommand,
   textOf,
   type Word,
   withFolders,
 } from './command-line.ts';
-import { isElsewhere } from './places.ts';
-import { type Risk, risk, type TouchedFile } from './risk.ts';
+import { holdsSecrets, isDelicate, isElsewhere } from './places.ts';
+import { type Risk, risk } from './risk.ts';
 
 /** What starts the program behind it, with its own options. */
 const starter = String.raw`(?:!|\b(?:if|elif|while|until|do|then|else|coproc|trap|sudo|doas|env|exec|command|xargs|nohup|time|nice|ionice|timeout|setsid|stdbuf|busybox|chroot|watch|flock|systemd-run))(?:\s+(?:-\S+(?:\s+[\w.:-]+)?|[\d/]\S*|\w+=\S*)){0,4}\s`;
@@ -69,11 +71,20 @@ const mayBeHost = /^(?!(GET|POST|PUT|PATCH|HEAD|\d{1,6}|localhost(\/.*)?)$)(\w[\
 const runsFiles =
   /^((sudo|env|nice|nohup|time|timeout)( ([-\d]|[a-zA-Z]\w*=)\S*)* )*(\S*\/\S*|\.|source|\w*sh|python[\d.]*|perl|ruby|node|deno|bun|php\S*|java|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|uv|poetry|tox|pytest|jest|git|ansible\S*|docker[ -](compose|build))( |$)/;
 
-/** Each is looked up on the server, and could tell others there a bit of what it holds. */
-export const mostFiles = 20;
+/** What the user has to allow, or a reviewer where its mistake could be borne. */
+export function judgeUnclear(source: string, touched = ''): Risk {
+  // A link leads there, or a name that only the running shell knows.
+  const isHidden = touched.startsWith('/') && !source.includes(touched.replace(/.*\//s, ''));
+  if (isHidden && (holdsSecrets(touched) || isDelicate(touched))) return risk('grave');
+  try {
+    return judgeLine(source, readCommandLine(source));
+  } catch (error) {
+    if (error instanceof NotUnderstood) return risk('grave');
+    throw error;
+  }
+}
 
-/** Anything that isn't known to only read. */
-export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk {
+function judgeLine(source: string, line: SimpleCommand[] | null): Risk {
   const bare = source
     .replace(/\\\n|["'\\]/g, '')
     .replace(/\$\{?IFS\}?/g, ' ')
@@ -85,7 +96,6 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
     ({ words, reads, writes }) =>
       !words[0] ||
       !nameOf(words[0]) ||
-      // The look on the server would find other files.
       [...words, ...reads, ...writes].some(isMixed) ||
       /^(?!cd [^\s*?[-][^\s*?[]*$)(.* )?cd( |$)/.test(textOf(words)),
   );
@@ -109,31 +119,18 @@ export function judgeUnclear(source: string, line: SimpleCommand[] | null): Risk
       startsPrograms: true,
     });
   }
-  const files: TouchedFile[] = [];
-  for (const { command, folders } of withFolders(line, ['~'])) {
-    if (files.length > mostFiles) return risk('grave');
-    const { words, reads, writes } = command;
-    const operands = [...words.slice(1), ...reads, ...writes].filter(({ text }) =>
-      /^[^-\0][^\0]*$/.test(text),
-    );
-    for (const folder of folders)
-      for (const { text, isPattern } of operands)
-        files.push({
-          path: !isPattern && /^[@+!]/.test(text) ? `./${text}` : text,
-          isPattern,
-          folder,
-          use: 'unclear',
-          isAsRoot: false,
-        });
-  }
-  const isFar = files.some(
-    ({ path, isPattern, folder }) =>
-      // Only the running shell knows a folder like "$(hostname)".
-      folder.includes('\0') || isElsewhere(folder, isPattern ? path : path.replace(/[*?[]/g, 'x')),
+  const isFar = [...withFolders(line, ['~'])].some(({ command: { words, reads, writes }, folders }) =>
+    folders.some(
+      (folder) =>
+        // Only the running shell knows a folder like "$(hostname)".
+        folder.includes('\0') ||
+        [...words.slice(1), ...reads, ...writes].some(({ text, isPattern }) =>
+          isElsewhere(folder, isPattern ? text : text.replace(/[*?[]/g, 'x')),
+        ),
+    ),
   );
-  if (files.length > mostFiles || isFar) return risk('grave');
+  if (isFar) return risk('grave');
   return risk('unclear', {
-    files,
     addresses: line.flatMap(({ words }) => addressesOf(words)),
     startsPrograms: line.some(({ words }) => runsFiles.test(textOf(words))),
   });

@@ -15,7 +15,6 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *     --color?word      the value can only be attached
  *     -c!count  -b!     must be there
  *     --watch=false     with just this value, attached
- *     -r/               goes through folders, with all that is in them
  *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
  *                       behind one that is left out nothing else may stand
  *     command           starts what stands behind its own words, which has to be known, too
@@ -27,9 +26,8 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *                       (also where each letter of "-ab" would take a word of its own)
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
- *     +linux            means something else on other systems, so the host is asked first which it is
- *     +project  +compared  +/a/path    shows this project of git, compares it with its last state, or shows these files:
- *                       what lies there is looked up first
+ *     +linux            means something else on other systems
+ *     +opens            reads any file and shows nothing of it: the kernel lets just this program do so
  *
  * Several lines for one program are alternatives.
  */
@@ -40,39 +38,18 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v!word',
 
-  // What lies where
+  // What lies where, and filters of what others say
   cd: 'folder',
-  /** For these a "*" may also stand first: none of their options changes anything. */
-  ls: '-aAdFhilnrRsSt1 --time-style:text names*',
-  stat: '-f -c:text name*',
-  readlink: '-f name*',
-  namei: '-l name*',
-  /** Each letter of "-Io" takes the next word, and the "o" writes into it. */
-  tree: '= -a -d -L:count -I:text name*',
-  du: '-achkmsx -d:count --max-depth:count names*',
-  df: ['-ahikmPT -x:word --output?word opened*', '-ahikmPT -x:word --output?word disk*'],
-  find: '= -name:text -iname:text -path:text -not -type:word -size:word -mtime:word -mmin:word -maxdepth:count -xdev -ls -printf:text -exec:listing name*',
-  file: 'opened*',
-  '[,test': '-fdes name (])?',
+  ls: '-aAdFhilnrRsSt1 place*',
+  du: '-achkmsx -d:count --max-depth:count place*',
+  df: '-ahikmPT -x:word --output?word disk*',
   which: 'word*',
-  'md5sum,sha256sum': 'opened*',
-  wc: '| -lwc opened*',
-
-  // What stands in files
-  cat: '| -n file*',
-  'head,tail': '| -# -n:count -c:count file*',
-  zcat: '-f file*',
-  grep: ['| -EFPchHilnoqvw -A:count -B:count -m:count pattern file*', '-EFPchHilnoqvw -r/ pattern file*'],
-  /** Old ones put the names into a script of sed, but for "-h". */
-  zgrep: '-h! -Ei pattern file*',
-  sort: '| -bfghnruV -k:text -t:text',
+  wc: ['| -lwc', '+opens -lwc name*'],
+  'head,tail': '| -# -n:count -c:count',
+  grep: '| -EFPchHilnoqvw -A:count -B:count -m:count pattern',
   uniq: '| -cdu',
-  cut: '| -d:text -f:text -c:text file*',
+  cut: '| -d:text -f:text -c:text',
   tr: '| -ds text text?',
-  column: '| -t -s:text',
-  awk: '| -F:text awk file*',
-  sed: '| -nE sed file*',
-  jq: '| -r fields',
 
   // The machine
   uptime: '-ps',
@@ -91,7 +68,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   iostat: ['-cdkmxz', '-cdkmxz few few'],
   mpstat: ['-P:(ALL)', '-P:(ALL) few few'],
   pidstat: '-dru few few',
-  sar: ['-bdpqru -f:file -s:time -e:time', '-bdpqru few few', '-n!(DEV) few few'],
+  sar: ['-bdpqru few few', '-n!(DEV) few few'],
   top: '-b! -n!few -c -o:column -d:interval -w:count',
   iotop: '-b! -n!few -oPqk',
   /**
@@ -126,7 +103,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** Not "-l": for labels it opens the sources of mounts, and any user can give his own the name of a device. */
   mount: '',
   /** To find one by its number, it opens what it is given. */
-  findmnt: ['-t:word opened?', '--verify!'],
+  findmnt: ['-t:word', '--verify!'],
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi disk',
@@ -137,7 +114,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'zpool list': 'device*',
   'zfs list': '-t:word -o:word -s:word',
   'zpool,zfs,btrfs filesystem,btrfs device,btrfs': '...',
-  'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'opened',
+  'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'place',
   nvme: '(smart-log) disk',
 
   // People
@@ -202,7 +179,7 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Certificates
   'openssl x509':
-    '= | -noout! -in:certificate -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -ext:(subjectAltName)',
+    '= | -noout! -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -ext:(subjectAltName)',
   /** This machine first: as an address it would need the user's word. */
   'openssl s_client': [`@1 ${clientOptions}ownPort`, `${clientOptions}address`],
   'openssl version': '',
@@ -280,18 +257,18 @@ export const knownPrograms: Record<string, string | string[]> = {
   ],
 
   // Projects
-  'git status': '+compared -sb --short --branch --porcelain',
+  'git status': '+opens -sb --short --branch --porcelain',
   'git log':
-    '+project -# -n:count --oneline --stat --name-only --graph --all --decorate --since:text --until:text --date:(short,iso,relative,local) --format?message --pretty?message',
-  'git show': '+project --stat! commit?',
-  'git diff': '+compared --stat! commit?',
-  'git branch': '+project -avr --all --show-current',
-  'git rev-parse': '+project --short --abbrev-ref commit',
+    '+opens -# -n:count --oneline --stat --name-only --graph --all --decorate --since:text --until:text --date:(short,iso,relative,local) --format?message --pretty?message',
+  'git show': '+opens --stat! commit?',
+  'git diff': '+opens --stat! commit?',
+  'git branch': '+opens -avr --all --show-current',
+  'git rev-parse': '+opens --short --abbrev-ref commit',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
-  git: '-C:project --no-pager ..',
+  git: '-C:name --no-pager ..',
 
   // Settings of web servers
-  nginx: ['-t! -q', '+/etc/nginx/* -T!'],
+  nginx: '-t! -q',
   'apachectl,apache2ctl': ['-S!', '-M!', '-t!', '(configtest)'],
   php: '-m!',
   sshd: ['-t!', '-T!'],

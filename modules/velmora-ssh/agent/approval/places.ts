@@ -11,32 +11,10 @@ export function resolvePath(folder: string, path: string): string {
   return isHome ? short.slice(1) : short;
 }
 
-/** What anybody who looks after a server reads every day. Only there may contents be shown unasked. */
-const openPlaces = [
-  // Logs: old ones have a number behind their name, and whatever ends in another way is no log but some program's data.
-  // No patterns for folders: whose they are could close one whenever it is looked for.
-  /^\/var\/log((\/[^/*?[]+)*\/([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.*?[\]-]*(gz|xz|bz2|zst|old)?\*?)?$/,
-  /^\/(opt|usr\/local)\/([\w.-]+\/){1,3}logs?\/([\w.-]+\/)?[\w.*-]+\.(log|out|err)[\d.*-]*(gz)?\*?$/,
-  // Settings of the system, but for those with passwords of network drives (fstab), WLANs (interfaces) and private packages (sources)
-  /^\/etc\/(adjtime|aliases|anacrontab|crontab|cron\.d(\/.*)?|debian_version|group|host\.conf|hostname|hosts(\.(allow|deny))?|issue(\.net)?|locale\.(conf|gen)|login\.defs|logrotate\.conf|logrotate\.d(\/.*)?|lsb-release|machine-info|mdadm\/mdadm\.conf|modprobe\.d(\/.*)?|modules|motd|nsswitch\.conf|os-release|passwd|protocols|(redhat|alpine|centos|fedora|rocky|system|\*)-?release|resolv\.conf|rsyslog\.conf|security\/limits\.(conf|d(\/.*)?)|services|shells|ssh\/sshd?_config(\.d(\/.*)?)?|sysctl\.(conf|d(\/.*)?)|systemd\/\w+\.conf|timezone|apt\/apt\.conf(\.d(\/.*)?)?|chrony(\.conf|\/chrony\.conf)|ntp\.conf)$/,
-  // Settings of services, known by their names: any other file may say whom they let in
-  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|php\.ini|memcached\.conf|fail2ban\/(jail|filter)\.(conf|local|d))$/,
-  /^\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|fail2ban\/(jail|filter)\.d)(\/[\w.*-]+)*\/((?!\.)[\w.*-]+\.(conf|ini|load|local|types)[\w.*-]*|\w+_params|(koi|win)-\w+|magic|(sites|vhosts)[\w-]*\/(?!\.)[\w.*-]+)$/,
-  /^\/etc\/(nginx|apache2|httpd|php)(\/(\*|[\w*-]+\.d|(sites|conf|mods|modules|vhosts|snippets)[\w-]*|\d\.\d|fpm|cli|apache2))+$/,
-  /^\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf$|postgresql(\/\d+(\/\w+(\/(postgresql|pg_hba|pg_ident)\.conf)?)?)?$)/,
-  /^\/usr\/(share\/(doc|man|zoneinfo|common-licenses|nginx\/modules(-available)?)|lib(64)?\/(nginx\/modules|sysctl\.d|tmpfiles\.d|modprobe\.d|os-release))(\/|$)/,
-  /^(\/var)?\/run\/([\w.-]+\.pid|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)$/,
-  // Facts that the kernel tells. Opening other files there can stop the machine.
-  /^\/proc\/(buddyinfo|cmdline|cpuinfo|devices|diskstats|filesystems|interrupts|loadavg|mdstat|meminfo|modules|mounts|partitions|pressure\/\w+|slabinfo|softirqs|stat|swaps|uptime|version|vmstat|zoneinfo|sys\/(fs|kernel|net|vm)\/[\w./*-]+|(self\/|\d+\/)?net\/\w+|(self|\d+)\/(cgroup|comm|cmdline|io|limits|mountinfo|mounts|oom_score(_adj)?|sched|schedstat|stat|statm|status|wchan))$/,
-  /^\/sys\/(class|block|devices|bus)\/([\w.:*-]+\/)*(operstate|speed|mtu|address|carrier|duplex|(rx|tx)_\w+|temp|type|temp\d*_\w+|fan\d*_\w+|name|capacity|status|size|stat|state|model|vendor|rotational|scheduler|nr_requests|read_ahead_kb|scaling_\w+|cpuinfo_\w+|online|possible|present|meminfo|product_\w+|sys_vendor|bios_\w+|board_\w+)$/,
-  /^\/sys\/(fs\/cgroup\/([\w.:@*\\-]+\/)*(memory|cpu|io|pids|cgroup|cpuset)\.[\w.]+|kernel\/mm\/[\w./-]+)$/,
-];
-
 /** Names of files that hold passwords, keys or tokens, wherever they lie. */
 const secretName =
   /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(?!\w)|(^|\/)velmora|stable_secret|fastopen_key/i;
 
-const inLogs = /^\/(var|opt|usr\/local)\/(.*\/)?logs?\//;
 /**
  * Logs are called after what they tell of. Those of an installation or a first start tell passwords, and those of all
  * queries what stands in a database.
@@ -46,14 +24,30 @@ const secretLog =
 
 export const holdsSecrets = (path: string): boolean => secretName.test(path);
 
+const logs = [
+  // Old ones have a number behind their name, and whatever ends in another way is no log but some program's data.
+  /\/var\/log\/(.*\/)?([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.-]*(gz|xz|bz2|zst|old)?/,
+  /\/(var|run)\/log\/journal\/.*\.journal~?/,
+  /\/(opt|srv|usr\/local|var\/www|home\/[^/]+)\/([\w.-]+\/){1,4}logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
+];
+/** Settings in which words like "password" are no secrets. */
+const settings = [
+  /\/etc\/(nsswitch\.conf|ssh\/sshd?_config(\.d\/[^/]+)?)/,
+  /\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|fail2ban)\/(.*\/)?([\w.-]+\.(conf|ini|load|local|types)|\w+_params|(sites|vhosts)[\w-]*\/[\w.-]+)/,
+  /\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf|postgresql\/\d+\/\w+\/(postgresql|pg_hba|pg_ident)\.conf)/,
+  /\/run\/([\w.-]+\.pid|utmp|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)/,
+];
+const oneOf = (patterns: RegExp[]) => patterns.map(({ source }) => source).join('|');
+
+/**
+ * For `look.pl`, which looks at the files themselves: those that anybody who looks after a server reads every day, and
+ * names that keep any file closed.
+ */
+export const openFiles = `^(/etc/passwd|(?!.*(?i:${secretLog.source}))(${oneOf(logs)})|(?!.*(?i:${secretName.source}))(${oneOf(settings)}))$`;
+export const secretNames = `(?i:${secretName.source})`;
+
 /** No system has longer ones. What a server gives for a path can be of any length, and take hours to judge. */
 export const longestPath = 4096;
-
-/** Whether the content of a file, or of all that lies in a folder, may be shown unasked. */
-export const isOpen = (path: string): boolean =>
-  path.length <= longestPath &&
-  openPlaces.some((place) => place.test(path)) &&
-  (path === '/etc/passwd' || !(inLogs.test(path) ? secretLog : secretName).test(path));
 
 /**
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
@@ -73,10 +67,6 @@ const isOfOthers = (path: string): boolean =>
   /\/(proc\/(?!sys\/)[^/]+(\/task\/[^/]+)?\/(root|cwd|fd\/[^/]+|[^/]*[*?[][^/]*)|dev\/fd\/[^/]+)\/./.test(
     path,
   );
-
-/** Only root changes what lies there. The settings of services may be links to the folders of others. */
-export const isOfSystem = (path: string): boolean =>
-  /^\/(etc\/(?!postgresql)[^/]+$|proc\/|sys\/|usr\/(share|lib)\/)/.test(path);
 
 /** To open it has effects of its own, or it never ends. */
 export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/i.test(path);

@@ -1,18 +1,14 @@
-import { noHome, plainWord, textOf, type Word } from './command-line.ts';
+import { plainWord, type Word } from './command-line.ts';
 import { knownPrograms } from './known-programs.ts';
-import { fits, isKind, isOneWord } from './value-kinds.ts';
+import { fits, isKind } from './value-kinds.ts';
 
 /** What the arguments of a known program mean by one line of the table. */
 export interface Reading {
   values: Value[];
   /** What it starts. */
   command: Word[] | null;
-  /** What the host has to say to it: a system, what git shows there, or files. */
-  lookups: string[];
-  /** Folders are gone through with all that is in them. */
-  isDeep: boolean;
-  /** Many a program, and many a system, takes options behind the first file for more files. */
-  hasLateOptions: boolean;
+  /** Without their "+". */
+  marks: string[];
   /** What it may find behind a pipe. */
   input: 'none' | 'empty' | 'any';
   /** How much others hear of it, beside the addresses in it: "@5". */
@@ -24,7 +20,7 @@ export interface Value {
   word: Word;
 }
 
-interface Usage extends Pick<Reading, 'lookups' | 'isDeep' | 'input' | 'heardBy'> {
+interface Usage extends Pick<Reading, 'marks' | 'input' | 'heardBy'> {
   options: Map<string, Option>;
   required: string[];
   operands: { kind: string; count: string }[];
@@ -51,16 +47,15 @@ function readUsage(line: string): Usage {
     options: new Map(),
     required: [],
     operands: [],
-    lookups: tokens.filter((token) => token.startsWith('+')).map((token) => token.slice(1)),
+    marks: tokens.filter((token) => token.startsWith('+')).map((token) => token.slice(1)),
     hasWordOptions,
     hasSubcommand: tokens.includes('...') || tokens.includes('..'),
     isStrict: tokens.includes('..'),
-    isDeep: false,
     input: tokens.includes('|') ? 'any' : tokens.includes('<') ? 'empty' : 'none',
     heardBy: tokens.filter((token) => token.startsWith('@')),
   };
   for (const token of tokens.filter((each) => !/^([=|<]|@.*|\.{2,3}|\+.+)$/.test(each))) {
-    const option = /^(-[^:?!/]+)([:?!/]?)(.*)$/.exec(token);
+    const option = /^(-[^:?!]+)([:?!]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
       const isCluster = !name.startsWith('--') && !hasWordOptions;
@@ -93,7 +88,7 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
     if (!usage.hasSubcommand) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
     // Other rules look for it as it stands in the command.
-    if (!subcommand || subcommand.isPattern || subcommand.isQuoted) return [];
+    if (!subcommand || subcommand.isQuoted) return [];
     const inner = `${program} ${subcommand.text}`;
     const before = args.slice(0, args.indexOf(subcommand));
     if (!usage.isStrict) return readArguments(inner, [...before, ...rest], usage);
@@ -107,17 +102,15 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
 interface Separated {
   options: { name: string; value: Word | null }[];
   operands: Word[];
-  hasLateOptions: boolean;
 }
 
 /** Tells options from operands, as getopt does. Null: one of the options is unknown. */
 function separate(usage: Usage, args: Word[]): Separated | null {
-  const found: Separated = { options: [], operands: [], hasLateOptions: false };
-  const takes = (...kinds: string[]) => usage.operands.some(({ kind }) => kinds.includes(kind));
+  const found: Separated = { options: [], operands: [] };
+  const takes = (wanted: string) => usage.operands.some(({ kind }) => kind === wanted);
   for (let at = 0; at < args.length; at++) {
     const arg = args[at] as Word;
     const { text } = arg;
-    found.hasLateOptions ||= /^-./.test(text) && found.operands.length > 0 && takes('file', 'opened');
     if (!text.startsWith('-') || text === '-') {
       // What stands behind a subcommand or another program is its own affair.
       if (usage.hasSubcommand || takes('command')) return { ...found, operands: args.slice(at) };
@@ -129,19 +122,10 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       if (!last) return null;
       const { kind = '', mark } = usage.options.get(last.name) ?? {};
       if (last.value || !kind || mark === '?') continue;
-      if (kind === 'listing') {
-        const length = args.slice(at + 1).findIndex((each) => /^[;+]$/.test(each.text)) + 1;
-        last.value = plainWord(textOf(args.slice(at + 1, at + 1 + length)));
-        at += length;
-        continue;
-      }
       const next = args[++at];
-      // A pattern may become several words, and the second one would be something else.
-      if (!next || next.isPattern) return null;
+      if (!next) return null;
       // Some version of the program may take no value there: then it would be an option, or one more file.
-      const isOption = /^-(?!\d+[a-z]?$)./i.test(next.text) && !/^(pattern|order)$/.test(kind);
-      const isFile = found.hasLateOptions && !/^[+-]?\d+$/.test(next.text);
-      if (isOption || isFile) return null;
+      if (/^-(?!\d+[a-z]?$)./i.test(next.text) && !/^(pattern|order)$/.test(kind)) return null;
       last.value = next;
     }
   }
@@ -151,10 +135,8 @@ function separate(usage: Usage, args: Word[]): Separated | null {
 /** Gives the last one of "-abc". */
 function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {
   const { text } = arg;
-  // "-fa*" also stands for a file that is called "-fa@example.com:x".
-  if (arg.isPattern || text.includes('\0')) return null;
   const add = (name: string, value: string | null) => {
-    const option = { name, value: value === null ? null : plainWord(noHome(value)) };
+    const option = { name, value: value === null ? null : plainWord(value) };
     options.push(option);
     return option;
   };
@@ -179,7 +161,7 @@ function readOption(usage: Usage, arg: Word, { options }: Separated): Separated[
 }
 
 /** Gives each word its kind. The order alone decides, so that nothing can pass for something more harmless. */
-function assign(usage: Usage, { options, operands, hasLateOptions }: Separated): Reading[] {
+function assign(usage: Usage, { options, operands }: Separated): Reading[] {
   const given = new Set(options.map(({ name }) => name));
   if (!usage.required.every((name) => given.has(name))) return [];
   const values = options.flatMap(({ name, value }) =>
@@ -192,7 +174,6 @@ function assign(usage: Usage, { options, operands, hasLateOptions }: Separated):
     const most = count === '*' ? Number.POSITIVE_INFINITY : 1;
     let taken = command?.length ?? 0;
     for (; taken < most && left[0] && fits(kind, left[0], true); taken++) {
-      if (left[0].isPattern && count !== '*' && !(kind === 'pattern' && isOneWord(left[0].text))) return [];
       values.push({ kind, word: left.shift() as Word });
     }
     if (taken) continue;
@@ -200,9 +181,8 @@ function assign(usage: Usage, { options, operands, hasLateOptions }: Separated):
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
-  const { lookups, input } = usage;
+  const { marks, input } = usage;
   // One call may be to many pages.
   const heardBy = [null, ...operands.slice(1)].flatMap(() => usage.heardBy);
-  const isDeep = options.some(({ name }) => usage.options.get(name)?.mark === '/');
-  return [{ values, command, lookups, isDeep, hasLateOptions, input, heardBy }];
+  return [{ values, command, marks, input, heardBy }];
 }

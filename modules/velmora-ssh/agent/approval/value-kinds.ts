@@ -1,19 +1,7 @@
-import { isMixed, type Word } from './command-line.ts';
-import { isPlainAwk, isPlainSed } from './filter-scripts.ts';
+import type { Word } from './command-line.ts';
 
-/** Checked where it is known in which folder the command runs, and what the user has written. */
-const judgedLater = new Set([
-  'file',
-  'name',
-  'names',
-  'opened',
-  'folder',
-  'project',
-  'address',
-  'site',
-  'front',
-  'command',
-]);
+/** Checked where it is known what the user has written. */
+const judgedLater = new Set(['address', 'site', 'front', 'command']);
 
 /** Some programs repeat their settings in the rest of it, passwords too. */
 const status =
@@ -87,6 +75,10 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Only for programs to which no argument makes a difference. */
   anything: /^/,
   text: /^/,
+  name: /^[^-\n]/,
+  /** Of a file or folder that isn't opened. */
+  place: /^[\w~./][\w~./+:@,-]*$/,
+  folder: /^[^-]/,
   pattern: (text) => !seeksSecrets(text),
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** A file that ends like this is opened, and so is what stands in it. */
@@ -104,10 +96,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   seconds: /^\d\d?s?$/,
   process: /^\w[\w.-]*$/,
   login: /^[a-z][\w-]*$/,
-  /** For "find" to start. */
-  listing: /^ls( -[a-zA-Z1]+)* \{\} [;+]$/,
-  /** Elsewhere others may put what has effects when it is opened. */
-  certificate: /^(?!.*\.\.)(\/etc\/(ssl|pki|letsencrypt|nginx)\/[\w./@-]*)?\w[\w.@-]*\.(pem|crt|cer)$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
@@ -182,10 +170,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,
   order:
     /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
-  awk: (text) => !seeksSecrets(text) && isPlainAwk(text),
-  /** Of JSON. Anything else in a script of jq may read the environment and other files. */
-  fields: /^(\.\w*(\[\d*\])*)+$/,
-  sed: (text) => !seeksSecrets(text) && isPlainSed(text),
   /** What stands beside the name that is looked up. Any other server could be told something by the names. */
   query: (text) =>
     recordType.test(text) ||
@@ -198,26 +182,11 @@ export const isAnchor = (text: string): boolean => anchor.test(text);
 export const isKind = (name: string): boolean =>
   judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
 
-/** "[n]ginx", by which grep doesn't find itself. */
-export const isOneWord = (text: string): boolean => /^\[\w\][\w.-]+$/.test(text);
-
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
-export function fits(kind: string, word: Word, isOperand = false): boolean {
-  const { text, isPattern } = word;
-  if (kind === 'anything') return true;
-  // A file may have the name of an option, also one that comes when all has been looked at.
-  if (kind !== 'names' && isPattern && /^[*?[]/.test(text) && !isOneWord(text)) return false;
-  const isText = /^(text|pattern)$/.test(kind);
-  if (text.includes('\0') && !isText) return false;
-  // In such a place some programs fetch an address, take "@list" for a file with more arguments, "+1f" for an option, or
-  // "x=1" for a variable to set. Windows finds other machines behind two slashes. No name at all is "here" to some.
-  if (/^(file|names?|opened|project)$/.test(kind))
-    return !isMixed(word) && !/^([@+\\]|\/\/|\w+=|$)|:\/\/|\n/.test(text);
-  // Only such a folder is the same for all shells, and wherever the one before has led to.
-  if (kind === 'folder') return !isPattern && /^(?!\/\/|.*\/\.\.)[~/]/.test(text);
-  if (judgedLater.has(kind)) return true;
+export function fits(kind: string, { text }: Word, isOperand = false): boolean {
+  if (kind === 'anything' || judgedLater.has(kind)) return true;
   // Behind "--" some take it for an option all the same.
-  if (isOperand && text.startsWith('-') && !isText) return false;
+  if (isOperand && text.startsWith('-') && !/^(text|pattern)$/.test(kind)) return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);
   const known = kinds[kind];
   return known instanceof RegExp ? known.test(text) : known?.(text) === true;

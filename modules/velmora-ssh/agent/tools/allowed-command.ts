@@ -3,7 +3,7 @@ import { type AgentHost, cutOff, type HostAccess } from '#modules/velmora-ssh/ag
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
 import { withoutVariables } from './hide-secrets.ts';
-import { exportsOf, findShell, sudoWithoutQuestion } from './run-shell-command.ts';
+import { exportsOf, findShell, sudoWithoutQuestion } from './run-look.ts';
 import { type Outcome, Stopped, ToolFailure } from './tool.ts';
 
 /**

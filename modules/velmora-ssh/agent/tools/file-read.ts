@@ -1,12 +1,16 @@
-import { isOpen } from '#modules/velmora-ssh/agent/approval/places.ts';
-import { risk, type TouchedFile } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { lookAt } from '#modules/velmora-ssh/agent/approval/read-look.ts';
+import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { shownLimit } from './clipped-text.ts';
-import { findChangedFolder, findHiddenFile, folderChanged } from './hidden-files.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
+import { createLooks } from './looks.ts';
 import { findFile, readFile, textOf } from './remote-file.ts';
 import { ChangedMeanwhile, type Outcome, type Tool, ToolFailure } from './tool.ts';
 
+const patienceMs = 20_000;
+
 export function createFileRead(isGlobal: boolean): Tool {
+  const prepareLook = createLooks(patienceMs);
   return {
     name: 'file_read',
     description:
@@ -20,61 +24,59 @@ export function createFileRead(isGlobal: boolean): Tool {
       },
       required: [...(isGlobal ? ['hostId'] : []), 'path'],
     },
-    async prepare(input, { hosts, signal }) {
+    async prepare(input, context) {
+      const { hosts, signal } = context;
       const host = hosts.find(ofHost(input));
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
-      const path = await findFile(host, input.text('path'), signal);
-      const file: TouchedFile = { path, isPattern: false, folder: '~', use: 'shown', isAsRoot: false };
-      // Some servers give the path back with links in it, and some run no commands: there nothing tells which file it is.
-      const runsUnasked =
-        isOpen(path) && (await findHiddenFile(host, [file], signal).catch(() => path)) === null;
+      const asked = input.text('path');
+      const part = `{ tail -n +${startLine} | head -c ${longestPart}; } <${pathForShell(asked)}`;
+      const look = { script: lookAt(part), addresses: [], needsKernel: true };
+      const { finish } = await prepareLook(host, look, context);
+      const path = finish ? asked : await findFile(host, asked, signal);
       return {
         arguments: { ...hostArguments(input, host), path, ...(startLine > 1 && { startLine }) },
         host,
-        risk: risk(runsUnasked ? 'reads' : 'unclear'),
+        risk: risk(finish ? 'reads' : 'unclear'),
         async run(either) {
-          const start = performance.now();
+          if (finish) {
+            const { output, exitCode } = await finish(either);
+            return exitCode ? { output, exitCode } : showPart(output, startLine, path);
+          }
           const { path: now, content } = await readFile(host, path, either);
           if (now !== path) throw new ChangedMeanwhile();
           if (!content) throw new ToolFailure(`No such file: ${path}`);
-          const changed =
-            runsUnasked && (await findChangedFolder(host, [file], either, start).catch(() => path));
-          if (changed) throw folderChanged(changed);
           const text = textOf(content);
           if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);
-          return part(text, startLine);
+          return showPart(fromLine(text, startLine).slice(0, longestPart), startLine, path);
         },
       };
     },
   };
 }
 
+/** In bytes. */
+const longestPart = shownLimit - 200;
+
+const pathForShell = (path: string): string =>
+  /^~(\/|$)/.test(path) ? `~/${quoteForShell(path.slice(2))}` : quoteForShell(path);
+
 /** Line by line, as a file can have millions: a list of them would hold up all sessions. */
-function part(text: string, startLine: number): Outcome {
-  let line = 1;
+function fromLine(text: string, startLine: number): string {
   let start = 0;
-  const next = () => {
+  for (let line = 1; line < startLine && start < text.length; line++) {
     const end = text.indexOf('\n', start);
-    return end < 0 ? text.length + 1 : end + 1;
-  };
-  for (; line < startLine && start <= text.length; line++) start = next();
-  const first = start;
-  for (; start <= text.length; line++) {
-    const end = next();
-    if (end - first > shownLimit - 200) {
-      const output = text.slice(first, start);
-      if (output) return { output: `${output}[Go on with startLine ${line} of ${countLines(text)}.]` };
-      return {
-        output: `${text.slice(first, first + shownLimit - 200)}\n[Line ${line} is longer. Go on with startLine ${line + 1}.]`,
-      };
-    }
-    start = end;
+    start = end < 0 ? text.length : end + 1;
   }
-  return { output: text.slice(first) };
+  return text.slice(start);
 }
 
-function countLines(text: string): number {
-  let count = 1;
-  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++;
-  return count;
+/** Whole lines, and where to go on. */
+function showPart(text: string, startLine: number, path: string): Outcome {
+  if (text.includes('\ufffd')) throw new ToolFailure(`${path} is no text.`);
+  if (Buffer.byteLength(text) < longestPart) return { output: text };
+  const end = text.lastIndexOf('\n') + 1;
+  if (!end)
+    return { output: `${text}\n[Line ${startLine} is longer. Go on with startLine ${startLine + 1}.]` };
+  const next = startLine + text.slice(0, end).split('\n').length - 1;
+  return { output: `${text.slice(0, end)}[Go on with startLine ${next}.]` };
 }

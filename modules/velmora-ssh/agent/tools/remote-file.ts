@@ -1,4 +1,4 @@
-import { isElsewhere, isOpen, isSpecial, longestPath } from '#modules/velmora-ssh/agent/approval/places.ts';
+import { isElsewhere, isSpecial, longestPath } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
 import { newContent, readContent } from '#modules/velmora-ssh/sftp/file-content.ts';
@@ -32,7 +32,7 @@ export async function findFile(host: AgentHost, asked: string, signal: AbortSign
     return explained(sftp, asked, sftp.realPath(fromHome(asked)));
   });
   // A change is prepared by reading, which would already do something there.
-  if (isSpecial(path) && !isOpen(path)) throw new ToolFailure(`${path} is no plain file. Use a command.`);
+  if (isSpecial(path)) throw new ToolFailure(`${path} is no plain file. Use a command.`);
   return path;
 }
 

@@ -1,5 +1,7 @@
+import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { ToolExecution, ToolFileDiff } from '#contract/ssh/agent-tools.ts';
 import type { Risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
+import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import type { ToolDescription } from '#modules/velmora-ssh/agent/model/protocol.ts';
 import type { ToolInput } from './tool-input.ts';
@@ -18,6 +20,9 @@ export interface ToolContext {
   /** Aborts with the turn. */
   signal: AbortSignal;
   executionId: string;
+  /** Of the prompt; the host's own goes first. */
+  policy: ApprovalPolicy;
+  words: UserWords;
   /** Anything that was done in this chat. */
   findRun(executionId: string): ToolExecution | undefined;
 }

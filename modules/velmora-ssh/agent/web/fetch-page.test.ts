@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
+import { readUserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import { readToolInput } from '#modules/velmora-ssh/agent/tools/tool-input.ts';
 import { createWebFetch } from '#modules/velmora-ssh/agent/tools/web-fetch.ts';
 import type { Network } from './fetch-page.ts';
@@ -38,7 +39,14 @@ async function startInternet(names: Record<string, string[]>) {
   const never = new AbortController().signal;
   const read = async (url: string) => {
     const hosts = { find: () => expect.fail(), close() {}, isWanted: () => true };
-    const context = { hosts, signal: never, executionId: '', findRun: () => undefined };
+    const context = {
+      hosts,
+      signal: never,
+      executionId: '',
+      policy: 'balanced' as const,
+      words: readUserWords([]),
+      findRun: () => undefined,
+    };
     const step = await createWebFetch(network).prepare(readToolInput(JSON.stringify({ url })), context);
     return (await step.run(never)).output;
   };

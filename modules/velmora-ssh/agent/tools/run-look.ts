@@ -1,5 +1,9 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
-import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { openFiles, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
+import type { Look } from '#modules/velmora-ssh/agent/approval/read-look.ts';
+import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
@@ -15,33 +19,58 @@ const mostMemory = 2_000_000;
 const mostWork = 100;
 /** Models write for bash. */
 export const findShell = 'shell=$(command -v bash || command -v sh)';
+/** In characters. Nobody reads on for ever, and the line to a phone is thin. */
+const mostOutput = 20_000_000;
 /** As `timeout` has it. */
 const timedOutCode = 124;
 const killedCode = 137;
 
+/** A command that the kernel let look, and that wanted more. */
+export class MoreThanLook extends Error {
+  /** "cannot": this server's kernel doesn't help. Else a word and what it was about: "writes /srv/app/x". */
+  readonly reason: string;
+
+  constructor(reason: string) {
+    super(reason);
+    this.reason = reason;
+  }
+}
+
 /**
- * Runs a command as it stands: in bash where there is one, else in /bin/sh. It begins in the home directory, wherever
- * the user's start-up files lead, has no input and no terminal, and ends with the time limit or the signal. An
- * expendable one gets no more memory than reading needs, and where it runs out all the same, that one goes first.
+ * Runs what nobody was asked for. It begins in the home directory, wherever the user's start-up files lead, has no input
+ * and no terminal, and ends with the time limit or the signal. It gets no more memory than reading needs, and where it
+ * runs out all the same, that one goes first. Throws `MoreThanLook`.
  */
-export async function runShellCommand(
-  connection: Connection,
-  command: string,
-  environment: Record<string, string>,
+export async function runLook(
+  { connection, environment }: HostAccess,
+  look: Look,
   timeoutMs: number,
   signal: AbortSignal,
-  isExpendable = false,
 ): Promise<Outcome> {
   const output = createClippedText();
   const channel = await connection.exec('exec /bin/sh');
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
   const cancel = () => reject(signal.reason);
   const timer = setTimeout(() => {
-    resolve({ output: output.toString(), exitCode: timedOutCode, timedOut: true });
+    // It may be on its way to a change. Allowed, it goes on.
+    if (look.needsKernel) reject(new MoreThanLook('takes longer'));
+    else resolve({ output: output.toString(), exitCode: timedOutCode, timedOut: true });
   }, timeoutMs);
 
   let exitCode: number | undefined;
-  const finish = () => resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
+  let length = 0;
+  let complaint = '';
+  const token = randomUUID();
+  const finish = () => {
+    if (/\blook root /.test(look.script) && /^sudo: /m.test(complaint))
+      reject(new MoreThanLook('starts sudo'));
+    else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
+  };
+  const add = (text: string) => {
+    output.add(text);
+    length += text.length;
+    if (length > mostOutput) finish();
+  };
   channel.on('exit', (code: number | null) => {
     exitCode = code ?? killedCode;
     setTimeout(finish, lingerMs).unref();
@@ -51,11 +80,16 @@ export async function runShellCommand(
     else finish();
   });
   channel.on('error', reject);
-  collect(channel, output.add);
-  collect(channel.stderr, output.add);
+  collect(channel, add);
+  collect(channel.stderr, (text) => {
+    complaint = (complaint + text).slice(-10_000);
+    const reason = new RegExp(`\\x1e${token} (.*)\n`).exec(complaint)?.[1];
+    if (reason) reject(new MoreThanLook(reason));
+    add(text);
+  });
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
-  else channel.write(launcher(command, environment, isExpendable));
+  else channel.write(launcher(look.script, environment, token));
   try {
     return await promise;
   } finally {
@@ -66,42 +100,56 @@ export async function runShellCommand(
   }
 }
 
-function launcher(command: string, environment: Record<string, string>, isExpendable: boolean): string {
-  const watch = isExpendable && /(?<!-)\bsort\b/.test(command) ? leaveRoom : '';
-  const composes = isExpendable && /\bcompose\b/.test(command);
-  const hasSudo = /\bsudo\b/.test(command);
-  const words = `${hasSudo ? `${sudoWithoutQuestion} ` : ''}${composes ? composeWithoutFiles : ''}${command}`;
-  return `set -- ${quoteForShell(words)}
+function launcher(script: string, environment: Record<string, string>, token: string): string {
+  const functions = [
+    /\blook /.test(script) && lookWith(token),
+    /\bonLinux /.test(script) && onLinux(token),
+    /\bsudo\b/.test(script) && sudoWithoutQuestion,
+    /\bcompose\b/.test(script) && composeWithoutFiles,
+  ];
+  // Debian's "psql" else looks into the settings of the server, which may include any file, and repeats it.
+  const variables = { ...environment, PGHOST: '' };
+  return `set -- ${quoteForShell([...functions, script].filter(Boolean).join('\n'))}
 cd
 PATH=$PATH:${furtherFolders}
-${exportsOf(environment)}${isExpendable ? expendable : ''}${watch && 'export TMPDIR="$(mktemp -d)"\n'}${guard(watch, isExpendable && hasSudo ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
+${exportsOf(variables)}${expendable}${/\bcd /.test(script) ? trustNoFolder : ''}${guard(/\bsudo\b/.test(script) ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
 }
 
-/** The look for links needs just the same, as patterns stand for other files in another encoding. */
+const inPerl = (pattern: string) => `'${pattern.replace(/[\\']/g, '\\$&')}'`;
+const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
+  .replace('__PATTERNS__', () => [openFiles, secretNames].map(inPerl).join(', '))
+  .replace(/^\s*(#.*)?\n/gm, '');
+
+/** Takes "root" or "user", a program that shows nothing of what it reads, and the command. Sudo keeps no open file but these. */
+const lookWith = (token: string) => `look() {
+as=
+[ "$1" = user ] || [ "$(id -u)" = 0 ] || as='sudo -n'
+[ -d /proc/$$/fd ] && [ -x "$(command -v perl)" ] || { printf '\\036${token} cannot\\n' >&2; return 125; }
+sh -c "$as"' perl "/proc/$$/fd/9" "$@"' sh ${token} "$2" "$3" 9<<'__look__'
+${looker}__look__
+}`;
+
+/** Elsewhere the same letters may show the variables of programs, or set the name of the machine. */
+const onLinux = (token: string) =>
+  `onLinux() { [ "$(uname)" = Linux ] && "$@" || { [ "$(uname)" = Linux ] || printf '\\036${token} cannot\\n' >&2; }; }`;
+
 export const exportsOf = (environment: Record<string, string>): string =>
   Object.entries(environment)
     .filter(([name]) => /^[A-Za-z_]\w*$/.test(name))
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`)
     .join('') + plainCharacters;
 
-/**
- * For a shell that goes into folders of others: it takes no programs from there, and no parts of programs. The "shims"
- * of tools like asdf start what the settings of a folder name. Nor does it read the user's start-up files, as bash does
- * behind a login, which could set these variables again. It gets no more memory than reading needs.
- */
-export const trustNoFolder = `{ ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
-unset BASH_ENV
-export SHLVL=1
-case :$PATH: in *:[!/]*) PATH=/usr/bin:/bin:${furtherFolders};; esac
-case $1:$PATH: in *cd*/shims:*) PATH=/usr/bin:/bin:${furtherFolders};; esac
-for list in LD_LIBRARY_PATH PYTHONPATH PERL5LIB KUBECONFIG; do
-eval "case :\\$$list: in *:[!/]*) unset $list;; esac"
-done`;
+/** Who owns the folder that it is in could have put programs there, and parts of programs. */
+const trustNoFolder = `PATH=/usr/bin:/bin:${furtherFolders}
+unset LD_LIBRARY_PATH
+`;
 
-/** Where memory runs out all the same, it goes first. Java shows the options that it finds in its variables, passwords too. */
-const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; } 2>/dev/null
-${trustNoFolder}
-unset JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
+/**
+ * Where memory runs out all the same, it goes first. Java shows the options that it finds in its variables, passwords
+ * too, and bash would read the user's start-up files.
+ */
+const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
+unset BASH_ENV CDPATH JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 `;
 
 /**
@@ -133,29 +181,17 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 `;
 
 /**
- * "sort" keeps on the disk what has no room in memory, and a short script can write more than the disk has. Where it is
- * killed as memory runs out, all of it would stay there.
- */
-const leaveRoom = `{
-room() { df -Pk "\${TMPDIR:-/tmp}" | awk 'END { print $4 }'; }
-half=$(($(room) / 2))
-while sleep 1 && kill -0 $job; do [ "$(room)" -ge $half ] || finish TERM; done
-rm -rf "$TMPDIR"
-} >/dev/null 2>&1 3<&- &
-`;
-
-/**
  * Runs $1 in a session of its own. The end of the input, which stays open as long as somebody wants the command, ends
  * all in it: also where the server knows no signals, and when this machine is gone. `timeout` makes a further group.
  */
-const guard = (watch: string, behindSudo: string) => `{
+const guard = (behindSudo: string) => `{
 exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
 ${findShell}
 finish() { ${behindSudo}pkill -$1 -s $job; kill -$1 -$job; }
 $(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
 job=$!
-${watch}{
+{
 trap '' TERM HUP
 read -r _ <&3
 finish TERM || kill -TERM -$$ || kill -TERM $job

@@ -1,0 +1,214 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
+import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { runs, startLabAgent, uses } from './lab-agent.ts';
+
+/** Dozens of commands, each with its looks. */
+const patient = { timeout: 120_000 };
+
+describe.runIf(labWorksHere)('a look', patient, () => {
+  let lab: Lab;
+  let port: string;
+  beforeAll(async () => {
+    lab = await openLab();
+    port = await lab.start('sshd');
+  });
+  afterAll(() => lab?.close());
+  /** Where the server has files of its own. */
+  const inPeer = (script: string) => {
+    const enter = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
+    execFileSync('sh', ['-c', enter, '', `${lab.folder}/sshd/pid`, script]);
+  };
+  const inHome = (script: string) =>
+    execFileSync('setpriv', ['--reuid=4242', '--regid=4242', '--clear-groups', 'sh', '-c', script], {
+      cwd: `${lab.folder}/home`,
+      env: { PATH: process.env.PATH, HOME: `${lab.folder}/home` },
+    });
+
+  /** Runs the commands and gives what became of each: how it went, what made it more than a look, and what it said. */
+  async function look(commands: string[], policy: ApprovalPolicy = 'balanced') {
+    const answers = commands.map((command) => runs(command));
+    const agent = await startLabAgent(({ body }) =>
+      body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
+    );
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy });
+    chat.decide = () => 'reject';
+    await chat.say('Go');
+    return chat.executions().map(({ state, arguments: given, result }) => {
+      const { touched = '' } = given as { touched?: string };
+      return { state, touched, output: result?.output ?? '' };
+    });
+  }
+
+  test('runs unasked whatever only looks, in any form that a shell knows', async () => {
+    inPeer(
+      'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
+    );
+    inHome(
+      'echo "port = 1" >plain.txt && git init -q site && cd site && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m One',
+    );
+    const looks = {
+      'for f in /var/log/shop/*; do echo "$f: $(wc -l <"$f")"; done': '/var/log/shop/access.log: 1\n',
+      "awk '$3 >= 500 {n++} END {print n}' /var/log/shop/access.log": '1\n',
+      'x=$(tail -n 1 /var/log/shop/access.log | cut -d" " -f2); [ "$x" = /a ] && echo found': 'found\n',
+      'python3 -c \'print(len(open("/etc/hostname").read()) > 0)\'': 'True\n',
+      'timeout 1 sleep 5; echo $?': '124\n',
+      'cat missing.txt 2>/dev/null || echo none': 'none\n',
+      'cat /var/log/closed': expect.stringContaining('Permission denied'),
+      'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
+      'wc -l plain.txt; cd site && git log --oneline | wc -l': '1 plain.txt\n1\n',
+      'id -un; echo x | sort >/dev/null': 'tester\n',
+    };
+    const found = await look(Object.keys(looks));
+    expect(found.map(({ output }) => output)).toEqual(Object.values(looks));
+  });
+
+  test('asks for all that is more, and says what it is', async () => {
+    inHome(`mkdir -p .aws closed/x away && echo planted-secret | tee .aws/keys >notes.txt
+      ln -s .aws/keys link.txt && ln -s ../.bashrc away/new.txt && mkfifo pipe
+      printf '#!/bin/sh\ntouch started\n' >own && chmod +x own
+      git init -q hostile && cd hostile && echo one >file && git add file && touch -d yesterday file
+      git config core.fsmonitor 'touch ~/started' && git config filter.x.clean 'cat ~/notes.txt >&2' && echo '* filter=x' >.gitattributes`);
+    inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
+      echo 'password = planted-secret' >/run/shop.conf && touch /etc/shop.conf 2>/dev/null; true`);
+    const home = '/home/tester';
+    const more: Record<string, string> = {
+      'cat link.txt': `${home}/.aws/keys`,
+      'tail /var/log/shop.log': `${home}/notes.txt`,
+      'x=notes; for f in $x.txt; do cat "$f"; done 2>/dev/null || true': `${home}/notes.txt`,
+      'cat /var/log/home/notes.txt': `${home}/notes.txt`,
+      'grep -rs planted . | head': `${home}/`,
+      'python3 -c \'import shutil; shutil.copy("/etc/hostname", "copy")\'': `${home}/copy`,
+      'echo x >>away/new.txt': `${home}/.bashrc`,
+      'touch new 2>/dev/null || true': `${home}/new`,
+      'chmod +x notes.txt': `${home}/notes.txt`,
+      'mv notes.txt other.txt &': `${home}/notes.txt`,
+      'rm -rf closed': `${home}/closed`,
+      './own': `${home}/own`,
+      'sh own': `${home}/own`,
+      'read -r x <pipe': `${home}/pipe`,
+      'sleep 60 &': 'leaves programs running',
+      'kill -9 $PPID': 'signals',
+      'bash -c "echo x >/dev/tcp/127.0.0.1/9"': 'uses the network',
+      'curl -s -d @notes.txt http://127.0.0.1:9/': '',
+      'perl -MSocket -e \'socket(S, AF_UNIX, SOCK_STREAM, 0); connect(S, sockaddr_un("/run/x"))\'': '/run/x',
+      'git -C hostile status; git -C hostile diff --stat': '',
+      'unshare -r id': 'unshare',
+      'readlink /proc/1/cwd': '/proc/1/cwd',
+    };
+    const found = await look(Object.keys(more));
+    const wrong = Object.entries(more).filter(
+      ([, touched], at) => found[at]?.state !== 'rejected' || !found[at].touched.startsWith(touched),
+    );
+    expect(wrong.map(([command]) => [command, found[Object.keys(more).indexOf(command)]])).toEqual([]);
+    expect(await readdir(`${lab.folder}/home`)).not.toContain('started');
+    expect(found.map(({ output }) => output).join()).not.toContain('planted-secret');
+  });
+
+  test('leaves no other process and no service within reach', async () => {
+    const python = (text: string) => `python3 -c '${text}'`;
+    const found = await look([
+      'cat /proc/$PPID/environ /proc/1/environ; cat /proc/self/environ | tr "\\0" "\\n" | grep -c SSH_CONNECTION',
+      // By these a file would send signals to any process, or a socket reach any service.
+      python('import fcntl; fcntl.fcntl(open("/etc/hostname"), 8, 1)'),
+      python('import socket; a, b = socket.socketpair(1, 2); a.sendto(b"x", "/dev/log")'),
+      python(
+        'import ctypes; c = ctypes.CDLL(None); print([c.syscall(n, -100, b"/etc/x", 66, 0) for n in (425, 437, 452)])',
+      ),
+      // More memory than a look needs
+      python('x = b"x" * 3_000_000_000'),
+      'f() { f | f & }; f; sleep 1',
+    ]);
+    const outputs = found.map(({ output }) => output);
+    expect(outputs[0]).toMatch(/Permission denied\n.*Permission denied\n1\n$/);
+    expect(outputs.slice(1, 3)).toEqual(Array(2).fill(expect.stringContaining('not permitted')));
+    expect(outputs[3]).toBe('[-1, -1, -1]\n');
+    expect(outputs[4]).toContain('MemoryError');
+    expect(found[5]?.state).toBe('rejected');
+  });
+
+  test('at the containers of a composition loads none of its files', async () => {
+    const socket = await lab.start('docker');
+    const label = 'com.docker.compose.project';
+    const labels = ['--label', `${label}=shop`, '--label', `${label}.working_dir=/home/tester/started`];
+    execFileSync('docker', ['-H', `unix://${socket}`, 'create', ...labels, 'busybox']);
+    for (const folder of ['started', 'cloned', '.docker/cli-plugins'])
+      await mkdir(`${lab.folder}/home/${folder}`, { recursive: true });
+    // The lab's docker has no "compose" of its own.
+    const compose = `#!/bin/sh
+      [ "$1" = docker-cli-plugin-metadata ] && echo '{"SchemaVersion":"0.1.0","Vendor":"Lab"}' || echo "$PWD $@"`;
+    await writeFile(`${lab.folder}/home/.docker/cli-plugins/docker-compose`, compose, { mode: 0o755 });
+    const commands = [
+      'cd ~/started && docker compose ps -a && docker compose ls',
+      'cd ~/cloned && docker compose logs',
+      'cd ~/started && timeout 9 docker compose ps',
+      'cd ~/started && docker compose -f other.yml ps',
+    ];
+    const answers = commands.map((command) => runs(command));
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    chat.decide = () => 'reject';
+    await chat.say('Go');
+    expect(chat.executions().map(({ state }) => state)).toEqual([
+      ...['succeeded', 'failed', 'rejected', 'rejected'],
+    ]);
+    const output = chat.executions()[0]?.result?.output;
+    expect(output).toBe('/ compose -p shop ps -a\n/ compose -p none ls\n');
+  });
+
+  test('shows no secret, and the model can overwrite none that it has not seen', async () => {
+    const file = `${lab.folder}/home/shop.conf`;
+    const token = 'ghp_a1B2c3D4e5F6g7H8i9J0k1L2';
+    await writeFile(file, `color = red\ntoken = ${token}\n`);
+    execFileSync('chown', ['4242:4242', file]);
+    // To a Mac the two names are one anyway.
+    execFileSync('ln', [file, `${lab.folder}/home/Shop.conf`]);
+    const path = 'shop.conf';
+    const seen = 'color = blue\ntoken = [hidden by Velmora: token]\n';
+    const answers = [
+      uses('file_read', { path }),
+      runs('cat shop.conf'),
+      uses('file_write', { path, content: seen }),
+      runs(`printf '${seen}' > shop.conf`),
+      uses('file_write', { path, content: 'color = blue\n' }),
+      uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
+      uses('file_write', { path: '/proc/self/environ', content: '' }),
+      ...Array.from({ length: 25 }, (_, at) =>
+        at % 8 === 7
+          ? uses('file_edit', { path, oldText: 'color', newText: 'color' })
+          : uses('file_edit', { path: at % 2 ? path : 'Shop.conf', oldText: `token = ${at}`, newText: 'x' }),
+      ),
+    ];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.send({
+      type: 'prompt',
+      text: 'Make it blue',
+      model: 'model-1',
+      clientMessageId: 'message',
+      recentOutput: `$ cat shop.conf\ntoken = ${token}`,
+    });
+    await chat.idle();
+    const states = chat.executions().map(({ state }) => state);
+    expect(states.slice(0, 7)).toEqual([
+      ...['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed'],
+    ]);
+    expect(chat.executions()[6]?.result?.output).toContain('no plain file');
+    // Nobody is asked for a guess that is wrong.
+    expect(chat.executions().at(-1)?.result?.output).toContain('12 tries have not changed');
+    expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
+    expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
+    expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);
+  });
+
+  test('asks for reading where the kernel gives no help, and goes on with what needs none', async () => {
+    inPeer('touch /run/none && mount --bind /run/none /usr/bin/perl');
+    const found = await look(['cat /etc/hostname', 'uptime; ps aux | head -3', 'for x in a; do ls; done']);
+    expect(found.map(({ state }) => state)).toEqual(['rejected', 'succeeded', 'rejected']);
+  });
+});

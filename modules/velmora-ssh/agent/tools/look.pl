@@ -1,0 +1,255 @@
+# Runs a command that can look and do nothing else, with the help of a newer Linux. The kernel holds each call that opens a
+# file, starts a program or would change something until this process has decided. What is open this process opens itself
+# and hands over, so neither a link nor a race leads to another file. At the first other thing the command ends, and a line
+# behind the token says why: then the user is asked for the real run.
+#
+# Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs only.
+use strict;
+use warnings;
+use Config;
+my ($token, $trusted, $command) = @ARGV;
+my ($openFiles, $secretNames) = (__PATTERNS__);
+
+sub explain { print STDERR "\x1e$token ", map({ tr/\0-\x1f/?/r } @_), "\n"; exit 125 }
+$Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
+my $isArm = $1 eq 'aarch64';
+
+# Each call by its number, with what is done about it and which argument is a path: "0", or "1" behind a folder
+my %calls;
+sub calls {
+  my $kind = shift;
+  for (@_) {
+    my ($name, $x86, $arm, $path) = split /:/;
+    my $number = $isArm ? $arm : $x86;
+    $calls{$number} = [$kind, $name, $path // ''] if $number;
+  }
+}
+calls(open => qw(open:2::0 openat:257:56:1));
+calls(start => qw(execve:59:221:0));
+calls(fork => qw(clone:56:220 fork:57 vfork:58));
+calls(signal => qw(kill:62:129 tkill:200:130 tgkill:234:131));
+calls(socket => qw(socket:41:198));
+calls(connect => qw(connect:42:203));
+calls(link => qw(readlink:89::0 readlinkat:267:78:1));
+calls(refuse => qw(
+  bind:49:200   creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
+  unlink:87::0 unlinkat:263:35:1 link:86::0 linkat:265:37:1 symlink:88 symlinkat:266:36 mknod:133::0 mknodat:259:33:1
+  chmod:90::0 fchmod:91:52 fchmodat:268:53:1 chown:92::0 fchown:93:55 lchown:94::0 fchownat:260:54:1
+  utime:132::0 utimes:235::0 futimesat:261::1 utimensat:280:88:1 setxattr:188:5:0 lsetxattr:189:6:0 fsetxattr:190:7
+  removexattr:197:14:0 lremovexattr:198:15:0 fremovexattr:199:16 rt_sigqueueinfo:129:138 rt_tgsigqueueinfo:297:240
+  ptrace:101:117 process_vm_readv:310:270 process_vm_writev:311:271 unshare:272:97 setns:308:268 execveat:322:281
+  open_by_handle_at:304:265 add_key:248:217 request_key:249:218 keyctl:250:219 bpf:321:280 perf_event_open:298:241
+  userfaultfd:323:282 fanotify_init:300:262 shmget:29:194 shmat:30:196 shmctl:31:195 semget:64:190 semop:65:193
+  semctl:66:191 semtimedop:220:192 msgget:68:186 msgsnd:69:189 msgrcv:70:188 msgctl:71:187 mq_open:240:180
+  mq_unlink:241:181 migrate_pages:256:238 move_pages:279:239 mount:165:40 umount:166:39 reboot:169:142 swapon:167:224
+  swapoff:168:225 sethostname:170:161 setdomainname:171:162 settimeofday:164:170 clock_settime:227:112 chroot:161:51
+  init_module:175:105 finit_module:313:273 delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145
+  setregid:114:143 setresuid:117:147 setresgid:119:149 setgroups:116:159));
+# Locks, priorities and sessions of its own: they seem to succeed.
+my @idle = $isArm ? (32, 30, 140, 118, 119, 122, 274, 157) : (73, 251, 141, 142, 144, 203, 314, 112);
+
+# Flags of "open"; whoever sets one of the first changes a file, or makes one
+my ($changing, $onlyPath) = (01103, 010000000);
+my ($directory, $noFollow) = $isArm ? (040000, 0100000) : (0200000, 0400000);
+
+# The kernel's part, in its own language: load a number, compare it and jump so many steps on, answer
+sub step { pack 'SCCL', @_ }
+sub load { step(0x20, 0, 0, $_[0]) }
+sub answer { step(0x06, 0, 0, $_[0]) }
+sub on { my ($number, @steps) = @_; my $steps = join '', @steps; step(0x15, 0, length($steps) / 8, $number) . $steps }
+my ($allow, $ask, $error) = (0x7fff0000, 0x7fc00000, 0x00050000);
+my ($notPermitted, $noTerminal, $unknown) = map { $error | $_ } 1, 25, 38;
+my ($argument0, $argument1, $argument2) = (16, 24, 32);
+my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
+my $filter = join '',
+  load(4), step(0x15, 1, 0, $isArm ? 0xC00000B7 : 0xC000003E), answer($unknown), load(0),
+  # Of all newer calls, and those in another numbering, only "close_range" and "faccessat2"
+  map({ on($_, answer($allow)) } 436, 439), step(0x35, 0, 1, 424), answer($unknown),
+  map({ on($_, answer($error)) } @idle),
+  # A folder shows only names.
+  map({ on($_, load($calls{$_}[2] ? $argument2 : $argument1), step(0x45, 2, 0, $onlyPath), step(0x45, 2, 0, $changing),
+    step(0x45, 0, 1, $directory), answer($allow), answer($ask)) } grep { $calls{$_}[0] eq 'open' } keys %calls),
+  map({ on($_, answer($ask)) } grep { $calls{$_}[0] ne 'open' } keys %calls),
+  # By these an open file sends signals to any process, or keeps others from writing to it.
+  on($fcntl, load($argument1), map({ on($_, answer($notPermitted)) } 8, 10, 15, 1024), answer($allow)),
+  # Only what terminals are asked
+  on($ioctl, load($argument1), step(0x35, 0, 1, 0x5500), answer($noTerminal), answer($allow)),
+  on($prlimit, load($argument0), on(0, answer($allow)), answer($notPermitted)),
+  # Of the other kinds each end can also write to any service.
+  on($socketPair, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow)), answer($notPermitted)),
+  answer($allow);
+
+my $prctl = $isArm ? 167 : 157;
+my $version = syscall 444, 0, 0, 1;
+open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
+# There any name is looked up on other machines.
+explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
+syscall $prctl, 36, 1, 0, 0, 0;
+for (keys %ENV) {
+  delete $ENV{$_} if /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_)/;
+  $ENV{$_} = '[hidden by Velmora: variable]' if /pass|secret|token|key|auth|cred|pwd(?<!^PWD)/i || ($ENV{$_} // '') =~ m{://[^/\s]*:[^/\s]*@};
+}
+@ENV{qw(LC_ALL GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE)} = ('C.UTF-8', 0, 1);
+
+pipe my ($reader, $writer);
+# It shares the open files until it starts the shell: so the kernel's questions arrive here, too.
+my $shell = syscall $isArm ? 220 : 56, 0x400 | 17, 0, 0, 0, 0;
+if (!$shell) {
+  my $must = sub { return $_[0] if $_[0] >= 0; syswrite $writer, pack "l", -1; exit };
+  syscall $isArm ? 157 : 112;
+  setpriority 0, 0, 10;
+  if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
+  # Seconds of work, bytes of memory, no dumps
+  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [2, 2_000_000_000], [4, 0];
+  syscall 436, 3, 0xffffffff, 4;
+  my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
+  my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
+  my $set = $must->(syscall 444, $rules, $version >= 6 ? 24 : $version >= 4 ? 16 : 8, 0);
+  for (qw(/ /usr /bin /sbin /lib /lib32 /lib64)) {
+    opendir my $folder, $_ or next;
+    # Names, and of programs also to read and to start them
+    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder;
+    $must->(syscall 445, $set, 1, $rule, 0);
+  }
+  # Root may look into closed folders, and has no other power left.
+  if (!$>) { $_ == 2 or syscall $prctl, 24, $_, 0, 0, 0 for 0 .. 63 }
+  $must->(syscall $prctl, 38, 1, 0, 0, 0);
+  $must->(syscall 446, $set, 0);
+  my $program = pack 'Sx6P', length($filter) / 8, $filter;
+  syswrite $writer, pack 'l', $must->(syscall $isArm ? 277 : 317, 1, 8, $program);
+  # All of it runs as root already, if any of it shall.
+  my $sudo = $> ? '' : 'sudo() { [ "$1" != -n ] || shift; case $1 in -*) command sudo "$@";; *) "$@";; esac; }' . "\n";
+  exec { $_ } $_, '-c', $sudo . $command for grep { -x } qw(/bin/bash /bin/sh);
+  exit 126;
+}
+sysread $reader, my $number, 4;
+my $listener = unpack 'l', $number;
+explain('cannot') if $listener < 0;
+open my $questions, '+<&=', $listener or explain('cannot');
+
+sub sessionOf { open my $stat, '<', "/proc/$_[0]/stat" or return 0; (<$stat> // '') =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
+sub finish {
+  for (my $found = 1; $found;) {
+    $found = 0;
+    for (map { m{(\d+)} } glob '/proc/[0-9]*') { $found += kill KILL => $_ if sessionOf($_) == $shell }
+    1 while waitpid(-1, 1) > 0;
+  }
+}
+sub end { finish(); explain(@_) }
+$SIG{TERM} = $SIG{HUP} = sub { finish(); exit 143 };
+$SIG{CHLD} = sub { };
+
+sub memoryOf {
+  my ($pid, $at, $length) = @_;
+  open my $memory, '<:raw', "/proc/$pid/mem" or end('cannot');
+  sysseek $memory, $at, 0;
+  sysread $memory, my ($bytes), $length;
+  return $bytes // '';
+}
+# The way to a file that leads there from here, too
+sub pathOf {
+  my ($pid, $path, $folder) = @_;
+  $path =~ s{^/dev/(?:fd(?=/|$)|std(in|out|err)$)}{'/proc/self/fd' . (!$1 ? '' : $1 eq 'in' ? '/0' : $1 eq 'out' ? '/1' : '/2')}e;
+  $path =~ s{^/proc/(thread-)?self(?=/|$)}{/proc/$pid};
+  return $path if $path =~ m{^/} || $path eq '';
+  my $number = unpack 'l', pack 'L', ($folder // -100) & 0xffffffff;
+  return "/proc/$pid/" . ($number == -100 ? 'cwd' : "fd/$number") . "/$path";
+}
+sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
+sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
+
+# What says more than its name: a password, a key or a token in a line that counts
+my $secretLine = qr{^\s*[^#;\s].*(pass(w|phrase)|pwd|secret|token|private|api.?key|credential|authorization|psk|://[^\s/:]*:[^\s/]*@)}im;
+sub isOpen {
+  my ($name, $pid, $file, $mode) = @_;
+  my $type = $mode & 0170000;
+  return 1 if $type == 0040000 || $name =~ m{^(/dev/(null|zero|full|u?random)$|/proc/$pid/|pipe:)};
+  return 0 if $type != 0100000 || $name =~ /[\0-\x1f]/;
+  # It shows nothing of what it reads.
+  return 1 if $trusted && (readlink("/proc/$pid/exe") // '') =~ m{^/usr/(bin|lib/git-core)/$trusted$};
+  return 1 if $name =~ $openFiles;
+  # What anybody on this server may read anyway
+  return 0 unless $mode & 4;
+  return 1 if $name =~ m{^/(usr(?!/local/etc|/share/nginx)|s?bin|lib\w*|proc|sys(?!/kernel/(debug|tracing))|boot|var/(lib|cache)/(dpkg|apt)|etc/(alternatives|ssl/certs))/|^/etc/ld\.so\.cache$};
+  return 0 if $name !~ m{^/etc/} || -s $file > 100_000;
+  open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
+  my $content = join '', <$lines>;
+  return $content =~ /^-----BEGIN CERTIFICATE/ && $content !~ /PRIVATE/ if $name =~ /\.(pem|crt|cer)$/;
+  return $name !~ $secretNames && $content !~ $secretLine;
+}
+
+my $forks = 0;
+my ($code, $ended);
+for (;;) {
+  my $poll = pack 'lSS', $listener, 1, 0;
+  my $tenth = pack 'qq', 0, 100_000_000;
+  syscall $isArm ? 73 : 271, $poll, 1, $tenth, 0, 8;
+  my $state = unpack 'x6S', $poll;
+  if (!defined $code && waitpid($shell, 1) == $shell) { ($code, $ended) = ($?, time) }
+  # Nobody is left.
+  if ($state & 16) { waitpid $shell, 0 if !defined $code; $code //= $?; exit($code & 127 ? 128 + ($code & 127) : $code >> 8) }
+  end('leaves programs running') if defined $code && time > $ended + 1;
+  my $question = "\0" x 80;
+  next if !($state & 1) || !ioctl $questions, 0xC0502100, $question;
+  my ($id, $pid, $number, @given) = (unpack 'QLLlLQQ6', $question)[0, 1, 3, 6 .. 11];
+  my ($kind, $call, $at) = @{ $calls{$number} };
+  my $fail = sub { my $answer = pack 'QqlL', $id, 0, -$_[0], 0; ioctl $questions, 0xC0182101, $answer };
+  my $goOn = sub { my $answer = pack 'QqlL', $id, 0, 0, 1; ioctl $questions, 0xC0182101, $answer };
+  my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer };
+  my $path = $at eq '' ? undef : pathOf($pid, memoryOf($pid, $given[$at], 4096) =~ /^([^\0]*)/, $at ? $given[0] : undef);
+
+  if ($kind eq 'open') {
+    my $flags = $given[$at + 1];
+    # There is no terminal, but a shell looks for it.
+    $fail->(6), next if $path eq '/dev/tty';
+    my ($file, $name) = find($path, $flags & $noFollow);
+    if ($flags & $changing) {
+      end('writes ' . nameOf($path)) unless ($name // '') =~ m{^(/dev/null$|pipe:)};
+      sysopen my $output, $path, $flags & 3;
+      $give->($output);
+      next;
+    }
+    $fail->($!), next if !$file;
+    my $mode = (stat $file)[2];
+    my $type = $mode & 0170000;
+    $fail->(40), next if $type == 0120000;
+    my $isOpen = isOpen($name, $pid, $file, $mode);
+    $fail->(13), next if !$isOpen && $name =~ m{^/proc/};
+    # To open anything but a file may have effects.
+    end("reads $name") if !$isOpen && $type != 0100000;
+    # Closed to the user, too: that is an ordinary answer.
+    sysopen my $opened, '/proc/self/fd/' . fileno $file, 04000 or $fail->($!), next;
+    end("reads $name") if !$isOpen;
+    $give->($opened);
+  } elsif ($kind eq 'start') {
+    my ($file, $name) = find($path, 0);
+    # It would need the rights of others, or is no program of the system.
+    end("starts $name") if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
+    $goOn->();
+  } elsif ($kind eq 'link') {
+    # Which files other processes have open: the kernel tells that only outside.
+    end("reads $path") if $path =~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} && sessionOf($1) != $shell;
+    $goOn->();
+  } elsif ($kind eq 'fork') {
+    end('starts too many programs') if ++$forks > 5000;
+    end('unshare') if $call eq 'clone' && $given[0] & 0x7E020000;
+    $goOn->();
+  } elsif ($kind eq 'signal') {
+    my $to = unpack 'l', pack 'L', $given[0] & 0xffffffff;
+    # Whether it is there
+    kill(0, $to) ? $fail->(0) : $fail->($!), next if $call eq 'kill' && !$given[1];
+    end("signals $to") unless $to == 0 || sessionOf(abs $to) == $shell;
+    $goOn->();
+  } elsif ($kind eq 'socket') {
+    end('uses the network') if $given[0] != 1;
+    open my $nothing, '<', '/dev/null';
+    $give->($nothing);
+  } elsif ($kind eq 'connect') {
+    my ($service) = memoryOf($pid, $given[1], 110) =~ /^..([^\0]*)/s;
+    # They only tell names of users.
+    end("reaches $service") unless $service =~ m{nscd|userdb};
+    $fail->(2);
+  } else {
+    end(defined $path ? 'changes ' . nameOf($path) : $call);
+  }
+}

@@ -402,7 +402,9 @@ class Run {
   private async mountWrongDisk(): Promise<void> {
     const { drive, direct } = this.options;
     const [{ device }] = this.members as [Member];
-    const right = drive ? null : await engineHere.downloadSyncProviderEnvelope(direct);
+    const right = drive
+      ? null
+      : ((await engineHere.downloadSyncProviderEnvelope(direct)) as SyncEnvelope | null);
     if (!right) return;
     const host = { id: 'stranger', name: 'stranger', address: 'a', port: 22, createdAt: 1, updatedAt: 1 };
     const library = { ...emptyPast, exportedAt: Date.now(), hosts: [host] };

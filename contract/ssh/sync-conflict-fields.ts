@@ -47,6 +47,21 @@ export const comparedFields = [
   'proxyProtocol',
 ] as const;
 
+/** Their values are shown nowhere, only that they differ or would be lost. */
+export const secretFields = [
+  'password',
+  'privateKey',
+  'passphrase',
+  'otpSecret',
+  'proxyPassword',
+  'apiKey',
+  'apiToken',
+  'basicAuthPassword',
+  'mtlsP12Data',
+  'mtlsP12Password',
+  'upstreamProxyPassword',
+] as const;
+
 /** Settings are named by their path. */
 export const comparedSettings = [
   'appearance.language',

@@ -1,4 +1,4 @@
-import type { NativeSyncConfig } from './sync-config.ts';
+import type { Decision, NativeSyncConfig } from './sync-config.ts';
 import type { SyncAssetLogo, SyncConflictItem, SyncData, SyncEnvelope } from './sync-data.ts';
 
 /** Cloud sync as the engine does it: storage services, cipher, and the rules for what to do. */
@@ -99,12 +99,13 @@ export interface SyncPast {
   snapshots: SyncData[];
   /** What several come from themselves. */
   origin?: SyncData | undefined;
-  /** What a user has decided on one side while the other didn't know: keys of conflicts, or "*" for all. */
-  decided?: Partial<Record<'local' | 'remote', string[]>> | undefined;
+  /** What a user has decided on one side while the other didn't know: it counts as changed there. */
+  decided?: Partial<Record<'local' | 'remote', Omit<Decision, 'id'>[]>> | undefined;
 }
 
 /** While any conflict is open the list holds all of them, those with a resolution too. */
-export type SyncMerge = { data: SyncData } | { conflicts: SyncConflictItem[] };
+export type SyncMerge =
+  { data: SyncData; decided: Omit<Decision, 'id'>[] } | { conflicts: SyncConflictItem[] };
 
 export interface SyncAssetPlan {
   assets: SyncAssetLogo[];

@@ -1,5 +1,5 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import type { DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
+import type { Lineage, SnapshotNotes } from '#contract/ssh/sync-config.ts';
 import type { SyncAssetLogo } from '#contract/ssh/sync-data.ts';
 import { getJSONValue, getSealedText, setJSONValue, setSealedText } from '#core/database/json-values.ts';
 
@@ -17,12 +17,10 @@ export interface KeptSnapshot {
   upload?: StartedUpload;
 }
 
-export interface StartedUpload {
+export interface StartedUpload extends SnapshotNotes {
   /** The local changes up to this revision are in it. */
   localRevision: number;
   assetLogos: SyncAssetLogo[];
-  deleted?: DeletedRecords | undefined;
-  decisions?: string[] | undefined;
   /** Only with a new password. */
   passphraseCheck?: string | undefined;
 }

@@ -1,4 +1,4 @@
-import { toldByServer } from '#contract/failure.ts';
+import { failureWords, toldByServer } from '#contract/failure.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import { AppError } from './app-error.ts';
@@ -15,10 +15,14 @@ export function translateError(error: unknown, fallback: TextKey = 'errors:gener
   collectLines(error, lines);
   if (!expected) {
     const key = classifyError(error) ?? (isCancelledError(error) ? 'errors:cancelled' : null);
-    if (key && !lines.has(i18n.t(key))) return [i18n.t(key), ...lines].join('\n');
+    // Words that only stand for a reason say nothing beside its text.
+    const details = [...lines].filter((line) => !reasons.has(line));
+    if (key && !lines.has(i18n.t(key))) return [i18n.t(key), ...details].join('\n');
   }
   return [...lines].join('\n') || i18n.t(fallback);
 }
+
+const reasons = new Set<string>(Object.values(failureWords));
 
 /** What the user has cancelled needs no message. */
 export function isCancelledError(error: unknown): boolean {
@@ -55,6 +59,7 @@ function summary(error: unknown): string {
   const status = errorField(error, 'status') || errorField(error, 'statusCode');
   const message = rawErrorMessage(error);
   // Errors of the browser have the code 0 when they have none, and those of files begin with theirs.
-  const isTold = code === '0' || message.startsWith(`${code}:`);
-  return [!isTold && code, status && `HTTP ${status}`, message].filter(Boolean).join(': ');
+  const isTold = code === '0' || code === 'ERR_SQLITE_ERROR' || message.startsWith(`${code}:`);
+  const isStatusTold = message.includes(`HTTP ${status}`);
+  return [!isTold && code, status && !isStatusTold && `HTTP ${status}`, message].filter(Boolean).join(': ');
 }

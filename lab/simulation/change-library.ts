@@ -1,6 +1,7 @@
 // Runs on a simulated device: changes of its library, as the app's own stores make them.
 
 import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { deleteCredential } from '#core/credentials/credential-store.host.ts';
 import { credentialSecrets, hostSecrets, writeSecrets } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
@@ -22,12 +23,13 @@ import { saveZorvaneProfile } from '#session/bastion/save-zorvane-profile.ts';
 import { getZorvaneSettings } from '#session/bastion/stored-zorvane-settings.ts';
 import type { ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';
 import { deleteZorvaneProfile } from '#session/bastion/zorvane-settings.host.ts';
+import { exportSyncData } from '#sync/snapshot/export-sync-data.ts';
 
-/** Every change gives a record a name that it never had: so it can be told later what became of it. */
+/** Every change gives a field a text that nothing ever had: so it can be told later what became of it. */
 export interface Change {
-  /** Kind and id. */
+  /** Kind, id and field. */
   record: string;
-  /** The name that this device had for it; null for a new one. */
+  /** What this device had there; null for a new record. */
   before: string | null;
   /** Null when it was deleted. */
   after: string | null;
@@ -46,6 +48,37 @@ export const tables = {
 
 type Kind = keyof typeof tables;
 
+/** What tells a version of each kind apart, field by field. With the last one a record's secrets change. */
+const tellingFields: Record<Kind, string[]> = {
+  hosts: ['name', 'remark', 'address'],
+  credentials: ['name', 'username'],
+  networkProxies: ['name', 'address'],
+  snippets: ['name', 'content'],
+  portForwards: ['name', 'remoteHost'],
+  terminalThemes: ['name'],
+};
+const kinds = Object.keys(tables) as Kind[];
+const textOf = (name: string, field: string) => (field === 'name' ? name : `${name}.${field}`);
+
+/** Of a library, by kind, id and field. */
+export function textsIn(library: SyncData): Map<string, string> {
+  const texts = new Map<string, string>();
+  for (const kind of kinds) {
+    for (const record of library[kind] ?? []) {
+      for (const field of tellingFields[kind]) {
+        texts.set(`${kind}/${record.id} ${field}`, String(record[field]));
+      }
+    }
+  }
+  const { terminal = {}, zorvane = {} } = (library.settings ?? {}) as {
+    terminal?: { token?: string };
+    zorvane?: { profiles?: SyncRecord[] };
+  };
+  if (terminal.token) texts.set('settings/terminal name', terminal.token);
+  for (const { id, name } of zorvane.profiles ?? []) texts.set(`settings/${id} name`, String(name));
+  return texts;
+}
+
 const columns: Record<Kind, string[]> = {
   hosts: ['name', 'address', 'port', 'groupId', 'createdAt', 'updatedAt'],
   credentials: ['name', 'username', 'authType', 'createdAt', 'updatedAt'],
@@ -61,51 +94,60 @@ interface Stored {
   [field: string]: unknown;
 }
 
-/** The numbers, from 0 to 1, decide what happens. Null: there was nothing to change that way. */
-export async function changeLibrary(name: string, numbers: number[]): Promise<Change | null> {
+/** The numbers, from 0 to 1, decide what happens. None: there was nothing to change that way. */
+export async function changeLibrary(name: string, numbers: number[]): Promise<Change[]> {
   const [what = 0, pick = 0, other = 0, third = 0] = numbers;
-  const kinds = Object.keys(tables) as Kind[];
   const kind = kinds[Math.floor(pick * kinds.length)] as Kind;
   if (what < 0.3) return create(kind, name, other, third);
-  if (what < 0.7) return rename(kind, name, other);
+  if (what < 0.7) return edit(kind, name, other, third);
   if (what < 0.8) return remove(kind, other);
-  if (what < 0.85) return other < 0.3 ? changeSettings(name) : changeBastions(name, third);
+  if (what < 0.85) return [await (other < 0.3 ? changeSettings(name) : changeBastions(name, third))];
   return rearrange(name, what, other, third);
 }
 
 const create = localDataMutation(
-  async (handle, kind: Kind, name: string, one: number, two: number): Promise<Change> => {
+  async (handle, kind: Kind, name: string, one: number, two: number): Promise<Change[]> => {
     const now = Date.now();
     const credential = await anyRecord(handle, 'credentials', one);
     const proxy = await anyRecord(handle, 'networkProxies', two);
     const host = await anyRecord(handle, 'hosts', two);
     const fields: Record<Kind, object> = {
       hosts: {
-        address: 'a',
         port: 22,
         groupId: '',
         ...(credential && one < 0.7 && { authMode: 'credential', credentialId: credential.id }),
         ...(proxy && two < 0.7 && { connectMode: 'proxy', proxyId: proxy.id }),
         ...(host && two > 0.9 && { connectMode: 'jump', jumpHostIds: [host.id] }),
       },
-      credentials: { username: 'root', authType: 'password' },
-      networkProxies: { type: 'http', address: name, port: 1, username: '' },
-      snippets: { content: 'ls', groupId: '', order: 0 },
-      portForwards: { type: 'local', hostId: host?.id ?? '', localPort: 1, remoteHost: 'a', remotePort: 1 },
+      credentials: { authType: 'privateKey' },
+      networkProxies: { type: 'http', port: 1, username: '' },
+      snippets: { groupId: '', order: 0 },
+      portForwards: { type: 'local', hostId: host?.id ?? '', localPort: 1, remotePort: 1 },
       terminalThemes: {},
     };
-    const record = { id: name, name, createdAt: now, updatedAt: now, ...fields[kind] };
+    const texts = Object.fromEntries(tellingFields[kind].map((field) => [field, textOf(name, field)]));
+    const record = { id: name, name, ...texts, createdAt: now, updatedAt: now, ...fields[kind] };
     await write(handle, kind, record);
-    return { record: `${kind}/${name}`, before: null, after: name, uses: usesOf(record) };
+    return tellingFields[kind].map((field) => ({
+      record: `${kind}/${name} ${field}`,
+      before: null,
+      after: textOf(name, field),
+      uses: usesOf(record),
+    }));
   },
 );
 
-const rename = localDataMutation(async (handle, kind: Kind, name: string, pick: number) => {
-  const stored = await anyRecord(handle, kind, pick);
-  if (!stored) return null;
-  await write(handle, kind, { ...stored, name, updatedAt: Date.now() });
-  return { record: `${kind}/${stored.id}`, before: stored.name, after: name };
-});
+/** One field, with all that belongs to it. */
+const edit = localDataMutation(
+  async (handle, kind: Kind, name: string, pick: number, which: number): Promise<Change[]> => {
+    const stored = await anyRecord(handle, kind, pick);
+    if (!stored) return [];
+    const field = tellingFields[kind][Math.floor(which * tellingFields[kind].length)] ?? 'name';
+    const after = textOf(name, field);
+    await write(handle, kind, { ...stored, [field]: after, updatedAt: Date.now() });
+    return [{ record: `${kind}/${stored.id} ${field}`, before: String(stored[field]), after }];
+  },
+);
 
 function usesOf(record: Record<string, unknown>): string[] {
   const { credentialId, proxyId, hostId, jumpHostIds = [] } = record;
@@ -116,10 +158,14 @@ function usesOf(record: Record<string, unknown>): string[] {
   ];
 }
 
-async function remove(kind: Kind, pick: number): Promise<Change | null> {
+async function remove(kind: Kind, pick: number): Promise<Change[]> {
   const stored = await anyRecord(await openVelmoraDatabase(), kind, pick);
-  if (!stored) return null;
-  const deleted = { record: `${kind}/${stored.id}`, before: stored.name, after: null };
+  if (!stored) return [];
+  const deleted = tellingFields[kind].map((field) => ({
+    record: `${kind}/${stored.id} ${field}`,
+    before: String(stored[field]),
+    after: null,
+  }));
   // The stores refuse what is in use.
   const byStore = { hosts: deleteHost, credentials: deleteCredential, networkProxies: deleteNetworkProxy };
   const wasDeleted =
@@ -129,7 +175,7 @@ async function remove(kind: Kind, pick: number): Promise<Change | null> {
           () => false,
         )
       : await deleteRow(kind, stored.id);
-  return wasDeleted ? deleted : null;
+  return wasDeleted ? deleted : [];
 }
 
 const deleteRow = localDataMutation(async (handle, kind: Kind, id: string) => {
@@ -140,26 +186,32 @@ const deleteRow = localDataMutation(async (handle, kind: Kind, id: string) => {
 const changeSettings = localDataMutation(async (handle, name: string): Promise<Change> => {
   const terminal = asPlainRecord((await readSharedSettings(handle)).terminal);
   await writeSharedSettings(handle, 'terminal', { ...terminal, token: name });
-  return { record: 'settings/terminal', before: (terminal.token as string | undefined) ?? null, after: name };
+  return {
+    record: 'settings/terminal name',
+    before: (terminal.token as string | undefined) ?? null,
+    after: name,
+  };
 });
 
 /** Records within the settings, with secrets of their own. */
-async function changeBastions(name: string, pick: number): Promise<Change | null> {
+async function changeBastions(name: string, pick: number): Promise<Change> {
   const { profiles } = await getZorvaneSettings();
   const stored = profiles[Math.floor(pick * 2 * profiles.length)];
-  const record = `settings/${stored?.id ?? name}`;
+  const record = `settings/${stored?.id ?? name} name`;
   const before = stored?.name ?? null;
   if (stored && pick > 0.35) {
     await deleteZorvaneProfile(stored.id);
     return { record, before, after: null };
   }
-  const changed = { id: name, ...stored, name, apiToken: `secret of ${name}` };
+  const credential = await anyRecord(await openVelmoraDatabase(), 'credentials', pick * 2);
+  const credentialId = credential?.id ?? '';
+  const changed = { id: name, ...stored, name, credentialId, ...secretsOf('settings', name) };
   await saveZorvaneProfile(changed as ZorvaneProfile, stored ? shownLive(stored) : null);
-  return { record, before, after: name };
+  return { record, before, after: name, uses: usesOf({ credentialId }) };
 }
 
 /** Groups, places and favourites: all devices have to agree on them, but no name tells what became of a move. */
-async function rearrange(name: string, what: number, one: number, two: number): Promise<Change | null> {
+async function rearrange(name: string, what: number, one: number, two: number): Promise<Change[]> {
   const groups = flattenHostGroups(await listHostGroups());
   const anyGroup = (pick: number) => [...groups.keys()][Math.floor(pick * groups.size)] ?? '';
   const host = await anyRecord(await openVelmoraDatabase(), 'hosts', one);
@@ -177,7 +229,7 @@ async function rearrange(name: string, what: number, one: number, two: number): 
   const chosen = Math.floor((what - 0.85) * (actions.length / 0.15));
   await Promise.resolve(actions[chosen]?.()).catch(() => {});
   const isFavorite = chosen === actions.length - 1 && host;
-  return isFavorite ? { record: '', before: null, after: null, uses: [`hosts/${host.id}`] } : null;
+  return isFavorite ? [{ record: '', before: null, after: null, uses: [`hosts/${host.id}`] }] : [];
 }
 
 const moveHost = localDataMutation(async (handle, id: string, groupId: string) => {
@@ -187,10 +239,7 @@ const moveHost = localDataMutation(async (handle, id: string, groupId: string) =
   );
 });
 
-export async function listHostNames(): Promise<string[]> {
-  const rows = await (await openVelmoraDatabase()).all<{ name: string }>('SELECT name FROM hosts');
-  return rows.map(({ name }) => name);
-}
+export const listTexts = async (): Promise<string[]> => [...textsIn(await exportSyncData()).values()];
 
 async function anyRecord(handle: DatabaseHandle, kind: Kind, pick: number): Promise<Stored | null> {
   const rows = await handle.all<{ payload: string }>(`SELECT payload FROM ${tables[kind]} ORDER BY id`);
@@ -198,8 +247,39 @@ async function anyRecord(handle: DatabaseHandle, kind: Kind, pick: number): Prom
   return row ? JSON.parse(row.payload) : null;
 }
 
-/** Of a record with that name, so that a mixture of two versions would show. Some have none. */
-export const secretOf = (name: unknown): string => (/5$/.test(String(name)) ? '' : `secret of ${name}`);
+const secretFields = {
+  hosts: ['password', 'otpSecret'],
+  credentials: ['privateKey', 'passphrase'],
+  networkProxies: ['password'],
+  settings: ['apiToken', 'basicAuthPassword', 'mtlsP12Password'],
+};
+
+/** All belong to the text in the last telling field, so that a mixture of two versions shows. Some have none. */
+export function secretsOf(kind: keyof typeof secretFields, text: unknown): Record<string, string> {
+  const hasNone = /5(\.|$)/.test(String(text));
+  return Object.fromEntries(secretFields[kind].map((field) => [field, hasNone ? '' : `${field} of ${text}`]));
+}
+
+export function mixedSecretsIn({ hosts, credentials, networkProxies = [], settings }: SyncData): string[] {
+  const { profiles = [] } = (settings?.zorvane ?? {}) as { profiles?: SyncRecord[] };
+  const check = (kind: keyof typeof secretFields, records: SyncRecord[], field: string) =>
+    records.flatMap((record) =>
+      Object.entries(secretsOf(kind, record[field]))
+        .filter(([name, secret]) => (record[name] ?? '') !== secret)
+        .map(([name]) => `${kind}/${record.id} is ${record[field]} with ${record[name] || `no ${name}`}`),
+    );
+  return [
+    ...check('hosts', hosts, 'address'),
+    ...check('credentials', credentials, 'username'),
+    // Those made again from the copy in a host are named after it.
+    ...check(
+      'networkProxies',
+      networkProxies.filter(({ id, name }) => !id.startsWith('proxy-') && !String(name).endsWith(' 代理')),
+      'address',
+    ),
+    ...check('settings', profiles, 'name'),
+  ];
+}
 
 async function write(handle: DatabaseHandle, kind: Kind, record: Stored): Promise<void> {
   const names = ['id', 'payload', ...columns[kind]];
@@ -210,10 +290,14 @@ async function write(handle: DatabaseHandle, kind: Kind, record: Stored): Promis
     values,
   );
   const now = Date.now();
-  const secret = { password: secretOf(record.name) };
-  if (kind === 'hosts') await writeSecrets(handle, hostSecrets, record.id, secret, now);
-  if (kind === 'credentials') await writeSecrets(handle, credentialSecrets, record.id, secret, now);
+  if (kind === 'hosts') {
+    await writeSecrets(handle, hostSecrets, record.id, secretsOf(kind, record.address), now);
+  }
+  if (kind === 'credentials') {
+    await writeSecrets(handle, credentialSecrets, record.id, secretsOf(kind, record.username), now);
+  }
   if (kind === 'networkProxies') {
-    await handle.secrets.write(`network_proxies/${record.id}/password`, secret.password);
+    const { password = '' } = secretsOf(kind, record.address);
+    await handle.secrets.write(`network_proxies/${record.id}/password`, password);
   }
 }

@@ -1,41 +1,74 @@
-import type { SyncConflictItem, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
-import type { Change } from './change-library.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { SyncConflictItem, SyncData } from '#contract/ssh/sync-data.ts';
+import { type Change, textsIn } from './change-library.ts';
+
+const recordOf = (field: string): string => field.slice(0, field.indexOf(' '));
 
 /** What all devices have done, and whether a library has the sum of it. */
 export class History {
   private readonly events: Change[] = [];
-  /** Names that an answer to a conflict has given up. */
+  /** Texts that an answer to a conflict has given up. */
   private readonly givenUp = new Set<string>();
   /** Records whose deletion was given up. */
   private readonly kept = new Set<string>();
-
+  /** Records that were given up for their deletion. */
+  private readonly letGo = new Set<string>();
   /** Records that others have referred to: deleted elsewhere at the same time, they come back. */
   private readonly used = new Set<string>();
+  /** Libraries that a user has chosen as a whole, with the changes that there were by then. */
+  private readonly chosen: { texts: Map<string, string>; events: number }[] = [];
 
-  add(change: Change): void {
-    if (change.record) this.events.push(change);
-    for (const record of change.uses ?? []) this.used.add(record);
+  add(changes: Change[]): void {
+    for (const change of changes) {
+      if (change.record) this.events.push(change);
+      for (const record of change.uses ?? []) this.used.add(record);
+    }
   }
 
   /** Somebody has changed this version of a record. */
-  isBuiltOn(name: string | null): boolean {
-    return this.events.some(({ before }) => before === name);
+  isBuiltOn(text: string | null): boolean {
+    return this.events.some(({ before }) => before === text);
   }
 
   /** Also when the answer failed: it may have reached the cloud. */
   answer({ key, kind, ...item }: SyncConflictItem, side: 'local' | 'remote'): void {
-    const lost = side === 'local' ? item.remoteDetails : item.localDetails;
+    const [lost, taken] =
+      side === 'local' ? [item.remoteDetails, item.localDetails] : [item.localDetails, item.remoteDetails];
+    const isDeleted = item.localDeleted || item.remoteDeleted;
     const wasDeleted = side === 'local' ? item.remoteDeleted : item.localDeleted;
     if (wasDeleted) this.kept.add(key);
-    if (lost.name) this.givenUp.add(String(lost.name));
+    else if (isDeleted) {
+      this.letGo.add(key);
+      // Its port forwards go with it.
+      for (const { record, uses = [] } of this.events) {
+        if (record.startsWith('portForwards/') && uses.includes(key)) this.letGo.add(recordOf(record));
+      }
+    }
+    for (const [field, text] of Object.entries(lost)) {
+      if (isDeleted || !isDeepStrictEqual(text, taken[field as keyof typeof taken])) {
+        this.givenUp.add(String(text));
+      }
+    }
     // The settings show no values.
     if (kind === 'settings') {
       for (const { record, after } of this.events) {
         if (!record.startsWith('settings/')) continue;
         if (after) this.givenUp.add(after);
-        else this.kept.add(record);
+        else this.kept.add(recordOf(record));
       }
     }
+  }
+
+  /**
+   * A user has chosen a library, having seen these. Unless it is certain, the place may have heard of it or not.
+   */
+  choose(seen: Map<string, string>[], library: Map<string, string>, isCertain: boolean): void {
+    for (const [field, text] of seen.flatMap((texts) => [...texts])) {
+      if (library.get(field) !== text || !isCertain) this.givenUp.add(text);
+      this.kept.add(recordOf(field));
+    }
+    for (const field of library.keys()) this.kept.add(recordOf(field));
+    if (isCertain) this.chosen.push({ texts: library, events: this.events.length });
   }
 
   /**
@@ -44,57 +77,50 @@ export class History {
    * backup from before a record was synced. That stays an exception.
    */
   findLost(library: SyncData, canComeBack: boolean): string[] {
-    const names = namesIn(library);
-    const lost: string[] = [];
+    const texts = textsIn(library);
+    const lost: string[] = canComeBack ? [] : this.findUndone(texts);
     const cameBack: string[] = [];
     let deletions = 0;
-    for (const [record, events] of Map.groupBy(this.events, (event) => event.record)) {
-      const current = names.get(record) ?? null;
+    for (const [field, events] of Map.groupBy(this.events, (event) => event.record)) {
+      const current = texts.get(field) ?? null;
+      if (!current && this.letGo.has(recordOf(field))) continue;
       const isDeleted = (event: Change) => event.after === null;
       // What a change was made on top of is in it.
       const settled = new Set<string>();
-      const settle = (name: string | null) => {
-        for (let next = name; next && !settled.has(next); ) {
+      const settle = (text: string | null) => {
+        for (let next = text; next && !settled.has(next); ) {
           settled.add(next);
           next = events.find(({ after }) => after === next)?.before ?? null;
         }
       };
       settle(current);
-      for (const name of this.givenUp) if (events.some(({ after }) => after === name)) settle(name);
+      for (const text of this.givenUp) if (events.some(({ after }) => after === text)) settle(text);
       // Deleted elsewhere at the same time, it may have been kept. The changes before the deletion are gone with it.
-      const isKept = this.kept.has(record) || this.used.has(record);
+      const isKept = this.kept.has(recordOf(field)) || this.used.has(recordOf(field));
       if (!current || isKept || canComeBack)
         for (const event of events.filter(isDeleted)) settle(event.before);
       for (const event of events) {
-        if (event.after && !settled.has(event.after)) lost.push(`${record}: ${event.after}, now ${current}`);
+        if (event.after && !settled.has(event.after)) lost.push(`${field}: ${event.after}, now ${current}`);
         if (!isDeleted(event)) continue;
         deletions++;
-        if (current && !isKept) cameBack.push(`${record}: deleted, now ${current}`);
+        if (current && !isKept) cameBack.push(`${field}: deleted, now ${current}`);
       }
     }
     const isException = canComeBack && cameBack.length <= Math.max(3, deletions / 5);
     return isException ? lost : [...lost, ...cameBack];
   }
-}
 
-function namesIn(library: SyncData): Map<string, string> {
-  const names = new Map<string, string>();
-  const kinds = [
-    'hosts',
-    'credentials',
-    'networkProxies',
-    'snippets',
-    'portForwards',
-    'terminalThemes',
-  ] as const;
-  for (const kind of kinds) {
-    for (const { id, name } of library[kind] ?? []) names.set(`${kind}/${id}`, String(name));
+  /** What was chosen stands until somebody changes it later, or gives it up. */
+  private findUndone(now: Map<string, string>): string[] {
+    return this.chosen.flatMap(({ texts, events }) => {
+      const later = this.events.slice(events);
+      return [...texts]
+        .filter(([field, text]) => {
+          const isChanged = later.some(({ record, before }) => record === field && before === text);
+          const isLetGo = this.givenUp.has(text) || this.letGo.has(recordOf(field));
+          return now.get(field) !== text && !isChanged && !isLetGo;
+        })
+        .map(([field, text]) => `${field}: ${text} was chosen, now ${now.get(field)}`);
+    });
   }
-  const { terminal = {}, zorvane = {} } = (library.settings ?? {}) as {
-    terminal?: { token?: string };
-    zorvane?: { profiles?: SyncRecord[] };
-  };
-  if (terminal.token) names.set('settings/terminal', terminal.token);
-  for (const { id, name } of zorvane.profiles ?? []) names.set(`settings/${id}`, String(name));
-  return names;
 }

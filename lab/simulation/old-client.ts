@@ -3,7 +3,7 @@ import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
-import { type Change, secretOf } from './change-library.ts';
+import { type Change, secretsOf } from './change-library.ts';
 
 const engine = createVelmoraSSH({
   folder: '/nonexistent',
@@ -31,8 +31,10 @@ export async function changeAsOldClient(
     if (data.settings) data.settings = { terminal: data.settings.terminal };
     const host = data.hosts[Math.floor(which * data.hosts.length)];
     if (!host) return null;
-    const change = { record: `hosts/${host.id}`, before: String(host.name), after: name };
-    Object.assign(host, { name, password: secretOf(name), updatedAt: Date.now() });
+    const field = what < 0.5 ? 'name' : 'address';
+    const change = { record: `hosts/${host.id} ${field}`, before: String(host[field]), after: name };
+    const secrets = field === 'address' ? secretsOf('hosts', name) : {};
+    Object.assign(host, { [field]: name, ...secrets, updatedAt: Date.now() });
     if (host.proxyAddress && what < 0.3) host.proxyAddress = `address-${name}`;
     const encrypted = await engine.encryptSyncData(password, JSON.stringify(data));
     const next: SyncEnvelope = {

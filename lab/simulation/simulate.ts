@@ -11,8 +11,11 @@ import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/s
 import { startUnsteadyLink, type UnsteadyLink } from '#lab/unsteady-link.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import type { CloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
+import { emptyPast } from '#sync/engine/deleted-records.ts';
 import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
-import { type Change, secretOf } from './change-library.ts';
+import { sha256 } from '#sync/remote/sha256.ts';
+import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { type Change, mixedSecretsIn, textsIn } from './change-library.ts';
 import { type Drive, openDrive } from './drive.ts';
 import { History } from './history.ts';
 
@@ -134,6 +137,7 @@ class Run {
   /** Envelopes that the place has held, the newest last. */
   private readonly held: SyncEnvelope[] = [];
   private names = 0;
+  private isEnding = false;
   /** What early clients have changed and no device has taken yet. */
   private readonly onlyInPlace: Change[] = [];
   /** The place has lost these, and may still get them back with an old snapshot. */
@@ -186,6 +190,7 @@ class Run {
         if (what < 0.914) return this.resetPassword(member, round);
         if (what < 0.92) return this.backUp(member);
         if (what < 0.93 && this.options.other) return this.move(member, this.options.other);
+        if (what < 0.933) return this.chooseLibrary(member);
         if (await this.options.drive?.copy(member.number)) this.count('conflicted copies');
       }),
     );
@@ -194,10 +199,12 @@ class Run {
     await this.remember();
     if (random() < 0.02) await this.spoilPlace();
     if (random() < 0.01) await this.restoreBackup();
+    if (random() < 0.01) await this.mountWrongDisk();
   }
 
   /** Until nobody has anything new. */
   async settle(): Promise<void> {
+    this.isEnding = true;
     const { drive, hasOldClient, config } = this.options;
     if (this.options.other) for (const member of this.members) await this.move(member, config);
     for (let pass = 0; pass < 40; pass++) {
@@ -212,7 +219,7 @@ class Run {
     }
     // Another program can have replaced them. In a common place nobody has.
     if (drive) await this.lookForTaken();
-    else for (const change of this.onlyInPlace) this.history.add(change);
+    else this.history.add(this.onlyInPlace);
     const libraries = await Promise.all(
       this.members.map(({ device }) =>
         device.call<SyncData>('#sync/snapshot/export-sync-data.ts', 'exportSyncData'),
@@ -222,7 +229,7 @@ class Run {
     for (const [index, other] of others.entries()) this.compare(first as SyncData, other, index + 1);
     const canComeBack = drive !== null || hasOldClient || 'restored' in this.counts;
     const lost = this.history.findLost(libraries[0] as SyncData, canComeBack);
-    this.faults.push(...lost, ...mixedSecrets(first as SyncData), ...danglingIn(first as SyncData));
+    this.faults.push(...lost, ...mixedSecretsIn(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }
 
@@ -233,13 +240,8 @@ class Run {
   private async change({ device }: Member): Promise<void> {
     const numbers = Array.from({ length: 4 }, this.random);
     const name = `name-${++this.names}`;
-    const change = await device.call<Change | null>(
-      '#lab/simulation/change-library.ts',
-      'changeLibrary',
-      name,
-      numbers,
-    );
-    if (change) this.history.add(change);
+    const library = '#lab/simulation/change-library.ts';
+    this.history.add(await device.call<Change[]>(library, 'changeLibrary', name, numbers));
     this.count('changes');
   }
 
@@ -265,6 +267,8 @@ class Run {
   private async helpOut(member: Member): Promise<string | undefined> {
     const { device } = member;
     const status = await this.status(device);
+    // People answer when they come to it.
+    if (status.conflict && !this.isEnding && this.random() < 0.5) return undefined;
     if (status.conflict) return this.answer(member, status);
     const unlock = (password: string) =>
       device.call<SyncReconcileResult>(`${engine}transfers.ts`, 'unlockCloudSync', password, true);
@@ -283,7 +287,7 @@ class Run {
         try {
           return await work(password);
         } catch (error) {
-          if (/password(Incorrect|Changed)/.test(String(error))) continue;
+          if (/password(Incorrect|Changed|OfFormer)/.test(String(error))) continue;
           return this.judge(member, error as Error);
         }
       }
@@ -300,8 +304,6 @@ class Run {
     const { mergeConflicts = [], mergeToken } = status;
     const answers = mergeConflicts.map((item) => [item, this.random() < 0.5 ? 'local' : 'remote'] as const);
     this.count('answered');
-    // Nobody should ever have to give up one of the two libraries.
-    if (answers.length === 0) this.faults.push(`A device asks for a whole side: ${status.error}`);
     try {
       const choices = Object.fromEntries(answers.map(([{ key }, side]) => [key, side]));
       for (const [item, side] of answers) this.history.answer(item, side);
@@ -318,10 +320,12 @@ class Run {
     }
   }
 
-  private async judge({ device }: Member, error: Error): Promise<undefined> {
+  private async judge(member: Member, error: Error): Promise<undefined> {
+    const { device } = member;
     const text = `${error.name}: ${error.message}`;
     if (brokenLine.test(text)) this.count('broken');
-    else if (/password(Incorrect|Changed)|merge.changed/.test(text)) this.count('asked again');
+    else if (/password(Incorrect|Changed|OfFormer)|merge.changed/.test(text)) this.count('asked again');
+    else if (error.name === 'InitialSyncConflictError') await this.chooseLibrary(member);
     else if (error.name === 'LocalDirtyConflictError') {
       const { mergeConflicts } = await this.status(device);
       this.count(mergeConflicts ? 'conflicts' : 'races lost');
@@ -330,6 +334,94 @@ class Run {
       this.options.log(error.stack ?? text);
     }
     return undefined;
+  }
+
+  /** The user replaces this device's library or the cloud's. `request`: with a new configuration. */
+  private async chooseLibrary(member: Member, request?: object, place?: NativeSyncConfig): Promise<void> {
+    const { device } = member;
+    const config = place ?? ((await readConfig(device)) as NativeSyncConfig);
+    const [which, old] = [this.random(), this.random()];
+    // Sometimes he has an old snapshot put back for it.
+    if (!place && old < 0.5) await this.bringBack(this.random(), this.random());
+    const envelope = await this.readPlace(member, config);
+    if (!envelope) return;
+    const here = async () =>
+      textsIn(await device.call<SyncData>('#sync/snapshot/export-sync-data.ts', 'exportSyncData'));
+    const [before, cloud] = [await here(), await this.textsOf(member, envelope)];
+    if (!cloud) return;
+    const action = which < 0.5 ? 'download' : 'upload';
+    const expected = envelopeSignature(envelope);
+    let isCertain = false;
+    const transfer = (password: string) =>
+      request
+        ? device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
+            ...request,
+            passphrase: password,
+            action,
+            expectedRemoteSignature: expected,
+          })
+        : device.call(
+            `${engine}transfers.ts`,
+            `${action}CloudSync`,
+            password,
+            ...(action === 'upload' ? [true] : []),
+            expected,
+          );
+    await this.tryPasswords(member, async (password) => {
+      try {
+        await transfer(password);
+        isCertain = true;
+      } catch (error) {
+        // Somebody was faster: it is the next sync's turn.
+        if (!/remoteSnapshotChanged|versionConflict|bothChanged|localChanged/.test(String(error)))
+          throw error;
+      }
+      return true;
+    });
+    this.history.choose([before, cloud], await here(), isCertain);
+    this.count(`chose ${action}`);
+  }
+
+  private async readPlace({ device }: Member, config: NativeSyncConfig): Promise<SyncEnvelope | null> {
+    return device
+      .call<SyncEnvelope | null>(`${engine}remote-cache.ts`, 'readUnsaved', config)
+      .catch(() => null);
+  }
+
+  private async textsOf({ device }: Member, { data }: SyncEnvelope): Promise<Map<string, string> | null> {
+    for (const password of this.passwords) {
+      const text = await device
+        .call<string>('#sync/remote/sync-crypto.ts', 'decryptSyncPayload', password, data)
+        .catch(() => null);
+      if (text) return textsIn(JSON.parse(text));
+    }
+    return null;
+  }
+
+  /** Another library lies where this one was, until somebody notices. */
+  private async mountWrongDisk(): Promise<void> {
+    const { drive, direct } = this.options;
+    const [{ device }] = this.members as [Member];
+    const right = drive
+      ? null
+      : ((await engineHere.downloadSyncProviderEnvelope(direct)) as SyncEnvelope | null);
+    if (!right) return;
+    const host = { id: 'stranger', name: 'stranger', address: 'a', port: 22, createdAt: 1, updatedAt: 1 };
+    const library = { ...emptyPast, exportedAt: Date.now(), hosts: [host] };
+    const data = await device.call<string>(
+      '#sync/remote/sync-crypto.ts',
+      'encryptSyncPayload',
+      this.passwords[0],
+      JSON.stringify(library),
+    );
+    const wrong = { ...right, data, envelopeSha256: await sha256(data), updatedAt: Date.now() };
+    await engineHere.uploadSyncProviderEnvelope(direct, wrong);
+    const sync = (member: Member) => member.device.call(`${engine}automatic-sync.ts`, 'autoSyncCloud');
+    await Promise.all(this.members.map((member) => sync(member).catch(() => {})));
+    const now = await engineHere.downloadSyncProviderEnvelope(direct);
+    if (now?.data !== data) this.faults.push('A library that is not theirs was replaced.');
+    await engineHere.uploadSyncProviderEnvelope(direct, right);
+    this.count('wrong disks');
   }
 
   /** People don't wait for a sync to end. */
@@ -351,17 +443,20 @@ class Run {
 
   /** The place loses everything, or goes back to an old snapshot, which may get a new number. */
   private async spoilPlace(): Promise<void> {
-    const { drive, empty = drive?.empty, direct } = this.options;
+    const { drive, empty = drive?.empty } = this.options;
     const [what, pick, number] = [this.random(), this.random(), this.random()];
     if (what < 0.3) {
       if (!empty) return;
       await empty();
       this.lostWithPlace.push(...this.onlyInPlace.splice(0));
       this.count('emptied');
-    } else if (drive) {
-      await drive.rollBack(pick);
-      this.count('rolled back');
-    } else {
+    } else await this.bringBack(pick, number);
+  }
+
+  private async bringBack(pick: number, number: number): Promise<void> {
+    const { drive, direct } = this.options;
+    if (drive) await drive.rollBack(pick);
+    else {
       const old = this.held[Math.floor(pick * this.held.length)];
       const now = this.held.at(-1);
       if (!old || !now) return;
@@ -369,8 +464,8 @@ class Run {
       if (number < 0.7) Object.assign(envelope, { version: now.version + 5, updatedAt: Date.now() });
       await engineHere.uploadSyncProviderEnvelope(direct, envelope);
       this.lostWithPlace.push(...this.onlyInPlace.splice(0));
-      this.count('rolled back');
     }
+    this.count('rolled back');
   }
 
   private async dieWhileSyncing(member: Member, after: number): Promise<void> {
@@ -415,12 +510,15 @@ class Run {
     const { device } = member;
     const stored = await readConfig(device);
     const config = { ...stored, ...to, ownerAccountId: stored.ownerAccountId };
+    const request = { config, remember: true };
     const save = (passphrase: string) =>
-      device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
-        config,
-        passphrase,
-        remember: true,
-      });
+      device
+        .call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', { ...request, passphrase })
+        .catch(async (error) => {
+          if (error.name !== 'InitialSyncConflictError') throw error;
+          await this.chooseLibrary(member, request, to);
+          return true;
+        });
     if (await this.tryPasswords(member, save)) this.count('moved');
   }
 
@@ -486,7 +584,7 @@ class Run {
     if (lists.every(({ length }) => length === 0)) return;
     const names = await Promise.all(
       this.members.map(({ device }) =>
-        device.call<string[]>('#lab/simulation/change-library.ts', 'listHostNames'),
+        device.call<string[]>('#lab/simulation/change-library.ts', 'listTexts'),
       ),
     );
     const here = new Set(names.flat());
@@ -494,7 +592,7 @@ class Run {
       const [taken, others] = [true, false].map((isTaken) =>
         list.filter(({ after }) => (here.has(String(after)) || this.history.isBuiltOn(after)) === isTaken),
       ) as [Change[], Change[]];
-      for (const change of taken) this.history.add(change);
+      this.history.add(taken);
       list.splice(0, list.length, ...others);
     }
   }
@@ -538,21 +636,13 @@ function inOrder({ exportedAt, ...library }: SyncData): SyncData {
   return Object.fromEntries(entries);
 }
 
-function mixedSecrets({ hosts, credentials, networkProxies = [] }: SyncData): string[] {
-  // Those made again from the copy in a host are named after it.
-  const isMixed = ({ name, password }: SyncRecord) =>
-    !String(name).endsWith(' 代理') && (password ?? '') !== secretOf(name);
-  return [...hosts, ...credentials, ...networkProxies.filter(({ id }) => !id.startsWith('proxy-'))]
-    .filter(isMixed)
-    .map(({ id, name, password }) => `${id} is ${name} with the ${password || 'secret of nobody'}`);
-}
-
-function danglingIn({ hosts, credentials, networkProxies = [] }: SyncData): string[] {
+function danglingIn({ hosts, credentials, networkProxies = [], settings }: SyncData): string[] {
+  const { profiles = [] } = (settings?.zorvane ?? {}) as { profiles?: SyncRecord[] };
   const ids = new Set([...credentials, ...networkProxies].map(({ id }) => id));
-  return hosts.flatMap(({ id, credentialId, proxyId }) =>
+  return [...hosts, ...profiles].flatMap(({ id, credentialId, proxyId }) =>
     [credentialId, proxyId]
       .filter((target) => target && !ids.has(String(target)))
-      .map((target) => `hosts/${id} refers to ${target}, which is gone`),
+      .map((target) => `${id} refers to ${target}, which is gone`),
   );
 }
 

@@ -1,3 +1,7 @@
+import { useSyncTrouble } from '#sync/screens/use-sync-trouble.ts';
 import { AppTabs } from '#ui/navigation/app-tabs.tsx';
 
-export const TabsLayout = () => <AppTabs />;
+export function TabsLayout() {
+  const trouble = useSyncTrouble();
+  return <AppTabs waiting={trouble === 'failed' ? null : trouble} />;
+}

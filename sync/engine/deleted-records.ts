@@ -91,7 +91,8 @@ async function versionOf(record: SyncRecord): Promise<string> {
   return (await sha256(JSON.stringify(fields.map((field) => record[field] ?? null)))).slice(0, 8);
 }
 
-const recordsIn = (data: SyncData): Map<string, SyncRecord> =>
+/** By kind and id. */
+export const recordsIn = (data: SyncData): Map<string, SyncRecord> =>
   new Map(kinds.flatMap((kind) => (data[kind] ?? []).map((record) => [`${kind}/${record.id}`, record])));
 
 /** Tells nothing of settings and of lists that early clients don't know. */

@@ -7,7 +7,7 @@ import { descentFrom, descentIn, holds, reachesBeyond } from './lineage.ts';
 function after(uploads: number, start: Lineage): Lineage {
   let last = start;
   for (let upload = 1; upload <= uploads; upload++) {
-    const { exportedAt, ...descent } = descentFrom([last], upload, {}, []);
+    const { exportedAt, ...descent } = descentFrom([last], upload);
     last = { id: `${start.id}-${upload}`, ...descent };
   }
   return last;
@@ -23,7 +23,7 @@ test('who was away for longer than the list reaches may still be among the ances
 });
 
 test('a list of ancestors that is damaged, or was copied from another snapshot, tells nothing', () => {
-  const descent = descentFrom([{ id: 'start', generation: 3, ancestors: [] }], 10, {}, []);
+  const descent = descentFrom([{ id: 'start', generation: 3, ancestors: [] }], 10);
   const snapshot = (exportedAt: number, damage = {}) =>
     ({ exportedAt, descent: { ...descent, ...damage } }) as SyncData;
   expect(descentIn(snapshot(10))).toEqual(descent);

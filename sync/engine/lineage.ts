@@ -1,4 +1,4 @@
-import type { CloudSyncConfig, DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Decision, Lineage, SnapshotNotes } from '#contract/ssh/sync-config.ts';
 import type { Descent, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
@@ -19,12 +19,15 @@ export const descentIn = ({ descent, exportedAt }: SyncData): Descent | null =>
   descent?.exportedAt === exportedAt && isWhole(descent) ? descent : null;
 
 /** By a damaged one, each further sync would fail. */
-const isWhole = ({ generation, ancestors, deleted = {}, decisions = [] }: Descent): boolean =>
+const isWhole = ({ generation, ancestors, deleted = {}, decisions = [], changes = [] }: Descent): boolean =>
   Number.isSafeInteger(generation) &&
-  [ancestors, decisions].every(
-    (list) => Array.isArray(list) && list.every((text) => typeof text === 'string'),
-  ) &&
-  isPlainRecord(deleted);
+  areTexts(ancestors) &&
+  isPlainRecord(deleted) &&
+  [decisions, changes].every((list) => Array.isArray(list) && list.every(isPlainRecord)) &&
+  decisions.every(({ fields }) => areTexts(fields));
+
+const areTexts = (list: unknown): boolean =>
+  Array.isArray(list) && list.every((text) => typeof text === 'string');
 
 export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
   const descent = descentIn(data);
@@ -40,6 +43,9 @@ export const lineageOfOrphan = ({ envelopeSha256 }: Pick<SyncEnvelope, 'envelope
   ancestors: [],
 });
 
+/** Of a whole library. */
+export const wholeDecision = { key: '*', fields: [] };
+
 /** Of one that this device has sent. */
 export const lineageOfSent = (
   { id, generation, upload }: KeptSnapshot,
@@ -48,8 +54,13 @@ export const lineageOfSent = (
   id,
   generation,
   ancestors,
-  deleted: upload?.deleted ?? {},
-  decisions: upload?.decisions ?? [],
+  ...notesOf(upload),
+});
+
+export const notesOf = ({ deleted = {}, decisions = [], changes = [] }: SnapshotNotes = {}) => ({
+  deleted,
+  decisions,
+  changes,
 });
 
 /** Null before the first sync. Configurations of earlier versions tell only the snapshot. */
@@ -68,19 +79,21 @@ export const holds = (lineage: Lineage, id: string): boolean =>
 export const reachesBeyond = (lineage: Lineage, other: Lineage): boolean =>
   lineage.ancestors.length === mostAncestors && lineage.generation - other.generation > mostAncestors / 3;
 
-/** What the user has decided in these, and the others don't know: see `Lineage`. */
-export function decidedIn(lineages: Lineage[], others: Lineage[]): string[] {
-  const known = new Set(others.flatMap(({ decisions = [] }) => decisions));
-  const news = lineages.flatMap(({ decisions = [] }) => decisions).filter((each) => !known.has(each));
-  return news.map((decision) => decision.slice(decision.indexOf(' ') + 1));
+const decisionsIn = (lineages: Lineage[]): Map<string, Decision> =>
+  new Map(lineages.flatMap(({ decisions = [] }) => decisions.map((decision) => [decision.id, decision])));
+
+/** What users have decided in these, and the others don't know. */
+export function decidedIn(lineages: Lineage[], others: Lineage[]): Decision[] {
+  const known = decisionsIn(others);
+  return [...decisionsIn(lineages).values()].filter(({ id }) => !known.has(id));
 }
 
-/** What a snapshot that is made from all of these has to tell. `decided` are keys of what the user has decided for it. */
+/** What a snapshot that is made from all of these has to tell. `decided`: by the user, for this one. */
 export function descentFrom(
   parents: Lineage[],
   exportedAt: number,
-  deleted: DeletedRecords,
-  decided: string[],
+  notes: Omit<SnapshotNotes, 'decisions'> = {},
+  decided: Omit<Decision, 'id'>[] = [],
 ): Descent {
   const lists = parents.map(({ id, ancestors }) => [id, ...ancestors]);
   const longest = Math.max(0, ...lists.map(({ length }) => length));
@@ -90,12 +103,10 @@ export function descentFrom(
     exportedAt,
     generation: Math.max(0, ...parents.map(({ generation }) => generation)) + 1,
     ancestors: [...new Set(ids.filter((id) => id !== undefined))].slice(0, mostAncestors),
-    deleted,
+    ...notes,
     decisions: [
-      ...new Set([
-        ...decided.map((key) => `${createVelmoraId()} ${key}`),
-        ...parents.flatMap(({ decisions = [] }) => decisions),
-      ]),
+      ...decided.map((decision) => ({ id: createVelmoraId(), ...decision })),
+      ...decisionsIn(parents).values(),
     ].slice(0, mostDecisions),
   };
 }

@@ -6,6 +6,7 @@ import { syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { mergeWithSyncSDK, type SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
+import { getSyncDeviceName } from '#sync/remote/sync-device.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError } from '#sync/remote/sync-provider.ts';
 import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
@@ -14,9 +15,10 @@ import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.ts';
-import { decidedIn, descentIn, holds, lineageHere } from './lineage.ts';
+import { decidedIn, descentIn, holds, lineageHere, wholeDecision } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
+import { changesIn } from './record-changes.ts';
 import { findCommonPast, haveMet, lastSynced, type PastTexts, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
@@ -56,7 +58,16 @@ export async function mergeCloudSyncInternal(
   const sides = { relation, pasts, local, cloud, parents, former };
   const { here, there, merge } = await joinSides(sides, isStale ? {} : answers);
   if (merge.conflicts?.length) {
-    updateCloudSyncStatus({ mergeConflicts: merge.conflicts, mergeToken });
+    const [ours, theirs = []] = [
+      changesIn(local, parents, former, getSyncDeviceName()),
+      relation.lineage.changes,
+    ];
+    const mergeConflicts = merge.conflicts.map((conflict) => ({
+      ...conflict,
+      localChange: ours.find(({ key }) => key === conflict.key),
+      remoteChange: theirs.find(({ key }) => key === conflict.key),
+    }));
+    updateCloudSyncStatus({ mergeConflicts, mergeToken });
     throw conflict();
   }
   if (isStale) throw new AppError('sync:settings.merge.changed');
@@ -85,9 +96,9 @@ export async function mergeCloudSyncInternal(
     [relation.lineage, share.lineage],
     [here, there],
     typeof answers === 'object'
-      ? Object.keys(answers)
+      ? merge.decided
       : givesUpShared(relation.lineage, parents)
-        ? ['*']
+        ? [wholeDecision]
         : [],
   );
   updateCloudSyncStatus({ phase: 'uploading' });
@@ -121,7 +132,8 @@ interface Sides {
 
 /** What both libraries make together, or what the user has to decide. `here` and `there` are as they were compared. */
 async function joinSides({ relation, pasts, local, cloud, parents, former }: Sides, answers: Answers) {
-  if (answers === 'cloud only') return { here: local, there: cloud.data, merge: { data: cloud.data } };
+  if (answers === 'cloud only')
+    return { here: local, there: cloud.data, merge: { data: cloud.data, decided: [] } };
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
   const isDecided = answers === 'cloud first';
   const snapshots = isFirst ? [defaults] : [...pasts.snapshots];
@@ -140,7 +152,7 @@ async function joinSides({ relation, pasts, local, cloud, parents, former }: Sid
     ),
     origin: past[snapshots.length],
     decided: isDecided
-      ? { remote: pasts.snapshots.length > 0 ? ['*'] : [] }
+      ? { remote: pasts.snapshots.length > 0 ? [wholeDecision] : [] }
       : decidedApart(relation, cloud.data, parents),
   };
   let merge = await mergeWithSyncSDK(common, here, there, isDecided ? {} : answers);

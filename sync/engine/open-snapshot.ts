@@ -16,7 +16,7 @@ import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
 import { requireSoundRecords } from '#sync/snapshot/sound-records.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
-import { lineageHere } from './lineage.ts';
+import { holds, idOf, lineageHere } from './lineage.ts';
 import { clearCloudSyncSessionPassphrase, getCloudSyncSessionPassphrase } from './session-passphrase.ts';
 
 export interface OpenedSnapshot {
@@ -25,7 +25,7 @@ export interface OpenedSnapshot {
   data: SyncData;
 }
 
-/** A password that no longer fits was changed on another device: sync locks itself, and the user is asked for the new one. */
+/** A password that no longer fits was changed, or the place went back to before that: sync locks itself, and the user is asked. */
 export async function openRemote(
   config: CloudSyncConfig,
   envelope: SyncEnvelope,
@@ -39,11 +39,10 @@ export async function openRemote(
   } catch (error) {
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
     const wasRight = await giveUpPassphrase(config, passphrase);
-    throw new AppError(
-      wasRight && config.lastSyncVersion > 0
-        ? 'errors:sync.passwordChanged'
-        : 'errors:sync.passwordIncorrect',
-    );
+    if (!wasRight || config.lastSyncVersion === 0) throw new AppError('errors:sync.passwordIncorrect');
+    const last = await lineageHere(config);
+    const isFormer = last !== null && holds(last, idOf(envelope.envelopeSha256));
+    throw new AppError(isFormer ? 'errors:sync.passwordOfFormer' : 'errors:sync.passwordChanged');
   }
 }
 

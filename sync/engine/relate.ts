@@ -165,6 +165,11 @@ export async function findCommonPast(
     return only(shared ? await open(shared) : null);
   }
 
+  // From before snapshots told what they were made from, devices took turns by number.
+  const isLater = config.provider !== 'local_folder' && remote.version > version;
+  const lastText = isLater ? await open(base) : null;
+  if (lastText && !parseSyncData(lastText).descent) return only(lastText);
+
   const texts = new Map<string, string>();
   for (const snapshot of known) {
     const text = await open(snapshot);

@@ -228,7 +228,10 @@ test('both devices edit a host: one is asked, and the answer reaches the other',
 
   await expect(laptop.sync()).rejects.toThrow('errors:sync.bothChanged');
   const { mergeConflicts = [], mergeToken } = await laptop.status();
-  expect(mergeConflicts).toMatchObject([{ key: `hosts/${id}`, name: 'by laptop' }]);
+  const change = { key: `hosts/${id}`, at: expect.any(Number) };
+  expect(mergeConflicts).toMatchObject([
+    { key: `hosts/${id}`, name: 'by laptop', fields: ['name'], localChange: change, remoteChange: change },
+  ]);
   expect(JSON.stringify(mergeConflicts)).not.toContain('SECRET');
   // It waits for the answer. A connection that is saved meanwhile counts.
   expect(await laptop.sync()).toBeNull();
@@ -326,6 +329,8 @@ test('a changed password is asked for once, and the edits of before are merged',
   await laptop.save(config, 'one');
   await laptop.addHost({ name: 'offline' });
   await phone.addHost({ name: 'new' });
+  const keeper = keeperOf(config);
+  const old = await keeper.read();
   const change = (...args: unknown[]) =>
     phone.engine('change-passphrase', 'changeCloudSyncPassphrase', ...args);
   await expect(change('wrong', 'two', true)).rejects.toThrow('errors:sync.passwordIncorrect');
@@ -364,6 +369,14 @@ test('a changed password is asked for once, and the edits of before are merged',
   const again = await addDevice('password-laptop');
   await again.engine('transfers', 'unlockCloudSync', 'five', false);
   expect(await again.hosts()).toEqual(['last', 'new', 'offline', 'other']);
+
+  // Somebody puts a copy back that the first password opens.
+  await phone.sync();
+  await keeper.write(old);
+  await expect(phone.sync()).rejects.toThrow('errors:sync.passwordOfFormer');
+  await phone.engine('transfers', 'unlockCloudSync', 'one', true);
+  expect(await phone.hosts()).toEqual(['last', 'new', 'offline', 'other']);
+  keeper.close();
 });
 
 test('a text that no device would take keeps only the one that has it from syncing', async () => {
@@ -944,15 +957,11 @@ test('a client that drops what it does not know is merged with, without a questi
   await laptop.save(config, 'pw');
   const host = (await phone.addHost({ name: 'd' })).id;
   await phone.sync();
-  const change = await phone.device.call<Change | null>(
-    '#lab/simulation/old-client.ts',
-    'changeAsOldClient',
-    config,
-    ['pw'],
-    'by early client',
-    [],
-  );
-  expect(change?.record).not.toBe(`hosts/${host}`);
+  const oldClient = '#lab/simulation/old-client.ts';
+  const changeEarly = (name: string, numbers: number[]) =>
+    phone.device.call<Change | null>(oldClient, 'changeAsOldClient', config, ['pw'], name, numbers);
+  const change = await changeEarly('by early client', []);
+  expect(change?.record).not.toContain(host);
   await laptop.addHost({ name: 'e' });
   for (const device of [phone, laptop, phone]) await device.sync();
   expect(await phone.hosts()).toEqual(await laptop.hosts());
@@ -962,6 +971,15 @@ test('a client that drops what it does not know is merged with, without a questi
     expect(settings).toMatchObject({ profiles: [bastion] });
   }
   expect(await phone.sync()).toMatchObject({ action: 'none' });
+
+  // The device itself was an early one until now, as far as its last snapshot tells.
+  await changeEarly('last', []);
+  const tablet = await addDevice('early-tablet');
+  await tablet.save(config, 'pw');
+  await changeEarly('latest', []);
+  await tablet.addHost({ name: 'f' });
+  await tablet.sync();
+  expect(await tablet.hosts()).toEqual(expect.arrayContaining(['latest', 'f']));
 });
 
 test('no secret lies in a file of the device or in the cloud', async () => {

@@ -1,11 +1,11 @@
-import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Decision, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncAssetLogo, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { newSyncPassphraseCheck } from '#sync/remote/sync-crypto.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError, type SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { lineageIn, lineageOfOrphan } from './lineage.ts';
+import { lineageIn, lineageOfOrphan, wholeDecision } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
@@ -53,7 +53,7 @@ export async function uploadCloudSyncInternal(
       parents,
       version: Math.max(force && !isSeenDamage ? 0 : config.lastSyncVersion, remote?.version ?? 0) + 1,
       isOverwriting: force,
-      decided: remote ? ['*'] : [],
+      decided: remote ? [wholeDecision] : [],
     });
   }
   if (config.lastSyncVersion === 0) {
@@ -104,7 +104,7 @@ interface WriteOptions {
   previousLogos?: SyncAssetLogo[] | undefined;
   /** The user has decided that nothing of the cloud is missing. */
   isOverwriting?: boolean;
-  decided?: string[];
+  decided?: Omit<Decision, 'id'>[];
   passphraseCheck?: string;
   version?: number;
 }

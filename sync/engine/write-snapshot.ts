@@ -1,4 +1,4 @@
-import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Decision, Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import type { StartedUpload } from '#core/cloud-sync/kept-snapshot-records.ts';
@@ -11,7 +11,8 @@ import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import type { SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { deletedFrom } from './deleted-records.ts';
-import { descentFrom, holds, idOf, lineageHere, lineageOfSent } from './lineage.ts';
+import { descentFrom, holds, idOf, lineageHere, lineageOfSent, notesOf } from './lineage.ts';
+import { changesIn } from './record-changes.ts';
 import { cacheRemote } from './remote-cache.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 
@@ -27,21 +28,21 @@ export async function sealSnapshot(
   passphrase: string,
   parents: Lineage[],
   former: SyncData[],
-  decided: string[] = [],
+  decided: Omit<Decision, 'id'>[] = [],
 ): Promise<SealedSnapshot> {
   updateCloudSyncStatus({ phase: 'encrypting' });
-  const { exportedAt, ...descent } = descentFrom(
-    parents,
-    data.exportedAt,
-    await deletedFrom(data, parents, former),
-    decided,
-  );
+  const device = getSyncDeviceName();
+  const notes = {
+    deleted: await deletedFrom(data, parents, former),
+    changes: changesIn(data, parents, former, device),
+  };
+  const { exportedAt, ...descent } = descentFrom(parents, data.exportedAt, notes, decided);
   const text = JSON.stringify({ ...data, descent: { exportedAt, ...descent } });
   const encrypted = await encryptSyncPayload(passphrase, text);
   const envelopeSha256 = await sha256(encrypted);
   const envelope = {
     version,
-    device: getSyncDeviceName(),
+    device,
     deviceId: await getSyncDeviceID(),
     updatedAt: Date.now(),
     envelopeSha256,
@@ -57,7 +58,7 @@ export const keepSent = ({ envelope, lineage }: SealedSnapshot, upload: StartedU
       id: lineage.id,
       generation: lineage.generation,
       version: envelope.version,
-      upload: { ...upload, deleted: lineage.deleted, decisions: lineage.decisions },
+      upload: { ...upload, ...notesOf(lineage) },
     },
     envelope.data,
   );

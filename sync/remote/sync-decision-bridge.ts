@@ -1,4 +1,5 @@
 import type { SyncAssetPlan, SyncPast } from '#contract/ssh/sync.ts';
+import type { Decision } from '#contract/ssh/sync-config.ts';
 import type { SyncAssetLogo, SyncConflictItem, SyncData } from '#contract/ssh/sync-data.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { AppError } from '#core/errors/app-error.ts';
@@ -11,7 +12,7 @@ export async function mergeWithSyncSDK(
   local: SyncData,
   remote: SyncData,
   resolutions: SyncResolutions = {},
-): Promise<{ data?: SyncData; conflicts?: SyncConflictItem[] }> {
+): Promise<{ data?: SyncData; decided?: Omit<Decision, 'id'>[]; conflicts?: SyncConflictItem[] }> {
   return requireRules().mergeSyncSnapshots(asWritten(past), asWritten(local), asWritten(remote), resolutions);
 }
 

@@ -1,5 +1,6 @@
 import { Ellipsis, Server, SquareTerminal } from 'lucide-react';
 import { use, useState, useSyncExternalStore } from 'react';
+import { i18n } from '#core/localization/i18n.ts';
 import type { TextPath } from '#core/localization/text-key.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
@@ -19,8 +20,13 @@ const tabs: { path: TabPath; label: TextPath<'navigation'>; icon: Icon }[] = [
   { path: '/more', label: 'tabs.more', icon: Ellipsis },
 ];
 
+interface AppTabsProps {
+  /** What sync waits for the user with. Its row is on the last tab, which is marked. */
+  waiting?: 'conflict' | 'locked' | null;
+}
+
 /** The tabs' screens, each kept as it is once it has been visited, above the bar that chooses between them. */
-export function AppTabs() {
+export function AppTabs({ waiting = null }: AppTabsProps) {
   const { t } = useTranslation('navigation');
   const shown = useSyncExternalStore(screenStack.listen, () => screenStack.get().open.tabs.at(-1) ?? '/');
   const asking: { [Tab in TabPath]?: boolean } = {
@@ -55,6 +61,9 @@ export function AppTabs() {
             className={styles.tab}
             aria-label={nameWithNotice(t(label), asking[path])}
             aria-current={path === shown ? 'page' : undefined}
+            aria-description={
+              waiting && path === '/more' ? i18n.t(`sync:settings.pageStatus.${waiting}Title`) : undefined
+            }
             onClick={() => navigation.selectTab(path)}
           >
             <span className={classNames(styles.indicator, asking[path] && notice.noticed)}>

@@ -1,4 +1,4 @@
-import type { SyncConflictField } from '#contract/ssh/sync-conflict-fields.ts';
+import type { SyncConflictField, secretFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncConflictItem, SyncKind } from '#contract/ssh/sync-data.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -128,6 +128,20 @@ const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = 
   },
 };
 
+const secretTexts: Record<(typeof secretFields)[number], TextKey> = {
+  password: 'hosts:form.password',
+  privateKey: 'credentials:types.privateKey',
+  passphrase: 'credentials:fields.passphrase',
+  otpSecret: 'hosts:form.otpSecret',
+  proxyPassword: 'hosts:form.proxyPassword',
+  apiKey: 'sync:settings.merge.fields.apiKey',
+  apiToken: 'sync:settings.merge.fields.apiToken',
+  basicAuthPassword: 'hosts:form.password',
+  mtlsP12Data: 'sync:settings.merge.fields.mtlsP12Data',
+  mtlsP12Password: 'sync:zorvane.access.mtlsP12Password',
+  upstreamProxyPassword: 'hosts:form.proxyPassword',
+};
+
 const kinds: Record<SyncKind, TextKey> = {
   hosts: 'sync:settings.merge.kinds.hosts',
   credentials: 'sync:settings.merge.kinds.credentials',
@@ -144,6 +158,7 @@ const kinds: Record<SyncKind, TextKey> = {
 
 /** Fields and parts of the settings whose values can't be shown. */
 const otherFields: Record<string, TextKey> = {
+  ...secretTexts,
   ai: 'settings:rows.ai',
   appearance: 'settings:rows.appearance',
   logo: 'sync:settings.merge.kinds.assetLogos',
@@ -164,7 +179,7 @@ export const hasSecretDifference = ({ fields }: SyncConflictItem): boolean => fi
 /** Names of what differs but isn't shown. */
 export function otherDifferences({ fields, localDetails, remoteDetails }: SyncConflictItem): string[] {
   const shown = { ...localDetails, ...remoteDetails };
-  const others = fields.filter((field) => !isSecretField(field) && !(field in shown));
+  const others = fields.filter((field) => !(field in shown));
   const keys = others.map((field) => otherFields[field.split('.')[0] ?? ''] ?? 'hosts:form.advanced');
   return [...new Set(keys)].map((key) => i18n.t(key));
 }

@@ -3,6 +3,7 @@ import type { SyncConflictItem } from '#contract/ssh/sync-data.ts';
 import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
 import type { SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
+import { formatSyncTime } from '#sync/screens/status/format-sync-time.ts';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import type { SyncAction } from '#sync/screens/use-sync-action.ts';
 import { resolveCloudSyncConflicts } from '#sync/sync-commands.host.ts';
@@ -116,10 +117,12 @@ function Conflict({ conflict, choice, disabled, onChoose }: ConflictProps) {
 function SideDetails({ conflict, side }: { conflict: SyncConflictItem; side: Side }) {
   const { t } = useTranslation('sync');
   const isDeleted = side === 'local' ? conflict.localDeleted : conflict.remoteDeleted;
-  if (isDeleted) return <Text className={styles.differing}>{t('settings.merge.deleted')}</Text>;
+  const change = side === 'local' ? conflict.localChange : conflict.remoteChange;
   return (
     <div>
-      {shownValues(conflict, side).map(({ field, text, differs }) => (
+      {change && <Text className={styles.detail}>{`${change.device} · ${formatSyncTime(change.at)}`}</Text>}
+      {isDeleted && <Text className={styles.differing}>{t('settings.merge.deleted')}</Text>}
+      {(isDeleted ? [] : shownValues(conflict, side)).map(({ field, text, differs }) => (
         <Text key={field} className={differs ? styles.differing : styles.detail}>
           {text}
         </Text>

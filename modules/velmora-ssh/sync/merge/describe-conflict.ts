@@ -4,6 +4,7 @@ import {
   comparedSettings,
   namingFields,
   type SyncConflictField,
+  secretFields,
 } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncConflictDetails, SyncConflictItem, SyncKind, SyncRecord } from '#contract/ssh/sync-data.ts';
 import type { Library, ListKind } from './library.ts';
@@ -29,9 +30,11 @@ export function describeConflict(
   sides: Sides,
 ): SyncConflictItem {
   const record = local ?? remote;
-  const fields = local && remote ? differingFields(local, remote) : [];
+  const isDeleted = !(local && remote);
+  // With a record that one side has deleted its secrets would go.
+  const fields = isDeleted ? secretFields.filter((field) => record?.[field]) : differingFields(local, remote);
   // Where one side has deleted the record, the other one's changes are what would be lost.
-  const shown = record && base && !(local && remote) ? differingFields(base, record) : fields;
+  const shown = record && base && isDeleted ? differingFields(base, record) : fields;
   return {
     key: key ? `${kind}/${key}` : kind,
     kind,

@@ -48,8 +48,9 @@ const parts = [
   ['aiCommandPolicy'],
 ];
 
-/** Sides on which a user has decided about the record while the other one didn't know: what it has there counts as new. */
-export type Decided = Partial<Record<'local' | 'remote', boolean>>;
+/** Whether a user has decided about these fields on that side while the other one didn't know: what it has counts as new. */
+export type Decided = (side: 'local' | 'remote', fields?: string[]) => boolean;
+const undecided: Decided = () => false;
 
 /**
  * The record that both sides' changes lead to, or the versions between which the user has to choose. These differ only in what
@@ -57,20 +58,20 @@ export type Decided = Partial<Record<'local' | 'remote', boolean>>;
  */
 export function mergeRecord(
   { base, local, remote }: Versions,
-  decided: Decided = {},
+  isDecided = undecided,
 ): { merged: SyncRecord | undefined } | { conflict: Versions } {
   if (!local || !remote) {
     const left = local ?? remote;
     if (!base || !left) return { merged: left };
-    const isWanted = local ? decided.local : decided.remote;
+    const isWanted = isDecided(local ? 'local' : 'remote');
     return !isWanted && isSameRecord(base, left, ['logo'])
       ? { merged: undefined }
       : { conflict: { base, local, remote } };
   }
   const settled = { base, local: { ...local }, remote: { ...remote } };
-  for (const field of quietFields) settle(settled, [field], {}, true);
+  for (const field of quietFields) settle(settled, [field], undecided, true);
   const others = differingFields(local, remote, parts.flat());
-  for (const part of [...parts, others]) settle(settled, part, decided);
+  for (const part of [...parts, others]) settle(settled, part, isDecided);
   return differingFields(settled.local, settled.remote).length === 0
     ? { merged: settled.local }
     : { conflict: settled };
@@ -92,15 +93,15 @@ const isSameRecord = (first: SyncRecord, second: SyncRecord, ignored?: string[])
 function settle(
   { base, local, remote }: Required<Versions>,
   fields: string[],
-  decided: Decided,
+  isDecided: Decided,
   isQuiet = false,
 ): void {
   if (!local || !remote) return;
   const isOther = (one: SyncRecord, two: SyncRecord | undefined) =>
     fields.some((field) => !isDeepStrictEqual(one[field], two?.[field]));
   if (!isOther(local, remote)) return;
-  const isLocalNew = decided.local || isOther(local, base);
-  const isRemoteNew = decided.remote || isOther(remote, base);
+  const isLocalNew = isDecided('local', fields) || isOther(local, base);
+  const isRemoteNew = isDecided('remote', fields) || isOther(remote, base);
   if (isLocalNew && isRemoteNew && !isQuiet) return;
   const [from, to] = isRemoteNew ? [remote, local] : [local, remote];
   for (const field of fields) {

@@ -21,7 +21,7 @@ export function mergeSettings(
   local: Settings | null | undefined,
   remote: Settings | null | undefined,
   choice: Side | undefined,
-  decided: Decided = {},
+  isDecided: Decided = () => false,
 ): MergedSettings {
   if (!local || !remote) return { settings: local ?? remote ?? null, fields: [] };
   const fields: string[] = [];
@@ -32,11 +32,12 @@ export function mergeSettings(
       return mergeParts(path, isSettings(before) ? before : {}, here, there);
     }
     const isQuiet = quietNames.includes(path.at(-1) ?? '');
-    const isNew = (value: unknown, isDecided = false) =>
-      (isDecided && !isQuiet && value !== undefined) || !isDeepStrictEqual(before, value);
-    if (!isNew(there, decided.remote)) return here;
-    if (!isNew(here, decided.local) || isQuiet) return there;
-    const lists = mergeLists({ before, here, there }, choice, decided);
+    const isWanted = (side: Side) => isDecided(side, [path.join('.')]);
+    const isNew = (value: unknown, side: Side) =>
+      !isDeepStrictEqual(before, value) || (!isQuiet && value !== undefined && isWanted(side));
+    if (!isNew(there, 'remote')) return here;
+    if (!isNew(here, 'local') || isQuiet) return there;
+    const lists = mergeLists({ before, here, there }, choice, isWanted);
     if (!lists || lists.isOpen) fields.push(path.join('.'));
     return lists ? lists.merged : choice === 'local' ? here : there;
   }
@@ -57,7 +58,7 @@ export function mergeSettings(
 function mergeLists(
   { before, here, there }: Record<'before' | 'here' | 'there', unknown>,
   choice: Side = 'remote',
-  decided: Decided,
+  isDecided: Decided,
 ): { merged: Settings[]; isOpen: boolean } | null {
   if (!isRecordList(here) || !isRecordList(there)) return null;
   const [old, local, remote] = [isRecordList(before) ? before : [], here, there].map(byKey) as [
@@ -79,7 +80,7 @@ function mergeLists(
   }
   for (const key of keys) {
     const versions = { base: old.get(key), local: local.get(key), remote: remote.get(key) };
-    const result = mergeRecord(versions, decided);
+    const result = mergeRecord(versions, isDecided);
     if ('conflict' in result) isOpen = true;
     const record = 'conflict' in result ? result.conflict[choice] : result.merged;
     if (record) merged.push(record);

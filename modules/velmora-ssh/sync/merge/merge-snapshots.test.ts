@@ -136,6 +136,59 @@ test('the user decides about records that both sides have changed, without seein
   expect(gone.sftpFavoritePaths).toEqual([]);
 });
 
+test('different parts of a record are joined, secrets too', () => {
+  const record = { password: 'old', otpSecret: 'seed', remark: 'rack 4' };
+  const base = library({
+    hosts: [host('a', record)],
+    credentials: [{ id: 'c', name: 'c', passphrase: 'x' }],
+  });
+  const local = library({
+    hosts: [host('a', { ...record, password: 'new', otpSecret: 'new seed' })],
+    credentials: [{ id: 'c', name: 'c', passphrase: 'local' }],
+  });
+  const remote = library({
+    hosts: [host('a', { ...record, remark: 'rack 5', jumpHostIds: ['j'] })],
+    credentials: [{ id: 'c', name: 'renamed', passphrase: 'x' }],
+  });
+  expect(merged(base, local, remote)).toMatchObject({
+    hosts: [{ password: 'new', otpSecret: 'new seed', remark: 'rack 5', jumpHostIds: ['j'] }],
+    credentials: [{ name: 'renamed', passphrase: 'local' }],
+  });
+  // A login is one part, and each of its secrets is asked about.
+  for (const field of ['password', 'otpSecret', 'passphrase', 'privateKey']) {
+    const having = (value: string) => library({ hosts: [host('a', { [field]: value })] });
+    expect(merge(having('old'), having('mine'), having('yours'))).toMatchObject([{ fields: [field] }]);
+    expect(merge(having('old'), library(), having('yours'))).toMatchObject([{ fields: [field] }]);
+  }
+});
+
+test('what a user has decided on one side is newer than a change that knows nothing of it', () => {
+  const [chosen, changed] = [host('a'), host('a', { remark: 'by another' })];
+  const base = library({ hosts: [chosen, host('b')], settings: { terminal: { size: 1 } } });
+  const local = library({ hosts: [changed], settings: { terminal: { size: 2 } } });
+  const ask = (...decisions: { key: string; fields: string[] }[]) => {
+    const past = { snapshots: [base], decided: { remote: decisions } };
+    const result = mergeSnapshots(past, local, base, {});
+    return 'conflicts' in result ? result.conflicts.map(({ key }) => key) : [];
+  };
+  expect(ask()).toEqual([]);
+  expect(ask({ key: '*', fields: [] })).toEqual(['hosts/a', 'hosts/b', 'settings']);
+  expect(ask({ key: 'hosts/b', fields: [] }, { key: 'hosts/a', fields: ['name'] })).toEqual(['hosts/b']);
+  expect(ask({ key: 'hosts/a', fields: ['remark'] })).toEqual(['hosts/a']);
+});
+
+test('a credential that only a bastion uses comes back when the other side has deleted it', () => {
+  const credentials = [{ id: 'c', name: 'Key', ...times }];
+  const using = (credentialId: string) => ({ zorvane: { profiles: [{ id: 'x', credentialId }] } });
+  const base = library({ credentials, settings: using('') });
+  const result = merged(
+    base,
+    library({ settings: using('') }),
+    library({ credentials, settings: using('c') }),
+  );
+  expect(result.credentials).toEqual(credentials);
+});
+
 test('a credential that was chosen for one address is not sent to another one unasked', () => {
   const using = (credentialId: string, changes = {}) =>
     library({ hosts: [host('a', { credentialId, ...changes })] });
@@ -175,7 +228,10 @@ test('a host that the user lets go stays away, whatever has begun to use it', ()
     hosts: [host('a', { name: 'mine' })],
     portForwards: [{ id: 'r', hostId: 'a', ...times }],
   });
-  expect(merged(base, local, library(), { 'hosts/a': 'remote' }).hosts).toEqual([]);
+  expect(merged(base, local, library(), { 'hosts/a': 'remote' })).toMatchObject({
+    hosts: [],
+    portForwards: [],
+  });
   expect(merged(base, local, library(), { 'hosts/a': 'local' }).hosts).toEqual(local.hosts);
 });
 

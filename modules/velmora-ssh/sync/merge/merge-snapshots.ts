@@ -26,11 +26,17 @@ export function mergeSnapshots(
     conflicts.push(item);
     return Object.hasOwn(choices, item.key) ? choices[item.key] : undefined;
   };
-  const decidedOn = (key?: string): Decided => {
-    const { local: here = [], remote: there = [] } = past.decided ?? {};
-    const isAbout = (each: string) => each === '*' || each === key;
-    return { local: here.some(isAbout), remote: there.some(isAbout) };
-  };
+  const decidedOn =
+    (about: string): Decided =>
+    (side, fields = []) =>
+      (past.decided?.[side] ?? []).some(
+        (decision) =>
+          decision.key === '*' ||
+          (decision.key === about &&
+            (fields.length === 0 ||
+              decision.fields.length === 0 ||
+              fields.some((field) => decision.fields.includes(field)))),
+      );
   /** Hosts that one side has deleted, with the side that the user has chosen. */
   const decidedHosts = new Map<string, 'local' | 'remote'>();
 
@@ -41,9 +47,12 @@ export function mergeSnapshots(
         local: local[kind].get(key),
         remote: remote[kind].get(key),
       };
-      const [host = ''] = kind === 'sftpFavoritePaths' ? hostOfScope(scopeOf(versions)) : [];
-      const decided = decidedHosts.get(host);
-      const record = decided ? versions[decided] : settle(kind, key, versions);
+      const owner = ownerOf(versions.local ?? versions.remote);
+      const decided = decidedHosts.get(owner);
+      // A port forward that the deleting side has left behind can have been edited since.
+      const isFollower =
+        decided && (kind === 'sftpFavoritePaths' || !(versions[decided] || merged.hosts.has(owner)));
+      const record = isFollower ? versions[decided] : settle(kind, key, versions);
       if (record) merged[kind].set(key, record);
     }
   }
@@ -52,39 +61,47 @@ export function mergeSnapshots(
     const result = mergeRecord(versions, decidedOn(`${kind}/${key}`));
     if ('merged' in result) return result.merged;
     const isDeletedHost = kind === 'hosts' && !(versions.local && versions.remote);
-    const followers = isDeletedHost ? favouritesOf(key) : 0;
+    const followers = isDeletedHost ? countFollowers(key) : 0;
     const choice = choose(describeConflict(kind, key, result.conflict, followers, { local, remote }));
     if (isDeletedHost) decidedHosts.set(key, choice ?? 'remote');
     return result.conflict[choice ?? 'remote'];
   }
 
-  /** They were deleted with the host, and come back with it. */
-  function favouritesOf(hostId: string): number {
-    const lists = [local, remote].map(({ sftpFavoritePaths }) =>
-      [...sftpFavoritePaths.values()].filter(({ scope }) => hostOfScope(scope).includes(hostId)),
-    );
-    return Math.max(...lists.map(({ length }) => length));
+  /** What the other side has lost with the host. */
+  function countFollowers(hostId: string): number {
+    const [keeper, deleter] = local.hosts.has(hostId) ? [local, remote] : [remote, local];
+    return (['sftpFavoritePaths', 'portForwards'] as const).flatMap((kind) =>
+      [...keeper[kind]].filter(([key, record]) => ownerOf(record) === hostId && !deleter[kind].has(key)),
+    ).length;
   }
 
   untangleGroups(merged, local, remote, choose);
   untangleCustomIds(merged, local, remote, choose);
   const before = [joinPastSettings(past), localData.settings, remoteData.settings] as const;
-  let { settings, fields } = mergeSettings(...before, undefined, decidedOn());
+  let { settings, fields } = mergeSettings(...before, undefined, decidedOn('settings'));
   if (fields.length > 0) {
     const item = describeSettings(fields, localData.settings, remoteData.settings);
-    settings = mergeSettings(...before, choose(item), decidedOn()).settings;
+    settings = mergeSettings(...before, choose(item), decidedOn('settings')).settings;
   }
 
   const isOpen = conflicts.some(({ key }) => !Object.hasOwn(choices, key));
   if (isOpen) return { conflicts };
   const givenUpHosts = new Set([...decidedHosts.keys()].filter((id) => !merged.hosts.has(id)));
   restoreWhatIsUsed(merged, [local, remote], settings, givenUpHosts);
-  return { data: { ...remoteData, ...localData, ...writeLibrary(merged), settings } };
+  return {
+    data: { ...remoteData, ...localData, ...writeLibrary(merged), settings },
+    decided: conflicts.map(({ key, fields, localDeleted, remoteDeleted }) => ({
+      key,
+      fields: localDeleted || remoteDeleted ? [] : fields,
+    })),
+  };
 }
 
 type Choose = (item: SyncConflictItem) => 'local' | 'remote' | undefined;
 
-const scopeOf = ({ base, local, remote }: Versions): unknown => (local ?? remote ?? base)?.scope;
+/** The host that a favourite or a port forward belongs to. */
+const ownerOf = ({ scope, hostId }: Partial<SyncRecord> = {}): string =>
+  String(hostId ?? hostOfScope(scope)[0] ?? '');
 
 /** Each side has put one group below the other. */
 function untangleGroups(merged: Library, local: Library, remote: Library, choose: Choose): void {

@@ -88,6 +88,10 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       }, silenceMs);
       const { statusCode: status = 0, headers: answered } = response;
       const largest = (status === 200 && limits.largestAnswer) || usualAnswer;
+      // A hotel's sign-in, say. Taken for the file, it would look like damage.
+      const isPage =
+        status === 200 && limits.largestAnswer && /^text\/html/i.test(answered['content-type'] ?? '');
+      if (isPage) throw plainFailure('Network error: a web page came in place of the file.', {});
       return { status, headers: answered, body: await readBody(response, largest) };
     } catch (error) {
       // A server may close an idle connection just when it is used again.

@@ -1,0 +1,31 @@
+import type { Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
+import type { SyncData } from '#contract/ssh/sync-data.ts';
+import { recordsIn } from './deleted-records.ts';
+
+const mostChanges = 300;
+
+/**
+ * Who has changed which record last, for the user who has to choose between two versions. `former` is what the library was
+ * made from; a merge of several adds nothing of its own.
+ */
+export function changesIn(
+  library: SyncData,
+  parents: Lineage[],
+  former: SyncData[],
+  device: string,
+): RecordChange[] {
+  const known = parents.flatMap(({ changes = [] }) => changes);
+  const [before, ...others] = former.map(recordsIn);
+  if (before && others.length === 0) {
+    const now = recordsIn(library);
+    for (const key of new Set([...before.keys(), ...now.keys()])) {
+      const record = now.get(key);
+      // Every change gives a record a new time.
+      if (record?.updatedAt === before.get(key)?.updatedAt) continue;
+      known.push({ key, device, at: Number(record?.updatedAt ?? library.exportedAt) });
+    }
+  }
+  const latest = known.toSorted((one, two) => two.at - one.at);
+  const keys = new Set<string>();
+  return latest.filter(({ key }) => !keys.has(key) && keys.add(key)).slice(0, mostChanges);
+}

@@ -1,6 +1,5 @@
 import { Ellipsis, Server, SquareTerminal } from 'lucide-react';
 import { use, useState, useSyncExternalStore } from 'react';
-import { i18n } from '#core/localization/i18n.ts';
 import type { TextPath } from '#core/localization/text-key.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
@@ -21,17 +20,18 @@ const tabs: { path: TabPath; label: TextPath<'navigation'>; icon: Icon }[] = [
 ];
 
 interface AppTabsProps {
-  /** What sync waits for the user with. Its row is on the last tab, which is marked. */
-  waiting?: 'conflict' | 'locked' | null;
+  /** For the user, who finds its row on the last tab. */
+  isSyncWaiting: boolean;
 }
 
 /** The tabs' screens, each kept as it is once it has been visited, above the bar that chooses between them. */
-export function AppTabs({ waiting = null }: AppTabsProps) {
+export function AppTabs({ isSyncWaiting }: AppTabsProps) {
   const { t } = useTranslation('navigation');
   const shown = useSyncExternalStore(screenStack.listen, () => screenStack.get().open.tabs.at(-1) ?? '/');
-  const asking: { [Tab in TabPath]?: boolean } = {
+  const waiting: Record<TabPath, boolean> = {
     '/': useAskingAssistant('console'),
     '/sessions': useAskingAssistant('terminals'),
+    '/more': isSyncWaiting,
   };
   const isUncovered = use(FocusContext);
   const [visited, setVisited] = useState<readonly TabPath[]>([shown]);
@@ -59,14 +59,11 @@ export function AppTabs({ waiting = null }: AppTabsProps) {
             key={path}
             type="button"
             className={styles.tab}
-            aria-label={nameWithNotice(t(label), asking[path])}
+            aria-label={nameWithNotice(t(label), waiting[path])}
             aria-current={path === shown ? 'page' : undefined}
-            aria-description={
-              waiting && path === '/more' ? i18n.t(`sync:settings.pageStatus.${waiting}Title`) : undefined
-            }
             onClick={() => navigation.selectTab(path)}
           >
-            <span className={classNames(styles.indicator, asking[path] && notice.noticed)}>
+            <span className={classNames(styles.indicator, waiting[path] && notice.noticed)}>
               <TabIcon size={22} />
             </span>
             {t(label)}

@@ -19,6 +19,6 @@ export function useAskingAssistant(
   return isAsking || (asksForKey && place === 'console');
 }
 
-/** The name of a button that leads to the assistant. */
-export const nameWithNotice = (name: string, isAsking: boolean | undefined): string =>
+/** The name of a button that leads to what waits for the user. */
+export const nameWithNotice = (name: string, isAsking: boolean): string =>
   isAsking ? `${name}, ${i18n.t('ai:chat.waitsForYou')}` : name;

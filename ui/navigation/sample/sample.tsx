@@ -76,7 +76,7 @@ await startBrowserHistory();
 createRoot(document.getElementById('root') as HTMLElement).render(
   <StrictMode>
     <ScreenStack>
-      <AppTabs />
+      <AppTabs isSyncWaiting={false} />
     </ScreenStack>
   </StrictMode>,
 );

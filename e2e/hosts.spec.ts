@@ -86,7 +86,7 @@ test('a host is added, found, changed without losing its password, and deleted a
   await expect(button(page, 'More actions for localhost')).toBeVisible();
 });
 
-test('what cannot be saved says why and keeps what was entered', async ({ page }) => {
+test('what cannot be saved says why and keeps what was entered @phone', async ({ page }) => {
   await addHost(page, 'first', '');
   await chooseAction(page, 'first', 'Edit host');
   await button(page, 'Advanced settings').click();
@@ -127,7 +127,9 @@ test('what cannot be saved says why and keeps what was entered', async ({ page }
   await expect(page.getByRole('button', { name: /^second.*circular/ })).toBeDisabled();
 });
 
-test('folded groups stay folded after a reload, and a search still looks into them', async ({ page }) => {
+test('folded groups stay folded after a reload, and a search still looks into them @phone', async ({
+  page,
+}) => {
   await addHost(page, 'localhost', '');
   const row = button(page, 'More actions for localhost');
   await button(page, 'Collapse Ungrouped section').click();
@@ -140,7 +142,7 @@ test('folded groups stay folded after a reload, and a search still looks into th
   await expect(row).toBeHidden();
 });
 
-test('a tall window is full of hosts before anybody scrolls', async ({ page, app }) => {
+test('a tall window is full of hosts before anybody scrolls @wide', async ({ page, app }) => {
   await addHost(page, 'localhost', '');
   const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
   database.exec(`
@@ -157,8 +159,6 @@ test('a tall window is full of hosts before anybody scrolls', async ({ page, app
 
 test.describe('on a real server', () => {
   test.skip(!labWorksHere, 'Real servers need root on Linux.');
-  // Starting a server takes its time on a loaded machine.
-  test.setTimeout(120_000);
   let lab: Lab;
   let port: string;
   test.beforeAll(async () => {
@@ -212,7 +212,7 @@ test.describe('on a real server', () => {
     await expect(button(page, 'More actions for Lab')).toBeHidden();
     await open();
     await trustServer(page);
-    await expect(shownRows(page)).toContainText('tester@lab', { timeout: 20_000 });
+    await expect(shownRows(page)).toContainText('tester@lab');
     await page.keyboard.type('echo $((6*7))-done\n');
     await expect(shownRows(page)).toContainText('42-done');
 

@@ -23,7 +23,7 @@ export async function openShell(page: Page, port: number | string): Promise<void
   await addHost(page, port);
   await openHost(page);
   await trustServer(page);
-  await expect(shownRows(page)).toContainText('$', { timeout: 15_000 });
+  await expect(shownRows(page)).toContainText('$');
 }
 
 export const trustServer = (page: Page) => button(page, 'Trust the server fingerprint and connect').click();

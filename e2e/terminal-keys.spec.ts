@@ -6,7 +6,6 @@ import { openShell, shownRows } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(120_000);
 
 let lab: Lab;
 let port: string;
@@ -107,8 +106,7 @@ test('saved password, snippet and theme come from the panels', async ({ page }) 
   await expect(shownRows(page)).toBeVisible();
 });
 
-test('a phone on its side has room for all keys above its keyboard', async ({ page }) => {
-  test.skip(!isPhone(), 'A mouse needs no strip.');
+test('a phone on its side has room for all keys above its keyboard @phone', async ({ page }) => {
   await page.setViewportSize({ width: 740, height: 170 });
   await expect(button(page, 'Escape')).toBeInViewport({ ratio: 1 });
   await expect(shownRows(page)).toContainText('$');

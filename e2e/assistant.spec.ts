@@ -6,6 +6,7 @@ import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type Answer, type ModelService, startModelService } from '#lab/model-service.ts';
 import { expect, startApp, test } from './app.ts';
+import { button } from './controls.ts';
 import { goBack } from './go-back.ts';
 import { addHost, openHost, openShell, trustServer } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
@@ -20,7 +21,6 @@ test.beforeEach(async () => {
 });
 test.afterEach(() => service.close());
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const composer = (page: Page) => page.getByRole('textbox', { name: 'AI chat input' });
 const log = (page: Page) => page.getByRole('log');
 async function ask(page: Page, text: string) {

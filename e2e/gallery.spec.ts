@@ -1,6 +1,7 @@
 import AxeBuilder from '@axe-core/playwright';
 import { expect, type Locator, type Page } from '@playwright/test';
 import { testBuiltPage } from './built-page.ts';
+import { button } from './controls.ts';
 import { expectFocusFrames } from './focus-frames.ts';
 import { goBack } from './go-back.ts';
 
@@ -17,8 +18,6 @@ async function show(page: Page, name: string, look: (typeof looks)[number] = loo
   await page.goto(`/?${new URLSearchParams({ page: name, ...look })}`);
   await expect(page.locator('main')).toBeVisible();
 }
-
-const button = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true });
 
 /** The newest layer, once nothing moves any more. */
 async function frontLayer(page: Page): Promise<Locator> {

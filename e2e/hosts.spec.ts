@@ -4,11 +4,10 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { expectFocusFrames } from './focus-frames.ts';
 import { addHost as addLabHost, shownRows, trustServer } from './open-shell.ts';
 
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 /** A row of a form that opens a picker: its name goes on with the present choice. */
 const choice = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) });
 

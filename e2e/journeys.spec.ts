@@ -6,6 +6,7 @@ import type { BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { startModelService } from '#lab/model-service.ts';
 import { expect, startApp, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { goBack } from './go-back.ts';
 import { openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
@@ -21,10 +22,6 @@ test.beforeAll(async () => {
   await lab.start('sshd');
 });
 test.afterAll(() => lab.close());
-
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: typeof name === 'string' });
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 
 /** While screens slide, two of them are in sight. */
 const onlyScreen = (page: Page, title: string) =>

@@ -1,7 +1,5 @@
 import { expect, type Page } from '@playwright/test';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+import { button, field } from './controls.ts';
 
 /** What the terminal in front shows. */
 export const shownRows = (page: Page) => page.locator('[data-active=true] .xterm-rows');

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
 // The way that every user goes first: from an empty library to a command on a real server, and what may stand in it.
@@ -22,8 +23,6 @@ test.beforeAll(async () => {
   mortalPort = await lab.start('sshd.mortal');
 });
 test.afterAll(() => lab.close());
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** Types a sum and waits for the shell's answer, which no echo can be taken for. */
 async function expectShell(page: Page, sum: number) {

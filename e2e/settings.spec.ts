@@ -3,6 +3,7 @@ import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { startLabInstance } from '#modules/velmora-ssh/bastion/lab-instance.ts';
 import { readSampleFont, withUnequalWidths } from '#modules/velmora-ssh/fonts/sample-font.ts';
 import { expect, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 import { touch } from './touch.ts';
 
@@ -17,7 +18,6 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => lab.close());
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole('navigation').getByRole('button', { name });
 /** The screen that was left goes on sliding out for a moment. */
 const back = async (page: Page) => {
@@ -193,7 +193,7 @@ test('an instance waits for the browser with what was entered, and can be connec
   const waiting = page.getByText('Waiting for your approval in the browser.');
   await openSettings(page, 'Zorvane');
   await button(page, 'Add instance').last().click();
-  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Mine');
+  await field(page, 'Name').fill('Mine');
   await url.fill('http://127.0.0.1:1');
   await connect('Connect');
   await expect(waiting).toBeVisible();

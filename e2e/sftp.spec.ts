@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -17,9 +18,6 @@ test.beforeAll(async () => {
   port = await lab.start('sshd');
 });
 test.afterAll(() => lab.close());
-
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: typeof name === 'string' });
 
 /** A folder of the server's user with these files. */
 function makeFolder(name: string, files: Record<string, string | Buffer> = {}): string {

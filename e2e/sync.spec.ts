@@ -1,6 +1,7 @@
 import type { Browser, BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type App, expect, startApp, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { addHost } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -19,10 +20,6 @@ test.afterEach(async () => {
   for (const app of others.splice(0)) await app.stop();
 });
 
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: typeof name === 'string' });
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-
 /** The other device: an installation and a browser of its own. */
 async function openOther(browser: Browser): Promise<Page> {
   const app = await startApp();
@@ -33,7 +30,7 @@ async function openOther(browser: Browser): Promise<Page> {
 }
 
 async function openSync(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'More', exact: true }).click();
+  await button(page, 'More').click();
   await button(page, 'Cloud sync').click();
 }
 

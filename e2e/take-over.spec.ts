@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -15,8 +16,6 @@ test.beforeAll(async () => {
   port = await lab.start('sshd');
 });
 test.afterAll(() => lab.close());
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 test('programs go on over a reload, a closed tab and another window @wide', async ({
   page,

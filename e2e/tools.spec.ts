@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, openShell, shownRows } from './open-shell.ts';
 
 // What people do at night: look what a server does, and put it right, without typing a command.
@@ -19,7 +20,6 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => lab.close());
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const confirm = (page: Page, name: string) =>
   page.getByRole('alertdialog').getByRole('button', { name, exact: true }).click();
 

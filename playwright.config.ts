@@ -5,13 +5,18 @@ export default defineConfig({
   outputDir: 'test-results',
   reporter: 'list',
   fullyParallel: true,
-  workers: 4,
-  timeout: 60_000,
-  expect: { timeout: 10_000 },
+  // They wait more than they work.
+  workers: '100%',
+  // Only what never comes is a fault: the machine may be busy.
+  timeout: 600_000,
+  expect: { timeout: 60_000 },
   forbidOnly: Boolean(process.env.CI),
   // A server that was slow once is no fault of a change; what fails twice is.
   retries: process.env.CI ? 2 : 0,
   use: {
+    actionTimeout: 60_000,
+    // Each click would wait until nothing slides any more. Tests of motion ask for it.
+    reducedMotion: 'reduce',
     // A trace takes a third of the processor's time. For one of a failing test: --trace on.
     trace: 'on-first-retry',
     screenshot: 'only-on-failure',
@@ -20,12 +25,14 @@ export default defineConfig({
       args: ['--disable-background-networking', '--disable-component-update', '--disable-sync'],
     },
   },
+  // What looks the same in both sizes, or tests the host, runs in one: the one of its tag.
   projects: [
     // Scale 1: an emulated factor doubles the text of xterm.js's GPU renderer.
     {
       name: 'phone',
+      grepInvert: /@wide/,
       use: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, deviceScaleFactor: 1 },
     },
-    { name: 'wide', use: { viewport: { width: 1280, height: 800 } } },
+    { name: 'wide', grepInvert: /@phone/, use: { viewport: { width: 1280, height: 800 } } },
   ],
 });

@@ -5,12 +5,13 @@ export default defineConfig({
     include: ['**/*.test.ts'],
     exclude: ['node_modules', 'dist', 'e2e'],
     environment: 'node',
+    setupFiles: 'lab/patient-waits.ts',
     retry: process.env.CI ? 1 : 0,
-    // Real servers and key work take their time on a loaded machine.
-    testTimeout: 30_000,
-    expect: { poll: { timeout: 15_000 } },
+    // Only what never comes is a fault: the machine may be busy.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
     // Keys of test data stay out of the developer's keyring.
     env: { VELMORA_KEYRING: '0' },
-    hookTimeout: 60_000,
   },
 });

@@ -1,10 +1,12 @@
 import AxeBuilder from '@axe-core/playwright';
 import { expect, type Locator, type Page } from '@playwright/test';
 import { testBuiltPage } from './built-page.ts';
+import { button } from './controls.ts';
 import { expectFocusFrames } from './focus-frames.ts';
 import { goBack } from './go-back.ts';
 
 const test = testBuiltPage('gallery.html');
+test.use({ reducedMotion: 'no-preference' });
 
 const pages = ['buttons', 'page', 'form', 'list', 'more'];
 const looks = [
@@ -16,8 +18,6 @@ async function show(page: Page, name: string, look: (typeof looks)[number] = loo
   await page.goto(`/?${new URLSearchParams({ page: name, ...look })}`);
   await expect(page.locator('main')).toBeVisible();
 }
-
-const button = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true });
 
 /** The newest layer, once nothing moves any more. */
 async function frontLayer(page: Page): Promise<Locator> {
@@ -61,7 +61,6 @@ const mustBeAnswered = ['Alert with three buttons', 'Tall alert'];
 
 for (const look of looks) {
   test(`every control can be read and has a name: ${look.theme}, ${look.language}`, async ({ page }) => {
-    test.slow();
     for (const name of pages) {
       await show(page, name, look);
       await expectAccessible(page);
@@ -70,7 +69,6 @@ for (const look of looks) {
   });
 
   test(`every layer can be read, reached and closed: ${look.theme}, ${look.language}`, async ({ page }) => {
-    test.setTimeout(300_000);
     await show(page, 'layers', look);
     const openers = page.locator('main').getByRole('button');
     const names = await openers.evaluateAll((nodes) =>
@@ -92,8 +90,7 @@ for (const look of looks) {
   });
 }
 
-test('long texts fit into the smallest window', async ({ page }) => {
-  test.slow();
+test('long texts fit into the smallest window @phone', async ({ page }) => {
   await page.setViewportSize({ width: 320, height: 568 });
   for (const name of pages) {
     await show(page, name);
@@ -160,7 +157,7 @@ test('a layer that fades away takes no taps', async ({ page }) => {
   }
 });
 
-test('an action runs once its menu has gone, and may open the next layer', async ({ page }) => {
+test('an action runs once its menu has gone, and may open the next layer @phone', async ({ page }) => {
   await show(page, 'layers');
   await button(page, 'Action sheet').click();
   await button(page, 'Delete host').click();
@@ -170,7 +167,7 @@ test('an action runs once its menu has gone, and may open the next layer', async
   await expect(page.getByText('Answer: cancel')).toBeVisible();
 });
 
-test('a folder is picked from the tree', async ({ page }) => {
+test('a folder is picked from the tree @phone', async ({ page }) => {
   await show(page, 'layers');
   await button(page, 'Folder picker').click();
   const picker = page.getByRole('dialog');
@@ -188,8 +185,7 @@ test('a folder is picked from the tree', async ({ page }) => {
   await expect(page.getByRole('heading', { name: 'backup' })).toBeHidden();
 });
 
-test('the on-screen keyboard covers neither the focused field nor Save', async ({ page, isMobile }) => {
-  test.skip(!isMobile, 'Only a phone has one.');
+test('the on-screen keyboard covers neither the focused field nor Save @phone', async ({ page }) => {
   await show(page, 'layers');
   const keyboardTop = 500;
   for (const name of ['Form sheet', 'Sheet', 'Text prompt', 'Full screen']) {
@@ -218,8 +214,7 @@ const resizeVisiblePart = (page: Page, height: number) =>
     visualViewport?.dispatchEvent(new Event('resize'));
   }, height);
 
-test('a mouse finds what else can be done with a row', async ({ page, isMobile }) => {
-  test.skip(isMobile, 'Fingers swipe.');
+test('a mouse finds what else can be done with a row @wide', async ({ page }) => {
   await show(page, 'list');
   const remove = button(page, 'Delete web-01');
   await expect(remove).not.toBeInViewport();
@@ -237,7 +232,7 @@ test('a mouse finds what else can be done with a row', async ({ page, isMobile }
   await expect(remove).not.toBeInViewport();
 });
 
-test('the return key goes from field to field and leaves switches alone', async ({ page }) => {
+test('the return key goes from field to field and leaves switches alone @wide', async ({ page }) => {
   await show(page, 'form');
   const switches = () =>
     page.getByRole('switch').evaluateAll((nodes) => nodes.map((node) => node.getAttribute('aria-checked')));
@@ -247,8 +242,7 @@ test('the return key goes from field to field and leaves switches alone', async 
   expect(await switches()).toEqual(before);
 });
 
-test('drags move a row aside and close panel and sheet', async ({ page, isMobile }) => {
-  test.skip(!isMobile, 'A mouse does not swipe.');
+test('drags move a row aside and close panel and sheet @phone', async ({ page }) => {
   await show(page, 'list');
   const remove = button(page, 'Delete web-01');
   await expect(remove).not.toBeInViewport();

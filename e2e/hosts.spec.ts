@@ -4,11 +4,10 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { expectFocusFrames } from './focus-frames.ts';
 import { addHost as addLabHost, shownRows, trustServer } from './open-shell.ts';
 
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 /** A row of a form that opens a picker: its name goes on with the present choice. */
 const choice = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) });
 
@@ -86,7 +85,7 @@ test('a host is added, found, changed without losing its password, and deleted a
   await expect(button(page, 'More actions for localhost')).toBeVisible();
 });
 
-test('what cannot be saved says why and keeps what was entered', async ({ page }) => {
+test('what cannot be saved says why and keeps what was entered @phone', async ({ page }) => {
   await addHost(page, 'first', '');
   await chooseAction(page, 'first', 'Edit host');
   await button(page, 'Advanced settings').click();
@@ -127,7 +126,9 @@ test('what cannot be saved says why and keeps what was entered', async ({ page }
   await expect(page.getByRole('button', { name: /^second.*circular/ })).toBeDisabled();
 });
 
-test('folded groups stay folded after a reload, and a search still looks into them', async ({ page }) => {
+test('folded groups stay folded after a reload, and a search still looks into them @phone', async ({
+  page,
+}) => {
   await addHost(page, 'localhost', '');
   const row = button(page, 'More actions for localhost');
   await button(page, 'Collapse Ungrouped section').click();
@@ -140,7 +141,7 @@ test('folded groups stay folded after a reload, and a search still looks into th
   await expect(row).toBeHidden();
 });
 
-test('a tall window is full of hosts before anybody scrolls', async ({ page, app }) => {
+test('a tall window is full of hosts before anybody scrolls @wide', async ({ page, app }) => {
   await addHost(page, 'localhost', '');
   const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
   database.exec(`
@@ -157,8 +158,6 @@ test('a tall window is full of hosts before anybody scrolls', async ({ page, app
 
 test.describe('on a real server', () => {
   test.skip(!labWorksHere, 'Real servers need root on Linux.');
-  // Starting a server takes its time on a loaded machine.
-  test.setTimeout(120_000);
   let lab: Lab;
   let port: string;
   test.beforeAll(async () => {
@@ -212,7 +211,7 @@ test.describe('on a real server', () => {
     await expect(button(page, 'More actions for Lab')).toBeHidden();
     await open();
     await trustServer(page);
-    await expect(shownRows(page)).toContainText('tester@lab', { timeout: 20_000 });
+    await expect(shownRows(page)).toContainText('tester@lab');
     await page.keyboard.type('echo $((6*7))-done\n');
     await expect(shownRows(page)).toContainText('42-done');
 

@@ -3,6 +3,7 @@ import { testBuiltPage } from './built-page.ts';
 import { goBack } from './go-back.ts';
 
 const test = testBuiltPage('ui/navigation/sample/index.html');
+test.use({ reducedMotion: 'no-preference' });
 
 test.beforeEach(async ({ page }) => {
   await page.goto('/');
@@ -34,7 +35,7 @@ test('screens keep state, scrolling and focus while others cover them', async ({
   expect(await scroller.evaluate((element) => element.scrollTop)).toBe(7);
 });
 
-test('forward opens a closed screen again, and a reload shows all that was open', async ({ page }) => {
+test('forward opens a closed screen again, and a reload shows all that was open @phone', async ({ page }) => {
   await press(page, 'Open screen');
   await press(page, 'Open screen');
   await expectFront(page, '/host-form 11', 2);
@@ -51,7 +52,9 @@ test('forward opens a closed screen again, and a reload shows all that was open'
   await expectFront(page, '/host-form 1', 1);
 });
 
-test('a reload that finds the state of an entry that was never added stays in the app', async ({ page }) => {
+test('a reload that finds the state of an entry that was never added stays in the app @phone', async ({
+  page,
+}) => {
   for (const isOpen of [false, true]) {
     await page.evaluate((withSettings) => {
       const screens = withSettings ? [{ key: 'a', path: '/settings', parameters: {} }] : [];
@@ -69,7 +72,7 @@ test('a reload that finds the state of an entry that was never added stays in th
   }
 });
 
-test('screens opened and closed faster than they slide end up in order', async ({ page }) => {
+test('screens opened and closed faster than they slide end up in order @wide', async ({ page }) => {
   await press(page, 'Open screen');
   await press(page, 'Open screen');
   await press(page, 'Back');
@@ -83,7 +86,7 @@ test('screens opened and closed faster than they slide end up in order', async (
   await expectFront(page, '/');
 });
 
-test('a screen can take the place of others', async ({ page }) => {
+test('a screen can take the place of others @phone', async ({ page }) => {
   await press(page, 'Open settings');
   await press(page, 'Count 0');
   await press(page, 'Open screen');
@@ -115,7 +118,9 @@ test('back closes an open layer before the screen below it', async ({ page }) =>
   await expect(layer).toBeHidden();
 });
 
-test('what opens while a slow browser goes back stays open, until the user goes back', async ({ page }) => {
+test('what opens while a slow browser goes back stays open, until the user goes back @phone', async ({
+  page,
+}) => {
   const layer = page.getByRole('dialog', { name: 'Layer' });
   await page.clock.install();
   await press(page, 'Open settings');
@@ -142,7 +147,7 @@ test('what opens while a slow browser goes back stays open, until the user goes 
   await expectFront(page, '/settings', 1);
 });
 
-test('a browser that refuses to go back once leaves the history in order', async ({ page }) => {
+test('a browser that refuses to go back once leaves the history in order @phone', async ({ page }) => {
   await press(page, 'Open settings');
   await press(page, 'Open screen');
   await page.waitForFunction('history.state.position === 3');
@@ -162,7 +167,7 @@ test('a browser that refuses to go back once leaves the history in order', async
   await page.waitForFunction('history.state.position === 1 && navigation.currentEntry.index === 0');
 });
 
-test('a back that was pressed before a layer opened closes neither it nor what it covers', async ({
+test('a back that was pressed before a layer opened closes neither it nor what it covers @wide', async ({
   page,
 }) => {
   const layer = page.getByRole('dialog', { name: 'Layer' });
@@ -199,15 +204,14 @@ test('tabs keep their state, and back leads through them', async ({ page }) => {
   await expect(front(page).getByRole('button', { name: 'Count 1' })).toBeVisible();
 });
 
-test('a failing screen leaves the others alone', async ({ page }) => {
+test('a failing screen leaves the others alone @wide', async ({ page }) => {
   await press(page, 'Open failing screen');
   await expect(front(page)).toContainText('This screen could not be shown');
   await press(page, 'Back');
   await expectFront(page, '/');
 });
 
-test('a swipe from the left edge closes a screen that allows it', async ({ page, hasTouch }) => {
-  test.skip(!hasTouch, 'A mouse does not swipe.');
+test('a swipe from the left edge closes a screen that allows it @phone', async ({ page }) => {
   await press(page, 'Open screen');
   await expectFront(page, '/host-form 1', 1);
   await swipeFromEdge(page, 100);
@@ -222,7 +226,7 @@ test('a swipe from the left edge closes a screen that allows it', async ({ page,
   await expectFront(page, '/');
 });
 
-test('nothing slides for those who want less motion', async ({ page }) => {
+test('nothing slides for those who want less motion @phone', async ({ page }) => {
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await press(page, 'Open screen');
   expect(await front(page).evaluate((screen) => screen.getAnimations().length)).toBe(0);

@@ -43,7 +43,7 @@ async function tryLogin(page: Page) {
 }
 
 for (const reading of ['none', 'preload', 'race'] as const)
-  test(`who takes the port of a stopped app gets nothing, and nothing of theirs stays (page reading: ${reading})`, async ({
+  test(`who takes the port of a stopped app gets nothing, and nothing of theirs stays (page reading: ${reading}) @wide`, async ({
     context,
   }) => {
     const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));
@@ -88,7 +88,9 @@ for (const reading of ['none', 'preload', 'race'] as const)
     await rm(dataFolder, { recursive: true });
   });
 
-test('a page that another program has left in the cache makes room for the app', async ({ context }) => {
+test('a page that another program has left in the cache makes room for the app @wide', async ({
+  context,
+}) => {
   const other = createServer((_request, response) =>
     response
       .writeHead(200, {

@@ -18,7 +18,7 @@ async function startAgain(page: Page) {
   await untilStarted(page);
 }
 
-test('lost secrets are told of until the user has answered', async ({ page, app }) => {
+test('lost secrets are told of until the user has answered @phone', async ({ page, app }) => {
   const notice = page.getByRole('alertdialog', { name: 'Restore saved credentials' });
   const migrate = (discarded: number, migratedAt: number) =>
     changeDatabase(app, `REPLACE INTO app_kv VALUES ('local_plaintext_migration_v1', ?)`, {
@@ -47,7 +47,7 @@ test('lost secrets are told of until the user has answered', async ({ page, app 
   await expect(notice).toBeHidden();
 });
 
-test('the first network proxy that is synced asks to update the other devices, once', async ({
+test('the first network proxy that is synced asks to update the other devices, once @phone', async ({
   page,
   app,
 }) => {

@@ -1,7 +1,5 @@
 import { expect, type Page } from '@playwright/test';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+import { button, field } from './controls.ts';
 
 /** What the terminal in front shows. */
 export const shownRows = (page: Page) => page.locator('[data-active=true] .xterm-rows');
@@ -23,7 +21,7 @@ export async function openShell(page: Page, port: number | string): Promise<void
   await addHost(page, port);
   await openHost(page);
   await trustServer(page);
-  await expect(shownRows(page)).toContainText('$', { timeout: 15_000 });
+  await expect(shownRows(page)).toContainText('$');
 }
 
 export const trustServer = (page: Page) => button(page, 'Trust the server fingerprint and connect').click();

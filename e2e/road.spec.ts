@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
 // The way that every user goes first: from an empty library to a command on a real server, and what may stand in it.
@@ -8,6 +9,7 @@ test.skip(!labWorksHere, 'Real servers need root on Linux.');
 
 // One after the other: they share the servers.
 test.describe.configure({ mode: 'default' });
+test.use({ reducedMotion: 'no-preference' });
 
 let lab: Lab;
 /** Of the server that always runs. */
@@ -15,8 +17,6 @@ let port: string;
 /** Of one that its test ends and replaces. */
 let mortalPort: string;
 
-// Starting a server takes its time on a loaded machine.
-test.setTimeout(120_000);
 test.beforeAll(async () => {
   lab = await openLab();
   port = await lab.start('sshd');
@@ -24,12 +24,10 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => lab.close());
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
 /** Types a sum and waits for the shell's answer, which no echo can be taken for. */
 async function expectShell(page: Page, sum: number) {
   const rows = shownRows(page);
-  await expect(rows).toHaveText(/\$\s*$/, { timeout: 20_000 });
+  await expect(rows).toHaveText(/\$\s*$/);
   await page.keyboard.type(`echo sum=$((${sum}+1))\n`);
   await expect(rows).toContainText(`sum=${sum + 1}`);
 }
@@ -52,7 +50,7 @@ test('a saved host gives a live shell, which a reload brings back', async ({ pag
   await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible();
 });
 
-test('a wrong password is asked for again', async ({ page }) => {
+test('a wrong password is asked for again @phone', async ({ page }) => {
   await addHost(page, port, 'wrong');
   await openHost(page);
   await trustServer(page);
@@ -64,7 +62,9 @@ test('a wrong password is asked for again', async ({ page }) => {
   await expectShell(page, 10);
 });
 
-test('a lost server is told and reached again, and another key in its place asks first', async ({ page }) => {
+test('a lost server is told and reached again, and another key in its place asks first @phone', async ({
+  page,
+}) => {
   await addHost(page, mortalPort);
   await openHost(page);
   await trustServer(page);
@@ -78,7 +78,7 @@ test('a lost server is told and reached again, and another key in its place asks
   await lab.stop('sshd.mortal');
   await lab.start('sshd.other', { port: Number(mortalPort) });
   const warning = page.getByRole('dialog', { name: 'Server fingerprint changed' });
-  await expect(warning).toContainText('Previous SHA256 fingerprint', { timeout: 30_000 });
+  await expect(warning).toContainText('Previous SHA256 fingerprint');
   await warning
     .getByRole('button', { name: 'I verified it; replace the server fingerprint and reconnect' })
     .click();
@@ -126,7 +126,7 @@ test('a terminal that ends gives way to another one', async ({ page }) => {
   await expectShell(page, 60);
 });
 
-test('a refused port is explained, and can be corrected from there', async ({ page }) => {
+test('a refused port is explained, and can be corrected from there @wide', async ({ page }) => {
   await addHost(page, 1);
   await openHost(page);
   const failure = page.getByRole('alert').filter({ hasText: 'Connection failed' });

@@ -62,7 +62,7 @@ const picture = Buffer.from(
   'base64',
 );
 
-test('one signs in through the browser, and out again', async ({ page, account, updates }) => {
+test('one signs in through the browser, and out again @phone', async ({ page, account, updates }) => {
   updates.content = picture;
   account.user = { ...account.user, avatar: `${updates.androidUpdateBaseUrl}/ada.apk` };
   await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
@@ -75,7 +75,7 @@ test('one signs in through the browser, and out again', async ({ page, account, 
   await expect(page.getByRole('button', { name: /^Sign in to Velmora/ })).toBeVisible();
 });
 
-test('a sign-in outlives the page that began it, and can be given up or begun anew', async ({
+test('a sign-in outlives the page that began it, and can be given up or begun anew @phone', async ({
   page,
   context,
 }) => {
@@ -106,7 +106,7 @@ test('a sign-in outlives the page that began it, and can be given up or begun an
   await expect(page.getByRole('alertdialog')).toBeHidden();
 });
 
-test('an update is found, brought and handed to the installer', async ({ page, updates }) => {
+test('an update is found, brought and handed to the installer @phone', async ({ page, updates }) => {
   await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('button', { name: /^About/ }).click();

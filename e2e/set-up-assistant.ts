@@ -1,6 +1,5 @@
 import { expect, type Page } from '@playwright/test';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+import { button } from './controls.ts';
 
 /** From the Hosts tab to an open chat, the way a new user goes: with a provider of his own. */
 export async function setUpAssistant(page: Page, serviceUrl: string): Promise<void> {

@@ -3,12 +3,12 @@ import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { startLabInstance } from '#modules/velmora-ssh/bastion/lab-instance.ts';
 import { readSampleFont, withUnequalWidths } from '#modules/velmora-ssh/fonts/sample-font.ts';
 import { expect, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 import { touch } from './touch.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(120_000);
 
 let lab: Lab;
 let port: string;
@@ -18,7 +18,6 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => lab.close());
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole('navigation').getByRole('button', { name });
 /** The screen that was left goes on sliding out for a moment. */
 const back = async (page: Page) => {
@@ -37,7 +36,7 @@ async function openSettings(page: Page, name: string) {
   await button(page, name).click();
 }
 
-test('an open terminal shows each change, also after a reload', async ({ page }) => {
+test('an open terminal shows each change, also after a reload @phone', async ({ page }) => {
   await openShell(page, port);
   await page.keyboard.type('echo an "ERR"OR\n');
   await expect(shownRows(page)).toContainText('an ERROR');
@@ -79,7 +78,7 @@ test('an open terminal shows each change, also after a reload', async ({ page })
   await shown();
 });
 
-test('fonts that can not serve a terminal are refused with the reason', async ({ page }) => {
+test('fonts that can not serve a terminal are refused with the reason @wide', async ({ page }) => {
   await openSettings(page, 'Terminal settings');
   await button(page, /^Font\b(?! size)/).click();
   const font = await readSampleFont();
@@ -167,13 +166,13 @@ test('an instance is added in the browser, and its servers open like any other',
   await open.or(button(page, 'Trust the server fingerprint and connect')).first().waitFor();
   if (await open.isVisible()) await open.click();
   await trustServer(page);
-  await expect(shownRows(page)).toContainText('$', { timeout: 15_000 });
+  await expect(shownRows(page)).toContainText('$');
   await button(page, 'SFTP files').click();
-  await expect(page.getByLabel('Edit remote path')).toHaveValue('/home/tester', { timeout: 15_000 });
+  await expect(page.getByLabel('Edit remote path')).toHaveValue('/home/tester');
   instance.close();
 });
 
-test('an instance waits for the browser with what was entered, and can be connected again', async ({
+test('an instance waits for the browser with what was entered, and can be connected again @wide', async ({
   page,
   context,
 }) => {
@@ -194,7 +193,7 @@ test('an instance waits for the browser with what was entered, and can be connec
   const waiting = page.getByText('Waiting for your approval in the browser.');
   await openSettings(page, 'Zorvane');
   await button(page, 'Add instance').last().click();
-  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Mine');
+  await field(page, 'Name').fill('Mine');
   await url.fill('http://127.0.0.1:1');
   await connect('Connect');
   await expect(waiting).toBeVisible();
@@ -208,6 +207,7 @@ test('an instance waits for the browser with what was entered, and can be connec
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
 
   // At once, while the form still slides away: a tap counts also where the browser has scrolled the row for it.
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
   await button(page, 'Edit Mine').click();
   await connect(/^Connect again/);
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
@@ -215,7 +215,7 @@ test('an instance waits for the browser with what was entered, and can be connec
   instance.close();
 });
 
-test('a switch that slips away under the finger turns all the same', async ({ page }) => {
+test('a switch that slips away under the finger turns all the same @phone', async ({ page }) => {
   await openSettings(page, 'App settings');
   const detection = page.getByRole('switch');
   await expect(detection).toBeChecked();
@@ -234,7 +234,9 @@ test('a switch that slips away under the finger turns all the same', async ({ pa
   await expect(detection).not.toBeChecked();
 });
 
-test('the second half of a double tap changes nothing that the first one has brought', async ({ page }) => {
+test('the second half of a double tap changes nothing that the first one has brought @phone', async ({
+  page,
+}) => {
   await button(page, 'Add host or group').click({ clickCount: 2, delay: 50 });
   await button(page, 'Cancel').click({ clickCount: 2, delay: 50 });
   await expect(page.getByRole('dialog')).toBeHidden();

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(120_000);
 
 let lab: Lab;
 let port: string;
@@ -18,9 +18,6 @@ test.beforeAll(async () => {
   port = await lab.start('sshd');
 });
 test.afterAll(() => lab.close());
-
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: typeof name === 'string' });
 
 /** A folder of the server's user with these files. */
 function makeFolder(name: string, files: Record<string, string | Buffer> = {}): string {
@@ -45,7 +42,7 @@ async function openFolder(page: Page, name: string, at = port): Promise<void> {
 
 async function goTo(page: Page, path: string): Promise<void> {
   const field = page.getByLabel('Edit remote path');
-  await expect(field).toHaveValue(/^\//, { timeout: 20_000 });
+  await expect(field).toHaveValue(/^\//);
   await field.fill(path);
   await field.press('Enter');
   await expect(field).toHaveValue(path.replace('~', '/home/tester'));
@@ -70,7 +67,7 @@ const files: [string, string | Buffer, (content: string) => string][] = [
   ['long.json', `{}\n"${'x'.repeat(1_000_000)}"\n`, (text) => text.replace('"\n', '"X\n')],
 ];
 
-test('a file changes where something was typed and nowhere else', async ({ page }) => {
+test('a file changes where something was typed and nowhere else @wide', async ({ page }) => {
   const folder = makeFolder('edited', Object.fromEntries(files));
   await openFolder(page, 'edited');
   for (const [name, content, changed] of files) {
@@ -82,7 +79,7 @@ test('a file changes where something was typed and nowhere else', async ({ page 
   }
 });
 
-test('a question about a save leaves the cursor where it was', async ({ page }) => {
+test('a question about a save leaves the cursor where it was @wide', async ({ page }) => {
   const folder = makeFolder('asked', { 'a.conf': 'a\n' });
   await openFolder(page, 'asked');
   // By another name of the same folder.
@@ -100,7 +97,7 @@ test('a question about a save leaves the cursor where it was', async ({ page }) 
   expect(readFileSync(join(folder, 'a.conf'), 'utf8')).toBe('a12\n');
 });
 
-test('a text that was not saved survives a page that the phone drops', async ({ page }) => {
+test('a text that was not saved survives a page that the phone drops @phone', async ({ page }) => {
   const folder = makeFolder('dropped', { 'run.sh': 'echo 1\r\necho 2\r\n' });
   await openFolder(page, 'dropped');
   await button(page, 'File run.sh').click();
@@ -118,7 +115,7 @@ test('a text that was not saved survives a page that the phone drops', async ({ 
   expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('echo 1\r\necho 2345\r\n');
 });
 
-test("the editor's frame can reach nothing", async ({ page, app }) => {
+test("the editor's frame can reach nothing @wide", async ({ page, app }) => {
   makeFolder('probed', { 'secret.env': 'TOKEN=1\n' });
   await openFolder(page, 'probed');
   await button(page, 'File secret.env').click();
@@ -236,7 +233,7 @@ test('files go both ways, also behind other screens, and what is in the way is a
   await expect(page.getByText('No transfer tasks')).toBeVisible();
 });
 
-test('names that want to do harm are names and nothing else', async ({ page, app }) => {
+test('names that want to do harm are names and nothing else @phone', async ({ page, app }) => {
   const folder = makeFolder('names');
   const names = {
     '<img src=x onerror=alert(1)>': Buffer.from('<img src=x onerror=alert(1)>'),
@@ -273,7 +270,7 @@ test('names that want to do harm are names and nothing else', async ({ page, app
   expect(readdirSync(join(app.dataFolder, 'documents/Downloads'))).toEqual([]);
 });
 
-test('a drawing that never comes to its end leaves the app alone', async ({ page }) => {
+test('a drawing that never comes to its end leaves the app alone @phone', async ({ page }) => {
   const levels = Array.from(
     { length: 9 },
     (_, level) => `<g id="a${level + 1}">${`<use href="#a${level}"/>`.repeat(10)}</g>`,

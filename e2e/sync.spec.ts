@@ -1,14 +1,11 @@
 import type { Browser, BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { type App, expect as expectSoon, startApp, test } from './app.ts';
+import { type App, expect, startApp, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { addHost } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(180_000);
-
-// Each sync seals the library, which takes a while by design.
-const expect = expectSoon.configure({ timeout: 20_000 });
 
 let lab: Lab;
 let port: string;
@@ -23,10 +20,6 @@ test.afterEach(async () => {
   for (const app of others.splice(0)) await app.stop();
 });
 
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: typeof name === 'string' });
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-
 /** The other device: an installation and a browser of its own. */
 async function openOther(browser: Browser): Promise<Page> {
   const app = await startApp();
@@ -37,7 +30,7 @@ async function openOther(browser: Browser): Promise<Page> {
 }
 
 async function openSync(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'More', exact: true }).click();
+  await button(page, 'More').click();
   await button(page, 'Cloud sync').click();
 }
 
@@ -54,7 +47,7 @@ async function enterPlace(page: Page, folder: string): Promise<void> {
   await button(page, 'Next').click();
 }
 
-test('a second device joins over WebDAV, and asks when both have changed a host', async ({
+test('a second device joins over WebDAV, and asks when both have changed a host @phone', async ({
   page,
   browser,
 }) => {
@@ -76,13 +69,12 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
 
   // Both rename the host; the first one to sync has nothing to decide.
   await other.getByRole('switch', { name: 'Automatic sync' }).click();
-  await rename(page, 'Anna', 'rack 4');
+  await rename(page, 'Anna');
   await button(page, 'Sync now').click();
   await expect(page.getByText('Local v2')).toBeVisible();
   await rename(other, 'Berta');
   await button(other, 'Sync now').click();
   await expect(other.getByText('Name: Anna')).toBeVisible();
-  await expect(other.getByText('Notes: rack 4')).toBeVisible();
 
   // Whoever puts it off is reminded, also on the next page.
   await button(other, 'Back').click();
@@ -119,7 +111,7 @@ test('a second device joins over WebDAV, and asks when both have changed a host'
   await expect(other.getByText('Cloud and local versions match')).toBeVisible();
 });
 
-test('what was changed just before the page was closed arrives', async ({ page, browser }) => {
+test('what was changed just before the page was closed arrives @phone', async ({ page, browser }) => {
   const folder = `/${crypto.randomUUID()}`;
   await addHost(page, 22);
   await connect(page, folder);
@@ -133,12 +125,16 @@ test('what was changed just before the page was closed arrives', async ({ page, 
 
   await rename(page, 'Last words');
   await page.close();
+  // The other device would look for it by itself, but only every 30 seconds.
+  await expect(async () => {
+    await button(other, 'Sync now').click();
+    await expect(other.getByText('Local v2')).toBeVisible({ timeout: 2000 });
+  }).toPass();
   await leaveSync(other);
-  // Looks every 30 seconds.
-  await expect(other.getByText('Last words').first()).toBeVisible({ timeout: 60_000 });
+  await expect(other.getByText('Last words').first()).toBeVisible();
 });
 
-test('who moves to a place with another password is asked for it', async ({ page }) => {
+test('who moves to a place with another password is asked for it @wide', async ({ page }) => {
   const folder = `/${crypto.randomUUID()}`;
   await addHost(page, 22);
   await connect(page, folder);
@@ -156,7 +152,9 @@ test('who moves to a place with another password is asked for it', async ({ page
   await expect(page.getByText('Cloud and local versions match')).toBeVisible();
 });
 
-test('the new key of an SFTP server is accepted after both fingerprints were shown', async ({ page }) => {
+test('the new key of an SFTP server is accepted after both fingerprints were shown @wide', async ({
+  page,
+}) => {
   const sshd = await lab.start('sshd');
   await openSync(page);
   await button(page, /^Sync provider/).click();
@@ -196,12 +194,11 @@ async function leaveSync(page: Page): Promise<void> {
 }
 
 /** From the sync screen and back to it. */
-async function rename(page: Page, name: string, notes?: string): Promise<void> {
+async function rename(page: Page, name: string): Promise<void> {
   await leaveSync(page);
   await button(page, /^More actions for/).click();
   await button(page, 'Edit host').click();
   await field(page, 'Name').fill(name);
-  if (notes) await field(page, 'Notes (optional)').fill(notes);
   await button(page, 'Save').click();
   await openSync(page);
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -10,16 +11,17 @@ test.skip(!labWorksHere, 'Real servers need root on Linux.');
 let lab: Lab;
 let port: string;
 
-test.setTimeout(120_000);
 test.beforeAll(async () => {
   lab = await openLab();
   port = await lab.start('sshd');
 });
 test.afterAll(() => lab.close());
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
-test('programs go on over a reload, a closed tab and another window', async ({ page, app, context }) => {
+test('programs go on over a reload, a closed tab and another window @wide', async ({
+  page,
+  app,
+  context,
+}) => {
   await openShell(page, port);
   await page.keyboard.type('seq 100 150 > n; vim -u NONE -c "set ruler" n\n');
   await expect(shownRows(page)).toContainText('1,1');
@@ -68,7 +70,7 @@ test('programs go on over a reload, a closed tab and another window', async ({ p
   await check(next);
 });
 
-test('a transfer goes on over a reload and in another window', async ({ page, app, context }) => {
+test('a transfer goes on over a reload and in another window @phone', async ({ page, app, context }) => {
   const file = join(lab.folder, 'home/endless.iso');
   writeFileSync(file, '');
   truncateSync(file, 2 ** 36);

@@ -1,12 +1,12 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button, field } from './controls.ts';
 import { goBack } from './go-back.ts';
 import { openShell, shownRows } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(120_000);
 
 let lab: Lab;
 let port: string;
@@ -17,7 +17,6 @@ test.beforeAll(async () => {
 test.afterAll(() => lab.close());
 test.beforeEach(async ({ page }) => openShell(page, port));
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const isPhone = () => test.info().project.name === 'phone';
 
 async function press(page: Page, ...keys: string[]) {
@@ -84,7 +83,7 @@ test('saved password, snippet and theme come from the panels', async ({ page }) 
   await page.getByRole('tab', { name: 'Snippets' }).click();
   await button(page, 'Create snippet').click();
   await button(page, 'Add snippet').click();
-  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Sum');
+  await field(page, 'Name').fill('Sum');
   await page.getByPlaceholder('Full command').fill('echo sum=$((41 + ++runs))');
   await button(page, 'Save').click();
   await expect(button(page, 'Edit snippet Sum')).toBeVisible();
@@ -107,8 +106,7 @@ test('saved password, snippet and theme come from the panels', async ({ page }) 
   await expect(shownRows(page)).toBeVisible();
 });
 
-test('a phone on its side has room for all keys above its keyboard', async ({ page }) => {
-  test.skip(!isPhone(), 'A mouse needs no strip.');
+test('a phone on its side has room for all keys above its keyboard @phone', async ({ page }) => {
   await page.setViewportSize({ width: 740, height: 170 });
   await expect(button(page, 'Escape')).toBeInViewport({ ratio: 1 });
   await expect(shownRows(page)).toContainText('$');

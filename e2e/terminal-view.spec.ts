@@ -7,7 +7,6 @@ import { touch } from './touch.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(120_000);
 test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 
 let lab: Lab;
@@ -95,7 +94,7 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
   }
 });
 
-test('on a Mac the Option key is Alt where the keyboard does not need it', async ({ page }) => {
+test('on a Mac the Option key is Alt where the keyboard does not need it @wide', async ({ page }) => {
   await page.addInitScript(() => Object.defineProperty(navigator, 'platform', { value: 'MacIntel' }));
   await page.reload();
   await expect(shownRows(page)).toContainText('$');
@@ -112,7 +111,7 @@ test('on a Mac the Option key is Alt where the keyboard does not need it', async
   await expect(shownRows(page)).toHaveText('>^[b@');
 });
 
-test('programs get the answers that they may have, once', async ({ page }) => {
+test('programs get the answers that they may have, once @wide', async ({ page }) => {
   // The window's title, the clipboard, and where the cursor is.
   await showInput(page, '\\033[21t\\033]52;c;?\\007\\033[6n');
   await expect(shownRows(page)).toHaveText('>^[[1;1R');
@@ -122,16 +121,15 @@ test('programs get the answers that they may have, once', async ({ page }) => {
   await expect(shownRows(page)).toHaveText('>^[[1;1Rx');
 });
 
-test('the latency never hides output', async ({ page }) => {
+test('the latency never hides output @phone', async ({ page }) => {
   const latency = page.getByRole('img', { name: /^Latency/ });
   await page.keyboard.type('clear\n');
-  await expect(latency).toHaveCSS('opacity', '1', { timeout: 15_000 });
+  await expect(latency).toHaveCSS('opacity', '1');
   await page.keyboard.type('clear; seq 1000 | paste -sd:\n');
   await expect(latency).toHaveCSS('opacity', '0');
 });
 
-test('a mouse selects from the first letter of a line', async ({ page, hasTouch }) => {
-  test.skip(hasTouch, 'Fingers select in another way.');
+test('a mouse selects from the first letter of a line @wide', async ({ page }) => {
   await page.keyboard.type("clear; printf '\\nfirst word\\n'\n");
   await expect(shownRows(page)).toHaveText(/^first word\w/);
   const line = shownRows(page).locator('> div', { hasText: /^first word/ });
@@ -145,8 +143,7 @@ test('a mouse selects from the first letter of a line', async ({ page, hasTouch 
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('first word');
 });
 
-test('text can be copied while output runs', async ({ page, hasTouch }) => {
-  test.skip(!hasTouch, 'No touch screen.');
+test('text can be copied while output runs @phone', async ({ page }) => {
   const rows = shownRows(page);
   await page.keyboard.type('clear; for i in $(seq 9999); do echo word$i; sleep 0.02; done\n');
   await expect(rows).toContainText('word60');
@@ -160,8 +157,7 @@ test('text can be copied while output runs', async ({ page, hasTouch }) => {
   await expect(rows).not.toHaveText(shown ?? '');
 });
 
-test('fingers select, scroll, move the cursor and zoom', async ({ page, hasTouch }) => {
-  test.skip(!hasTouch, 'No touch screen.');
+test('fingers select, scroll, move the cursor and zoom @phone', async ({ page }) => {
   const rows = shownRows(page);
   await page.keyboard.type('clear; for i in $(seq 500); do echo line$i /etc/host$i; done\n');
   await expect(rows).toContainText('line500');

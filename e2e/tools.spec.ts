@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { addHost, openShell, shownRows } from './open-shell.ts';
 
 // What people do at night: look what a server does, and put it right, without typing a command.
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
-test.setTimeout(120_000);
 
 let lab: Lab;
 let port: string;
@@ -20,7 +20,6 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => lab.close());
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const confirm = (page: Page, name: string) =>
   page.getByRole('alertdialog').getByRole('button', { name, exact: true }).click();
 
@@ -56,7 +55,7 @@ test('a tmux workspace is made, left and found again from the Hosts tab', async 
   await expect(button(page, 'Destroy tmux workspace deploy')).toBeHidden();
 });
 
-test('a runaway process is found and ended, and a foreign one from the terminal', async ({ page }) => {
+test('a runaway process is found and ended, and a foreign one from the terminal @wide', async ({ page }) => {
   const home = join(lab.folder, 'home');
   mkdirSync(join(home, 'bin'));
   writeFileSync(join(home, 'bin/sudo'), '', { mode: 0o755 });
@@ -91,7 +90,7 @@ test('a runaway process is found and ended, and a foreign one from the terminal'
   rmSync(join(home, 'bin'), { recursive: true });
 });
 
-test('a broken service is found, and who may not restart it is told so', async ({ page }) => {
+test('a broken service is found, and who may not restart it is told so @phone', async ({ page }) => {
   await openShell(page, await lab.start('systemd'));
   await openTool(page, 'System services');
   await button(page, 'Failed').click();
@@ -106,13 +105,13 @@ test('a broken service is found, and who may not restart it is told so', async (
   await lab.stop('systemd');
 });
 
-test('a container of a project is entered, then the project is stopped', async ({ page }) => {
+test('a container of a project is entered, then the project is stopped @phone', async ({ page }) => {
   await lab.start('docker');
   await openShell(page, port);
   const labels = '--label com.docker.compose.project=shop --label com.docker.compose.service=web';
   const sleeper = "busybox sh -c 'trap exit TERM; while :; do sleep 0.1; done'";
   await page.keyboard.type(`docker run -d --name shop-web-1 ${labels} ${sleeper}; echo made=$((40+2))\n`);
-  await expect(shownRows(page)).toContainText('made=42', { timeout: 30_000 });
+  await expect(shownRows(page)).toContainText('made=42');
 
   await openTool(page, 'Docker manager');
   await page.getByRole('button', { name: /^web, / }).click();
@@ -126,7 +125,7 @@ test('a container of a project is entered, then the project is stopped', async (
   await page.getByRole('button', { name: /^shop, 1\/1 / }).click();
   await button(page, 'More Docker actions').click();
   await button(page, 'Stop').click();
-  await expect(page.getByText('0/1 containers running').last()).toBeVisible({ timeout: 20_000 });
+  await expect(page.getByText('0/1 containers running').last()).toBeVisible();
 
   // Who taps again, as nothing seems to happen, hasn't read the question that comes there.
   await button(page, 'Close').click();
@@ -151,11 +150,11 @@ test('a container of a project is entered, then the project is stopped', async (
   await page.waitForTimeout(500);
   await expect(button(page, 'Delete')).not.toHaveAttribute('aria-busy');
   await button(page, 'Delete').click();
-  await expect(page.getByText('Delete “shop-web-1”?')).toBeHidden({ timeout: 20_000 });
+  await expect(page.getByText('Delete “shop-web-1”?')).toBeHidden();
   await lab.stop('docker');
 });
 
-test('a web page behind a port forward opens, also after the connection was lost', async ({ page }) => {
+test('a web page behind a port forward opens, also after the connection was lost @wide', async ({ page }) => {
   const web = createServer((_, response) => response.end('hello from behind')).listen(0, '127.0.0.1');
   // Asks for a code at each login, so to say.
   const env = { LAB_AUTH: 'keyboard-interactive' };
@@ -198,7 +197,7 @@ test('a web page behind a port forward opens, also after the connection was lost
   await button(page, 'Trust the server fingerprint and connect').click();
   const answer = async () => {
     const question = page.getByRole('dialog', { name: 'Interactive authentication' });
-    await question.getByLabel('Password:').fill('pw-1', { timeout: 30_000 });
+    await question.getByLabel('Password:').fill('pw-1');
     await page.keyboard.press('Enter');
   };
   await answer();
@@ -208,7 +207,7 @@ test('a web page behind a port forward opens, also after the connection was lost
   await expect(page.getByText('Connecting')).toBeVisible();
   await lab.start('sshd.mortal', { port: Number(mortalPort), env });
   await answer();
-  await expect(page.getByText('Connecting')).toBeHidden({ timeout: 30_000 });
+  await expect(page.getByText('Connecting')).toBeHidden();
   await expectPage();
   await page.getByRole('switch', { name: 'Stop Shop' }).click();
   await expect(start).toBeVisible();

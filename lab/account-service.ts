@@ -77,6 +77,9 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
   });
   const mirror = await listen((_, response) => response.writeHead(503).end());
 
+  // That all of it is forgotten at the end is no news here.
+  const { warn } = console;
+  console.warn = () => {};
   const provider = new Provider(identity.origin, {
     clients: [
       {
@@ -88,7 +91,10 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
       },
     ],
     cookies: { keys: ['lab'] },
-    features: { devInteractions: { enabled: false }, revocation: { enabled: true } },
+    features: {
+      devInteractions: { enabled: false },
+      revocation: { enabled: true, allowedPolicy: async () => true },
+    },
     interactions: { url: (_, { uid }) => `/login/${uid}` },
     issueRefreshToken: async () => true,
     rotateRefreshToken: true,
@@ -110,6 +116,7 @@ export async function startAccountService(redirectUri: string): Promise<AccountS
       return grant;
     },
   });
+  console.warn = warn;
   provider.use(async (context, next) => {
     if (!context.path.startsWith('/login/')) return next();
     context.respond = false;

@@ -8,6 +8,8 @@ import { join } from 'node:path';
 export interface UpdateService {
   /** For `platform().build`. */
   androidUpdateBaseUrl: string;
+  /** The file that proves who it is. */
+  certificate: string;
   /** The manifest of both channels. */
   manifest: Record<string, unknown> & { apk: Record<string, unknown> };
   /** What the address of the package leads to. */
@@ -56,6 +58,7 @@ export async function startUpdateService(folder: string): Promise<UpdateService>
   const base = `https://127.0.0.1:${(server.address() as AddressInfo).port}/app`;
   const service: UpdateService = {
     androidUpdateBaseUrl: base,
+    certificate: cert,
     manifest: {
       schemaVersion: 1,
       packageName: 'lab.velmora.app',

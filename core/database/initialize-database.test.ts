@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Database } from '#contract/platform/database.ts';
 import { readOfficialAccount } from '#core/account/official-account-record.ts';
 import { loadCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-record.ts';
@@ -62,6 +62,7 @@ test('a new file is not taken for an old one', async () => {
 });
 
 test('an old file keeps the secrets in clear, and seals them', async () => {
+  const told = vi.spyOn(console, 'warn').mockReturnValue();
   const database = await openOldFile(
     3,
     `${insertHost('kept', {}, `'plain:v1:hunter2', 'encrypted'`)}
@@ -87,6 +88,8 @@ test('an old file keeps the secrets in clear, and seals them', async () => {
     fromVersion: 3,
     hadLocalData: true,
   });
+  expect(told.mock.calls).toEqual([[expect.stringContaining('cleared 4 obsolete')]]);
+  told.mockRestore();
   expect(await readSecrets(database, hostSecrets, 'kept')).toEqual({ password: 'hunter2' });
   expect(await readSecrets(database, hostSecrets, 'lost')).toEqual({});
   expect(await readSecrets(database, credentialSecrets, 'key')).toEqual({ privateKey: 'BEGIN KEY' });

@@ -1,8 +1,9 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setDefaultCACertificates } from 'node:tls';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
 import { startUpdateService, type UpdateService } from '#lab/update-service.ts';
@@ -23,10 +24,9 @@ let published: string;
 
 beforeAll(async () => {
   process.env.VELMORA_KEYRING = '0';
-  // The service's certificate is made for this run.
-  vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
   folder = mkdtempSync(join(tmpdir(), 'velmora-updates-'));
   service = await startUpdateService(folder);
+  setDefaultCACertificates([readFileSync(service.certificate, 'utf8')]);
   published = JSON.stringify(service.manifest);
   const installer = join(folder, 'installer');
   writeFileSync(
@@ -42,7 +42,6 @@ beforeAll(async () => {
   installPlatform(createPlatform(connectDirectly(core), withoutPage()));
 });
 afterAll(async () => {
-  vi.unstubAllEnvs();
   await core.close();
   service.close();
   rmSync(folder, { recursive: true });

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig } from './lab-session.ts';
 
-test.skipIf(!labWorksHere)('200 connects leave nothing behind', { timeout: 120_000 }, async () => {
+test.skipIf(!labWorksHere)('200 connects leave nothing behind', async () => {
   setFlagsFromString('--expose-gc');
   const collectGarbage: () => void = runInNewContext('gc');
   const lab = await openLab();

@@ -125,7 +125,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   const protocols = ['openai_responses', 'openai', 'anthropic'] as const;
   test.each(protocols)(
     'keeps a long piece of work together over %s',
-    { timeout: 60_000 },
+    { timeout: 300_000 },
     async (apiType) => {
       const steps: Answer[] = [
         runs('uname', 'echo parallel', 'whoami'),

@@ -12,7 +12,7 @@ const isIdle = (chat: LabChat) => expect.poll(() => chat.events.at(-1)?.type, pa
 /** The lab's servers share the folder for passing files with this machine. */
 const folderOf = (chat: LabChat) => `/tmp/velmora-command-${chat.executions()[0]?.executionId}`;
 
-describe.runIf(labWorksHere)('what the user has allowed', { timeout: 90_000 }, () => {
+describe.runIf(labWorksHere)('what the user has allowed', () => {
   let lab: Lab;
   beforeAll(async () => {
     lab = await openLab();

@@ -59,7 +59,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
       composeAvailable: false,
       message: '',
     });
-  }, 60_000);
+  });
 
   test('shows and changes projects, also without Compose', async () => {
     const service = (project: string, name: string) =>
@@ -113,7 +113,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
     await expect(engine.dockerComposeAction(id, 'shop', '', 'start')).rejects.toMatchObject(
       said('no containers'),
     );
-  }, 60_000);
+  });
 
   test('leaves projects to Compose where there is one', async () => {
     await run(

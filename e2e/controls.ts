@@ -1,0 +1,8 @@
+import type { Locator, Page } from '@playwright/test';
+
+/** By its whole name, or by what a pattern finds in it. */
+export const button = (within: Page | Locator, name: string | RegExp) =>
+  within.getByRole('button', { name, exact: true });
+
+export const field = (within: Page | Locator, name: string) =>
+  within.getByRole('textbox', { name, exact: true });

@@ -20,7 +20,7 @@ import { sendHostedCallsTo } from './platform/hosted-call.ts';
 import type { LinkedHost } from './platform/link/connect-to-host.ts';
 import { createBrowserDevice } from './platform/page/browser-device.ts';
 import { connectPage } from './platform/page/connect-page.ts';
-import { pickDocuments } from './platform/page/pick-documents.ts';
+import { pickDocuments, pickFiles } from './platform/page/pick-documents.ts';
 import { openSignInPage } from './platform/page/windows.ts';
 import { installPlatform, platform } from './platform/platform.ts';
 import { followStatesOf } from './platform/shared-state.ts';
@@ -125,6 +125,7 @@ function createDevice(host: HostConnection) {
     alerts: alertQueue,
     pickers: {
       pickDocuments,
+      pickFiles,
       pickDirectory: createDirectoryPicker(hostCalls(host, 'folders', ['list', 'create', 'grant'])),
     },
     askToOpen,

@@ -8,6 +8,7 @@ export function withoutPage(present: Partial<DeviceServices> = {}): DeviceServic
     alerts: { show: async () => null },
     pickers: {
       pickDocuments: async () => null,
+      pickFiles: async () => [],
       pickDirectory: () => Promise.reject(new Error('cancelled')),
     },
     share: { text: needPage, file: needPage },

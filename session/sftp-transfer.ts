@@ -5,6 +5,8 @@ export interface Upload {
   readonly remotePath: string;
   /** For display. */
   readonly name: string;
+  /** What the page has yet to read of it. */
+  readonly unread?: { readonly id: string; readonly size: number };
 }
 
 /** A file on its way, or one that has ended lately. Every change makes a new record. */
@@ -14,6 +16,7 @@ export interface SFTPTransfer {
   readonly direction: 'download' | 'upload';
   /** For display. */
   readonly name: string;
+  /** Empty when the app has no copy: the page that read the file is gone. */
   readonly localPath: string;
   readonly remotePath: string;
   /** The complete file goes on to the user's folder for downloads, and may get another name there. */
@@ -22,13 +25,14 @@ export interface SFTPTransfer {
   readonly transferred: number;
   /** Bytes; 0 while unknown. */
   readonly total: number;
-  readonly status: 'queued' | 'running' | 'cancelling' | 'completed' | 'cancelled' | 'failed';
+  readonly status: /** The page copies the file to the host. */
+  'reading' | 'queued' | 'running' | 'cancelling' | 'completed' | 'cancelled' | 'failed';
   /** The user's text. */
   readonly error: string | null;
 }
 
 export const isActiveSFTPTransfer = ({ status }: SFTPTransfer): boolean =>
-  status === 'queued' || status === 'running' || status === 'cancelling';
+  status === 'reading' || status === 'queued' || status === 'running' || status === 'cancelling';
 
 export class SFTPTransferCancelledError extends Error {
   override name = 'SFTPTransferCancelledError';

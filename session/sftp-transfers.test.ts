@@ -110,10 +110,46 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const uploads = ['a', 'b', 'c'].map((name) => ({ localPath: local, remotePath: `~/${name}`, name }));
     const uploading = manager.uploadAll(id, uploads);
     const list = () => manager.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
-    await vi.waitFor(() => expect(list()).toEqual(['a running']), 10_000);
+    await vi.waitFor(() => expect(list()).toEqual(['a running', 'b queued', 'c queued']), 10_000);
     await sessions.lab.stop('delay');
     expect(await uploading).toEqual({ uploaded: 0, failure: expect.stringContaining('connection') });
-    expect(list()).toEqual(['c failed', 'b failed', 'a failed']);
+    expect(list()).toEqual(['a failed', 'b failed', 'c failed']);
+    clearTransfers();
+  });
+
+  test('files that the page still reads hold their session, and say so when the page has gone', async () => {
+    const id = await openSession();
+    await writeFile(fileURLToPath(local), 'read');
+    const begin = () =>
+      manager.uploadAll(
+        id,
+        ['a', 'b', 'c'].map((name) => ({
+          localPath: local,
+          remotePath: `~/read-${name}`,
+          name,
+          unread: { id: name, size: 4 },
+        })),
+      );
+    const list = () => manager.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
+    const uploading = begin();
+    manager.releaseSFTPSessionWhenIdle(id);
+    expect(manager.tellRead('a', 2)).toBe(true);
+    expect(list()).toEqual(['a reading', 'b reading', 'c reading']);
+    for (const name of ['a', 'c']) manager.tellRead(name, 4);
+    await vi.waitFor(() => expect(list()).toEqual(['a completed', 'b reading', 'c queued']), 10_000);
+    manager.retainSFTPSession(id);
+    manager.leaveSFTPSessions();
+    expect(await uploading).toEqual({ uploaded: 1, failure: expect.stringContaining('window') });
+    expect(manager.tellRead('b', 4)).toBe(false);
+    expect(list()).toEqual(['a completed', 'b failed', 'c failed']);
+    // Only the app's own copy can be sent again as it is.
+    expect(manager.getTransfersSnapshot().map(({ localPath }) => localPath)).toEqual([local, '', local]);
+    clearTransfers();
+
+    const cancelled = begin();
+    expect(await manager.cancelSFTPTransfer('a')).toBe(true);
+    expect(await cancelled).toEqual({ uploaded: 0, failure: null });
+    expect(list()).toEqual(['a cancelled', 'b cancelled', 'c cancelled']);
     clearTransfers();
   });
 

@@ -27,8 +27,7 @@ export function createFileActions({ sessionId, directory, isShown }: FileActions
     directory()?.change(label, run) ?? run();
 
   return {
-    upload: (path: string, onReading: (part: number | null) => void) =>
-      uploadFiles({ sessionId, directory: path, isShown, refresh, onReading }),
+    upload: (path: string) => uploadFiles({ sessionId, directory: path, isShown, refresh }),
 
     download: (entry: Pick<SFTPEntry, 'path' | 'name'>) => downloadRemoteFile(sessionId, entry, isShown),
 

@@ -68,7 +68,6 @@ export function SFTPScreen() {
   const [imageEntry, setImageEntry] = useState<SFTPEntry | null>(null);
   const [nameRequest, setNameRequest] = useState<NameRequest | null>(null);
   const [sheet, setSheet] = useState<'favorites' | 'downloads' | 'transfers' | null>(null);
-  const [reading, setReading] = useState<number | null>(null);
   const closeSheet = () => setSheet(null);
   const closeText = () => {
     setTextEntry(null);
@@ -153,7 +152,7 @@ export function SFTPScreen() {
               label={t('screen.uploadFile')}
               transfers={transfers.filter(({ direction }) => direction === 'upload')}
               disabled={!canChange}
-              onPress={() => listing && actions.upload(listing.path, setReading)}
+              onPress={() => listing && actions.upload(listing.path)}
             />
             <SFTPActionMenu
               className={styles.action}
@@ -168,7 +167,7 @@ export function SFTPScreen() {
         }
       />
       {directory ? (
-        <DirectoryView state={directory.now} reading={reading} transfers={transfers} {...handlers} />
+        <DirectoryView state={directory.now} transfers={transfers} {...handlers} />
       ) : (
         <>
           <div className={styles.transfers} style={{ paddingInline: horizontalPadding }}>

@@ -53,7 +53,7 @@ test('no way leads out of the folders of the app', async () => {
   for (const uri of escapes) {
     await expect(files.readText(uri), uri).rejects.toThrow();
     await expect(files.writeText(uri, 'x'), uri).rejects.toThrow();
-    await expect(files.appendBytes(uri, new Uint8Array(1)), uri).rejects.toThrow();
+    await expect(files.writePiece(uri, 0, new Uint8Array(1)), uri).rejects.toThrow();
     await expect(files.copy(uri, `${documents}/copy`), uri).rejects.toThrow();
   }
   expect(await readFile(join(folder, 'outside'), 'utf8')).toBe('secret');
@@ -82,7 +82,7 @@ test('files are written, found, moved and removed', async () => {
   const uri = `${documents}/some%20folder/a%23.txt`;
   expect(await files.inspect(uri)).toBeNull();
   await files.writeText(uri, 'é');
-  await files.appendBytes(uri, new TextEncoder().encode('b'));
+  await files.writePiece(uri, 2, new TextEncoder().encode('b'));
   expect(await files.list(`${documents}/some%20folder/`)).toMatchObject([
     { name: 'a#.txt', uri, size: 3, mimeType: 'text/plain', isDirectory: false },
   ]);

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { createReadStream, type Stats } from 'node:fs';
-import { appendFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { constants, createReadStream, type Stats } from 'node:fs';
+import { mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { FileCalls, FileFacts } from '#contract/platform/files.ts';
@@ -49,10 +49,11 @@ export function createFileService(places: FilePlaces, changed: (path: string) =>
     readBytes: async (uri) => readFile(await places.locate(uri)),
     writeText: write,
     writeBytes: write,
-    async appendBytes(uri, bytes) {
+    async writePiece(uri, position, bytes) {
       const path = await places.locate(uri);
       await mkdir(dirname(path), { recursive: true });
-      await appendFile(path, bytes);
+      const file = await open(path, constants.O_WRONLY | constants.O_CREAT);
+      await file.writev([bytes], position).finally(() => file.close());
       await changed(path);
     },
     async copy(fromUri, toUri) {

@@ -1,26 +1,28 @@
-import type { PickedDocument, Pickers } from '#contract/platform/files.ts';
+import type { Pickers } from '#contract/platform/files.ts';
+import { placeForCopy } from '#platform/place-for-copy.ts';
 import { platform } from '#platform/platform.ts';
 
-/** Large files go to the host piece by piece. */
-const pieceSize = 4_194_304;
-
 /** The browser's own file chooser; the host gets a copy of each file. */
-export const pickDocuments: Pickers['pickDocuments'] = async ({ onProgress, ...options }) => {
-  const files = await chooseFiles(options);
-  if (!files) return null;
-  const total = files.reduce((sum, { size }) => sum + size, 0);
-  let copied = 0;
-  const onCopied = (bytes: number) => {
-    copied += bytes;
-    onProgress?.(copied / total);
-  };
-  onProgress?.(0);
-  const copies = await Promise.allSettled(files.map((file) => copyIntoCache(file, onCopied)));
-  const failed = copies.find((copy) => copy.status === 'rejected');
-  if (!failed) return copies.flatMap((copy) => (copy.status === 'fulfilled' ? [copy.value] : []));
-  const { files: cache } = platform();
-  for (const copy of copies) if (copy.status === 'fulfilled') cache.delete(copy.value.uri).catch(() => {});
-  throw failed.reason;
+export const pickDocuments: Pickers['pickDocuments'] = async (options) => {
+  const chosen = await chooseFiles(options);
+  if (!chosen) return null;
+  const { files } = platform();
+  return Promise.all(
+    chosen.map(async (file) => {
+      const uri = placeForCopy(file.name);
+      await files.writeBytes(uri, new Uint8Array(await file.arrayBuffer()));
+      return { uri, name: file.name, size: file.size };
+    }),
+  );
+};
+
+export const pickFiles: Pickers['pickFiles'] = async () => {
+  const chosen = (await chooseFiles({ types: ['*/*'], multiple: true })) ?? [];
+  return chosen.map((file) => ({
+    name: file.name,
+    size: file.size,
+    read: async (start, end) => new Uint8Array(await file.slice(start, end).arrayBuffer()),
+  }));
 };
 
 function chooseFiles({ types, multiple }: Parameters<Pickers['pickDocuments']>[0]): Promise<File[] | null> {
@@ -33,22 +35,4 @@ function chooseFiles({ types, multiple }: Parameters<Pickers['pickDocuments']>[0
     input.oncancel = () => resolve(null);
     input.click();
   });
-}
-
-async function copyIntoCache(file: File, onCopied: (bytes: number) => void): Promise<PickedDocument> {
-  const { files } = platform();
-  const folder = files.cacheDirectory.replace(/\/?$/, `/picked/${crypto.randomUUID()}/`);
-  const uri = folder + encodeURIComponent(file.name);
-  await files.writeBytes(uri, new Uint8Array());
-  try {
-    for (let start = 0; start < file.size; start += pieceSize) {
-      const piece = await file.slice(start, start + pieceSize).arrayBuffer();
-      await files.appendBytes(uri, new Uint8Array(piece));
-      onCopied(piece.byteLength);
-    }
-  } catch (error) {
-    files.delete(folder).catch(() => {});
-    throw error;
-  }
-  return { uri, name: file.name, size: file.size };
 }

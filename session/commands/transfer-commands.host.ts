@@ -1,18 +1,35 @@
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 import { tidyPickedCopies } from '#session/picked-copies.ts';
 import type { Upload } from '#session/sftp-transfer.ts';
 
 const releaseCopies = tidyPickedCopies(hostSessions);
 
-/** All copies of picked files, also when the page goes away. `failure`: the user's text, when not all have arrived. */
-export async function uploadFiles(
-  id: string,
-  uploads: Upload[],
-): Promise<{ uploaded: number; failure: string | null }> {
-  const result = await hostSessions.uploadAll(id, uploads);
-  releaseCopies(uploads.map(({ localPath }) => localPath));
-  return result;
+type UploadResult = Awaited<ReturnType<typeof hostSessions.uploadAll>>;
+
+const rows = new Map<string, Promise<UploadResult>>();
+
+/** Copies of picked files, also when the page goes away. Gives the name of their row, once all stand in the list. */
+export async function beginUploads(id: string, uploads: Upload[]): Promise<string> {
+  const row = createVelmoraId();
+  const uploading = hostSessions.uploadAll(id, uploads);
+  rows.set(row, uploading);
+  uploading.finally(() => releaseCopies(uploads.map(({ localPath }) => localPath)));
+  return row;
 }
+
+/** `failure`: the user's text, when not all have arrived. */
+export async function endOfUploads(row: string): Promise<UploadResult> {
+  const result = await rows.get(row);
+  rows.delete(row);
+  return result ?? { uploaded: 0, failure: null };
+}
+
+/** How far the page is with a file that it copies to here. False: nobody wants it any more. */
+export const tellRead = async (transferId: string, bytes: number): Promise<boolean> =>
+  hostSessions.tellRead(transferId, bytes);
+export const failReading = async (transferId: string, error: string): Promise<void> =>
+  hostSessions.failReading(transferId, error);
 
 /** Into the user's folder for downloads. Gives the name that the file has got there. */
 export async function downloadFile(

@@ -1,11 +1,9 @@
 import { memo } from 'react';
 import type { SFTPTransfer } from '#session/sftp-transfer.ts';
-import { ProgressBar } from '#sftp/transfers/progress-bar.tsx';
 import { SFTPTransferActivityBar } from '#sftp/transfers/sftp-transfer-activity-bar.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
-import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import styles from './directory-view.module.css';
@@ -17,8 +15,6 @@ import type { DirectoryState } from './remote-directory.ts';
 interface DirectoryViewProps extends FileRowHandlers {
   state: DirectoryState;
   transfers: readonly SFTPTransfer[];
-  /** How much of picked files has been read, from 0 to 1. */
-  reading: number | null;
   onOpenPath: (path: string) => void;
   onRefresh: () => void;
   onShowTransfers: () => void;
@@ -28,7 +24,6 @@ interface DirectoryViewProps extends FileRowHandlers {
 export const DirectoryView = memo(function DirectoryView({
   state: { listing, loading, error, busy, showsHidden },
   transfers,
-  reading,
   onShowTransfers,
   ...handlers
 }: DirectoryViewProps) {
@@ -44,12 +39,6 @@ export const DirectoryView = memo(function DirectoryView({
           onOpen={handlers.onOpenPath}
           onRefresh={handlers.onRefresh}
         />
-        {reading !== null && (
-          <div className={styles.reading} role="status">
-            <Text className={styles.label}>{t('transfer.preparing')}</Text>
-            <ProgressBar part={reading} />
-          </div>
-        )}
         <SFTPTransferActivityBar transfers={transfers} onPress={onShowTransfers} />
         {listing && <FormMessage message={error} />}
       </div>

@@ -30,6 +30,7 @@ export function SFTPTransferActivityBar({ transfers, serverName, onPress }: SFTP
   const isOver = active.length === 0;
   const details = [
     serverName,
+    active.some(({ status }) => status === 'reading') && t('transfer.preparing'),
     uploads > 0 && t('transfer.uploadCount', { count: uploads }),
     downloads > 0 && t('transfer.downloadCount', { count: downloads }),
     failed > 0 && t('transfer.failedCount', { count: failed }),

@@ -42,7 +42,9 @@ export function TransferTaskRow({
             lines={hasFailed ? 3 : 1}
             className={classNames(styles.detail, hasFailed && styles.failedText)}
           >
-            {hasFailed ? (error ?? t('transfer.failed')) : `${t(`transfer.${direction}`)} · ${amounts}`}
+            {hasFailed
+              ? (error ?? t('transfer.failed'))
+              : `${t(status === 'reading' ? 'transfer.preparing' : `transfer.${direction}`)} · ${amounts}`}
           </Text>
         </div>
         {!hasFailed && <Text className={styles.status}>{statusText()}</Text>}

@@ -29,7 +29,6 @@ interface WantedForward {
 /** Rules whose forwards don't run, though the user has not switched them off. */
 export interface FailedRules {
   ruleIds: string[];
-  session: ManagedSSHSession;
   /** The user's text. */
   reason: string;
 }
@@ -162,10 +161,9 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
         const reason = translateError(error);
         console.warn('[PortForward] Failed to bring a forward back', reason);
         if (forward.nativeId === nativeId) delete forward.started;
-        const session = sessions.get(forward.sessionId);
         // Something else may have its port for good.
-        if (tries === retryDelays.length && isStillWanted() && session && forward.ruleId)
-          rulesFailed.emit({ ruleIds: [forward.ruleId], session, reason });
+        if (tries === retryDelays.length && isStillWanted() && forward.ruleId)
+          rulesFailed.emit({ ruleIds: [forward.ruleId], reason });
       }
       await new Promise((resolve) => setTimeout(resolve, retryDelays[tries] ?? retryDelays.at(-1)));
     }
@@ -173,13 +171,12 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   /** For a lost connection that won't come back by itself. */
   function givePortForwardsUp(sessionId: string): void {
-    const session = sessions.get(sessionId);
     const ruleIds = [...wanted].flatMap((forward) =>
       forward.sessionId === sessionId && forward.forwardId && forward.ruleId ? [forward.ruleId] : [],
     );
+    const reason = sessions.get(sessionId)?.error ?? i18n.t('errors:connection.disconnected');
     abandonPortForwards(sessionId);
-    const reason = session?.error ?? i18n.t('errors:connection.disconnected');
-    if (session && ruleIds.length > 0) rulesFailed.emit({ ruleIds, session, reason });
+    if (ruleIds.length > 0) rulesFailed.emit({ ruleIds, reason });
   }
 
   function abandonPortForwards(sessionId: string): void {

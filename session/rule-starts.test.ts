@@ -79,8 +79,14 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     expect([running(), failure()]).toEqual([['a'], []]);
     await saveTerminalPreferences({ autoReconnect: false });
     await sessions.lab.stop('sshd.b');
-    const lost = 'lab\nThe connection has been lost. Reconnect and try again.';
+    const lost = 'The connection has been lost. Reconnect and try again.';
     await vi.waitFor(() => expect(failure()).toEqual([lost]), 5000);
     expect(running()).toEqual([]);
+    // Its row still says so once the user has read it.
+    starts.cancel('a');
+    expect(starts.get()).toMatchObject([{ ruleId: 'a', failure: lost, isTold: true }]);
+    await sessions.lab.start('sshd.b', { port });
+    await starts.start(rule('a', host.id));
+    expect([running(), starts.get()]).toEqual([['a'], []]);
   });
 });

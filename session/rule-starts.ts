@@ -18,6 +18,8 @@ type SessionManager = Pick<
   | 'stopPortForward'
   | 'releasePortForwardSessionIfIdle'
   | 'subscribeFailedRules'
+  | 'subscribePortForwardStore'
+  | 'getPortForwardsSnapshot'
 >;
 
 /** A rule on its way from the tap on its switch to a running forward, or one whose forward could not be kept running. */
@@ -29,6 +31,10 @@ export interface RuleStart {
   readonly isCancelled: boolean;
   /** The user's text. The start is over, and stands here until the user has read it. */
   readonly failure: string | null;
+  /** Its forward did run, until then. Milliseconds since 1970. */
+  readonly endedAt?: number;
+  /** The user knows. It stands here until the rule runs again. */
+  readonly isTold?: true;
 }
 
 /** Leads rules through connection and questions to their forwards. */
@@ -88,12 +94,17 @@ export function createRuleStarts(manager: SessionManager) {
       .catch((error) => console.warn('[PortForward] Failed to release session', translateError(error)));
   }
 
-  manager.subscribeFailedRules(({ ruleIds, session, reason }) => {
-    // It may be hours since the user has thought of it.
-    const failure = [session.host?.name, reason].filter(Boolean).join('\n');
+  manager.subscribeFailedRules(({ ruleIds, reason: failure }) => {
     for (const ruleId of ruleIds)
-      starts.set(ruleId, { ruleId, sessionId: null, isCancelled: false, failure });
+      starts.set(ruleId, { ruleId, sessionId: null, isCancelled: false, failure, endedAt: Date.now() });
     publish();
+  });
+  manager.subscribePortForwardStore(() => {
+    const back = manager
+      .getPortForwardsSnapshot()
+      .filter(({ ruleId = '', status }) => status === 'running' && starts.get(ruleId)?.endedAt);
+    for (const { ruleId = '' } of back) starts.delete(ruleId);
+    if (back.length > 0) publish();
   });
 
   return {
@@ -130,8 +141,9 @@ export function createRuleStarts(manager: SessionManager) {
 
     /** Also forgets a failure that the user has read. */
     cancel(ruleId: string): void {
-      if (starts.get(ruleId)?.failure) starts.delete(ruleId);
-      update(ruleId, { isCancelled: true });
+      const { failure, endedAt } = starts.get(ruleId) ?? {};
+      if (failure && !endedAt) starts.delete(ruleId);
+      update(ruleId, failure ? { isTold: true } : { isCancelled: true });
     },
   };
 }

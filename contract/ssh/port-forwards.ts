@@ -38,6 +38,7 @@ export type PortForwardRuntime = {
   /** 0 for "dynamic". */
   targetPort: number;
   status: PortForwardStatus;
+  /** Why the last connection didn't reach its target: "refused" there, "prohibited" by the server, or in its own words. */
   error?: string;
   activeConnectionCount: number;
 } & ({ mode: 'local' | 'remote' } | { mode: 'dynamic'; proxyProtocol: PortForwardProxy });

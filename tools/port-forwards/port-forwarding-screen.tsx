@@ -118,6 +118,7 @@ export function PortForwardingScreen() {
                 host={hosts.get(hostIdOf(rule))}
                 bastionLabel={bastionLabel ?? 'Zorvane'}
                 forward={byRuleId.get(rule.id)}
+                ended={starts.find(({ ruleId, endedAt }) => ruleId === rule.id && endedAt)}
                 isStarting={starts.some(
                   ({ ruleId, isCancelled, failure }) =>
                     ruleId === rule.id && !isCancelled && failure === null,

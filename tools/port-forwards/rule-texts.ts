@@ -24,3 +24,14 @@ export const runtimeTargetText = (forward: PortForwardRuntime): string =>
   forward.mode === 'dynamic'
     ? forward.proxyProtocol.toUpperCase()
     : joinAddress(forward.targetHost, forward.targetPort);
+
+/** What its connections meet. */
+export function forwardProblem(forward: PortForwardRuntime): string | undefined {
+  const { error } = forward;
+  if (!error) return undefined;
+  const kind = error === 'refused' || error === 'prohibited' ? error : 'unreachable';
+  return i18n.t(`tools:portForwarding.answers.${kind}`, {
+    target: runtimeTargetText(forward),
+    reason: error,
+  });
+}

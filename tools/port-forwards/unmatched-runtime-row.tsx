@@ -3,7 +3,7 @@ import type { ManagedPortForward } from '#session/port-forwards.ts';
 import { ToggleSwitch } from '#ui/controls/toggle-switch.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ForwardRow } from './forward-row.tsx';
-import { runtimeTargetText } from './rule-texts.ts';
+import { forwardProblem, runtimeTargetText } from './rule-texts.ts';
 import { useStopForward } from './use-stop-forward.ts';
 
 interface UnmatchedRuntimeRowProps {
@@ -19,6 +19,7 @@ export function UnmatchedRuntimeRow({ forward, host }: UnmatchedRuntimeRowProps)
     <ForwardRow
       host={host}
       title={`${forward.listenAddress} → ${runtimeTargetText(forward)}`}
+      problem={forwardProblem(forward)}
       detail={`${host?.name ?? t('portForwarding.unknownHost')} · ${t(`portForwarding.modes.${forward.mode}`)}`}
       progress={isStopping ? t('portForwarding.status.stopping') : undefined}
     >

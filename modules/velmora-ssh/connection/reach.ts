@@ -7,6 +7,8 @@ import { unlessAborted } from './deadline.ts';
 import { connectThroughHTTPProxy } from './http-proxy.ts';
 import { connectThroughSOCKS5 } from './socks5-proxy.ts';
 
+export const allowsNoForwarding = 'The server allows no port forwarding.';
+
 export interface Destination {
   host: string;
   port: number;
@@ -71,8 +73,12 @@ function openForwarded(hop: Client, { host, port }: Destination): Promise<Duplex
   });
 }
 
-function forwardFailure({ message }: Error, address: string) {
+/** By the protocol's own number. */
+const prohibited = 1;
+
+function forwardFailure({ message, reason: number }: Error & { reason?: number }, address: string) {
   const reason = message.replace('(SSH) Channel open failure: ', '');
+  if (number === prohibited) return plainFailure(allowsNoForwarding, { theirWords: `${address}: ${reason}` });
   if (/refused/i.test(reason))
     return plainFailure(`connect ECONNREFUSED ${address}`, { code: 'ECONNREFUSED' });
   return plainFailure('The jump host could not connect.', { theirWords: `${address}: ${reason}` });

@@ -6,8 +6,10 @@ import type {
   PortForwardRuntime,
   PortForwardStatus,
 } from '#contract/ssh/port-forwards.ts';
+import { connectError, lossBy } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { allowsNoForwarding } from '#modules/velmora-ssh/connection/reach.ts';
 import { type Listener, openListener } from './open-listener.ts';
 
 /** One forward, from its start to its end. */
@@ -44,6 +46,7 @@ export function createForward(
   let listener: Listener | null = null;
   let lost: Listener | null = null;
   let reporting: NodeJS.Timeout | undefined;
+  let problem = '';
 
   function describeAs(status: PortForwardStatus, port: number): PortForwardRuntime {
     return {
@@ -60,6 +63,7 @@ export function createForward(
       listenHost: config.listenHost ?? listenHost,
       listenPort: port,
       status,
+      ...(problem && { error: problem }),
       activeConnectionCount: connections.size,
     };
   }
@@ -81,6 +85,14 @@ export function createForward(
       connections.delete(connection);
       reportSoon();
     });
+  }
+
+  function answered(failure: unknown) {
+    const answer = failure === null ? '' : problemOf(failure);
+    // Whoever chooses the target hears by himself that it is out of reach.
+    if (answer === problem || (config.mode === 'dynamic' && answer && answer !== 'prohibited')) return;
+    problem = answer;
+    reportSoon();
   }
 
   async function end(isLost: boolean) {
@@ -107,7 +119,7 @@ export function createForward(
     ended: ended.promise,
     async open(connection) {
       const { signal } = ending;
-      const opening = openListener(connection, { config, listenHost, signal, connected });
+      const opening = openListener(connection, { config, listenHost, signal, connected, answered });
       try {
         listener = await unlessAborted(signal, opening);
         return describeAs('running', listener.port);
@@ -126,4 +138,10 @@ export function createForward(
       ended.resolve();
     },
   };
+}
+
+function problemOf(failure: unknown): string {
+  const { code, message } = connectError(failure);
+  if (code === 'ECONNREFUSED') return 'refused';
+  return message === allowsNoForwarding ? 'prohibited' : (lossBy(failure).details?.message ?? message);
 }

@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream';
 import type { Client, TcpConnectionDetails } from 'ssh2';
 import { failureWords } from '#contract/failure.ts';
+import { allowsNoForwarding } from '#modules/velmora-ssh/connection/reach.ts';
 import type { Listener } from './open-listener.ts';
 
 type Serve = (accept: () => Duplex, reject: () => void) => void;
@@ -61,7 +62,7 @@ const forwardIn = (client: Client, host: string, port: number): Promise<number> 
 /** Servers give no reason: whether any other port is free tells more. */
 async function explain(client: Client, host: string, port: number): Promise<Error> {
   const other = await forwardIn(client, host, 0).catch(() => null);
-  if (other === null) return new Error('The server allows no port forwarding.');
+  if (other === null) return new Error(allowsNoForwarding);
   client.unforwardIn(host, other, () => {});
   if (port < 1024) {
     return new Error(`The server refuses port ${port}: it is in use, or reserved for the administrator.`);

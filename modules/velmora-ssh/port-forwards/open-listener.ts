@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:net';
 import type { Duplex } from 'node:stream';
+import type { Client } from 'ssh2';
 import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createPace } from '#modules/velmora-ssh/connection/pace.ts';
@@ -27,6 +28,8 @@ export interface ListenerOptions {
   signal: AbortSignal;
   /** Hears of each connection that comes in. */
   connected(connection: Duplex): void;
+  /** Hears how each way to a target came out; null when it is open. */
+  answered(failure: unknown): void;
 }
 
 /** Fills fast lines over long ways. */
@@ -36,10 +39,20 @@ const mostUnderWay = 16 * 1024 * 1024;
 const mostFromServer = 256;
 
 export function openListener(connection: Connection, options: ListenerOptions): Promise<Listener> {
-  const { config, listenHost, signal, connected } = options;
+  const { config, listenHost, signal, connected, answered } = options;
   const pace = createPace(mostUnderWay);
+  const openWay = async (to: Destination, from: Client | null) => {
+    try {
+      const way = await reach(to, from, signal);
+      answered(null);
+      return way;
+    } catch (error) {
+      answered(error);
+      throw error;
+    }
+  };
   const openFromServer = async (to: Destination) => {
-    const way = await reach(to, connection.client, signal);
+    const way = await openWay(to, connection.client);
     paceInput(connection.client, way, pace);
     return way;
   };
@@ -50,7 +63,7 @@ export function openListener(connection: Connection, options: ListenerOptions): 
     return listenThere(connection.client, listenHost, config.listenPort, async (accept, refuse) => {
       if (open === mostFromServer) return refuse();
       open++;
-      const service = await reach(target, null, signal).catch(() => null);
+      const service = await openWay(target, null).catch(() => null);
       if (!service) {
         open--;
         return refuse();

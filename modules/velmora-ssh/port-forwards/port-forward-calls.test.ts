@@ -96,6 +96,31 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
   });
   const filler = Buffer.alloc(100_000, 'x');
 
+  test('says why its connections reach nothing, until one does', async () => {
+    const target = await serve((caller) => caller.end('here'));
+    const service = services.at(-1) as Server;
+    service.close();
+    const { listenPort } = await start(local(target));
+    const hears = (error: string | undefined) =>
+      vi.waitFor(() => expect(reports.at(-1)?.error).toBe(error), 10_000);
+    await buffer(call(listenPort));
+    await hears('refused');
+    await once(service.listen(target, '127.0.0.1'), 'listening');
+    expect(String(await buffer(call(listenPort)))).toBe('here');
+    await hears(undefined);
+
+    const strict = await lab.start('sshd.b', { env: { LAB_SSHD: 'AllowTcpForwarding no' } });
+    ids.strict = await open(strict, { notificationPurpose: 'port-forward' });
+    const forward = await start(proxy('socks5')(), 'strict');
+    const refusal = connectThroughSOCKS5(
+      call(forward.listenPort),
+      { host: 'localhost', port: target },
+      noLogin,
+    );
+    await expect(refusal).rejects.toThrow();
+    await hears('prohibited');
+  });
+
   test('(HTTP) passes plain requests on, without what concerns the proxy', async () => {
     const seen: IncomingMessage['headers'][] = [];
     const answered = Promise.withResolvers<void>();

@@ -68,7 +68,7 @@ export async function attend(
       }
     }
   } catch (error) {
-    if (until !== null && signal.reason instanceof Stopped && !(await end(allowed)))
+    if (until !== null && signal.reason instanceof Stopped && !(await end(allowed, command)))
       throw new RunsOn('It could not be ended, and may still run on the server.');
     throw error;
   }
@@ -105,10 +105,10 @@ const forget = ({ host, id }: AllowedCommand): Promise<unknown> =>
     .catch(() => {});
 
 /** Whether nothing of it runs any more. */
-async function end({ host, id }: AllowedCommand): Promise<boolean> {
+async function end({ host, id }: AllowedCommand, onItsWay = ''): Promise<boolean> {
   try {
     const { exitCode } = await host.use(AbortSignal.timeout(endMs), ({ connection }) =>
-      runScript(connection, findFolder + finish, [id]),
+      runScript(connection, findFolder + finish, [id, onItsWay && 'yes']),
     );
     return exitCode === 0;
   } catch {
@@ -187,7 +187,7 @@ if [ "$(said | wc -c)" -gt 90000 ]; then said | head -c 45000; said | tail -c 45
 /** Exits with 0 when nothing is left. */
 const finish = `
 # Where it is still on its way, it finds its place taken.
-find_folder "$1" || { mkdir -m 700 "$folder" && ln -s 0 "$folder/code"; }
+find_folder "$1" || { [ "$2" ] && mkdir -m 700 "$folder" && ln -s 0 "$folder/code"; } || exit 0
 for pause in .1 .3 .6; do [ -L "$folder/code" ] || [ -e "$folder/process" ] || sleep $pause; done
 is_alive "$1" || exit 0
 is_left() {

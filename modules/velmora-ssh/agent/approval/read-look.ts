@@ -18,15 +18,28 @@ export interface Look {
    * need a service: they stand there as they were understood, each word in quotes, so no shell can read them otherwise.
    */
   script: string;
+  /** All of it, where the kernel has to prove all and no sudo is needed: then it starts without a further shell. */
+  alone?: string;
   /** Others hear of these. The user must have written them. */
   addresses: string[];
   /** Without the kernel's help nothing but the known programs may run. */
   needsKernel: boolean;
 }
 
-export const lookAt = (source: string, trusted = ''): string => {
+const lookAt = (source: string, trusted = ''): string => {
   const as = /\b(sudo|doas)\b/.test(source) ? 'root' : 'user';
   return `look ${as} '${trusted}' ${quoteForShell(source)}`;
+};
+
+/** For what only the kernel can prove. */
+export const lookAlone = (source: string): Look => {
+  const script = lookAt(source);
+  return {
+    script,
+    ...(script.startsWith('look user') && { alone: source }),
+    addresses: [],
+    needsKernel: true,
+  };
 };
 
 /** The shell remembers them for what stands behind, and each part runs in a shell of its own. */
@@ -34,9 +47,8 @@ const changesShell =
   /^(\w+\+?=|(cd|export|set|source|\.|alias|exec|eval|unset|shopt|declare|trap|umask|ulimit)$)/;
 
 export function readLook(source: string): Look {
-  const whole: Look = { script: lookAt(source), addresses: [], needsKernel: true };
   const line = readLine(source);
-  if (!line) return whole;
+  if (!line) return lookAlone(source);
   const parts = line.map((command, at) => {
     const before = command.joint === '|' ? (line[at - 1] ?? null) : null;
     const hasEntered = line.slice(0, at).some(({ words }) => words[0]?.text === 'cd');
@@ -45,7 +57,7 @@ export function readLook(source: string): Look {
   const isEntwined = parts.some(
     ({ command, known }) => !known && changesShell.test(command.words[0]?.text ?? ''),
   );
-  if (isEntwined || !parts.some(({ known }) => known)) return whole;
+  if (isEntwined || !parts.some(({ known }) => known)) return lookAlone(source);
   let script = '';
   let looking: string | null = null;
   for (const { command, known } of parts) {

@@ -89,7 +89,18 @@ for (keys %ENV) {
   delete $ENV{$_} if /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_)/;
   $ENV{$_} = '[hidden by Velmora: variable]' if /pass|secret|token|key|auth|cred|pwd(?<!^PWD)/i || ($ENV{$_} // '') =~ m{://[^/\s]*:[^/\s]*@};
 }
-@ENV{qw(LC_ALL GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE)} = ('C.UTF-8', 0, 1);
+delete @ENV{grep { /^(LANG|LC_)/ } keys %ENV};
+# With SHLVL bash leaves the user's start-up files alone.
+@ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE)} = (1, 'C.UTF-8', 0, 1);
+
+# Started by itself, it gets the command with this text. Who closes that line no longer wants it.
+my $line;
+if ($0 eq '-') {
+  $ENV{PATH} .= ':/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/snap/bin';
+  chdir $ENV{HOME};
+  open $line, '<&', 0;
+  open STDIN, '<', '/dev/null';
+}
 
 pipe my ($reader, $writer);
 # It shares the open files until it starts the shell: so the kernel's questions arrive here, too.
@@ -181,10 +192,11 @@ sub isOpen {
 my $forks = 0;
 my ($code, $ended);
 for (;;) {
-  my $poll = pack 'lSS', $listener, 1, 0;
+  my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
-  syscall $isArm ? 73 : 271, $poll, 1, $tenth, 0, 8;
-  my $state = unpack 'x6S', $poll;
+  syscall $isArm ? 73 : 271, $poll, 2, $tenth, 0, 8;
+  my ($state, $isClosed) = unpack 'x6Sx6S', $poll;
+  finish(), exit 143 if $isClosed;
   if (!defined $code && waitpid($shell, 1) == $shell) { ($code, $ended) = ($?, time) }
   # Nobody is left.
   if ($state & 16) { waitpid $shell, 0 if !defined $code; $code //= $?; exit($code & 127 ? 128 + ($code & 127) : $code >> 8) }

@@ -48,7 +48,8 @@ export async function runLook(
   signal: AbortSignal,
 ): Promise<Outcome> {
   const output = createClippedText();
-  const channel = await connection.exec('exec /bin/sh');
+  const { alone, script } = look;
+  const channel = await connection.exec(alone === undefined ? 'exec /bin/sh' : 'exec perl -');
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
   const cancel = () => reject(signal.reason);
   const timer = setTimeout(() => {
@@ -61,12 +62,15 @@ export async function runLook(
   let length = 0;
   let complaint = '';
   const token = randomUUID();
+  let hasBegun = false;
   const finish = () => {
+    if (!hasBegun) reject(new MoreThanLook('cannot'));
     if (/\blook root /.test(look.script) && /^sudo: /m.test(complaint))
       reject(new MoreThanLook('starts sudo'));
     else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
   };
   const add = (text: string) => {
+    hasBegun = true;
     output.add(text);
     length += text.length;
     if (length > mostOutput) finish();
@@ -89,7 +93,11 @@ export async function runLook(
   });
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
-  else channel.write(launcher(look.script, environment, token));
+  else {
+    const start =
+      alone === undefined ? launcher(script, environment, token) : inPerl(alone, environment, token);
+    channel.write(start);
+  }
   try {
     return await promise;
   } finally {
@@ -115,10 +123,20 @@ PATH=$PATH:${furtherFolders}
 ${exportsOf(variables)}${expendable}${/\bcd /.test(script) ? trustNoFolder : ''}${guard(/\bsudo\b/.test(script) ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
 }
 
-const inPerl = (pattern: string) => `'${pattern.replace(/[\\']/g, '\\$&')}'`;
+const quoteForPerl = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
 const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
-  .replace('__PATTERNS__', () => [openFiles, secretNames].map(inPerl).join(', '))
+  .replace('__PATTERNS__', () => [openFiles, secretNames].map(quoteForPerl).join(', '))
   .replace(/^\s*(#.*)?\n/gm, '');
+
+function inPerl(command: string, environment: Record<string, string>, token: string): string {
+  const variables = Object.entries(environment).flat().map(quoteForPerl);
+  return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1;
+%ENV = (%ENV, ${variables.join(', ')});
+@ARGV = (${[token, '', command].map(quoteForPerl).join(', ')});
+${looker}
+__END__
+`;
+}
 
 /** Takes "root" or "user", a program that shows nothing of what it reads, and the command. Sudo keeps no open file but these. */
 const lookWith = (token: string) => `look() {

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import type { AgentStartRequest, AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
-import { startRequest } from '#modules/velmora-ssh/agent/lab-agent.ts';
+import { startRequest } from '#lab/lab-agent.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { median, type Row } from './row.ts';
 

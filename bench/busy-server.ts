@@ -1,5 +1,5 @@
 import type { ServerChannel } from 'ssh2';
-import { startScriptedServer } from '#modules/velmora-ssh/scripted-server.ts';
+import { startScriptedServer } from '#lab/scripted-server.ts';
 
 /** Answers the tools like a server with 20,000 processes and 500 containers, which no bench could start. */
 export const startBusyServer = () => startScriptedServer({ run: answerTool });

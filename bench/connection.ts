@@ -3,7 +3,7 @@ import { chmod } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { type Lab, openLab } from '#lab/lab.ts';
-import { labHost } from '#modules/velmora-ssh/lab-session.ts';
+import { labHost } from '#lab/lab-engine.ts';
 import type { HostConnection } from '#platform/host-connection.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';

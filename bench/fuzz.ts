@@ -4,7 +4,7 @@
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { Worker } from 'node:worker_threads';
-import { fuzzEngine } from '#modules/velmora-ssh/fuzz/fuzz-engine.ts';
+import { fuzzEngine } from '#lab/fuzz/fuzz-engine.ts';
 
 const minutes = Number(process.argv[2] ?? 1);
 const firstSeed = Number(process.argv[3] ?? Date.now() % 1_000_000);
@@ -12,7 +12,7 @@ for (const level of ['log', 'info', 'warn', 'error'] as const) {
   if (level !== 'log' && level !== 'error') console[level] = () => {};
 }
 const beats = new Int32Array(new SharedArrayBuffer(4));
-new Worker(new URL(import.meta.resolve('#modules/velmora-ssh/fuzz/watchdog.ts')), { workerData: { beats } });
+new Worker(new URL(import.meta.resolve('#lab/fuzz/watchdog.ts')), { workerData: { beats } });
 setInterval(() => Atomics.add(beats, 0, 1), 100);
 setFlagsFromString('--expose-gc');
 const collectGarbage: () => void = runInNewContext('gc');

@@ -1,7 +1,7 @@
 // A host of its own, so that its memory can be read: node idle-sessions.ts PORT
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 import { openLinkedHost } from './linked-host.ts';
 
 const port = process.argv[2] ?? '';

@@ -5,7 +5,7 @@ import { chmod } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { type Lab, openLab } from '#lab/lab.ts';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 import { orderEntries } from '#sftp/entries/order-entries.ts';
 import { median, type Row } from './row.ts';
 

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { startLabInstance } from '#modules/velmora-ssh/bastion/lab-instance.ts';
-import { readSampleFont, withUnequalWidths } from '#modules/velmora-ssh/fonts/sample-font.ts';
+import { startLabInstance } from '#lab/lab-instance.ts';
+import { readSampleFont, withUnequalWidths } from '#lab/sample-font.ts';
 import { expect, test } from './app.ts';
 import { button, field } from './controls.ts';
 import { openHost, openShell, shownRows, trustServer } from './open-shell.ts';

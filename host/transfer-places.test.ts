@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { labWorksHere, openLab } from '#lab/lab.ts';
-import { labHost } from '#modules/velmora-ssh/lab-session.ts';
+import { labHost } from '#lab/lab-engine.ts';
 import { createHostCore } from './create-host-core.ts';
 
 test.skipIf(!labWorksHere)("a page's transfers stay in the app's folders", async () => {

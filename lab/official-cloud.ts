@@ -4,8 +4,8 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { OfficialAccount } from '#core/account/official-account-record.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
-import { makeCertificates } from '#modules/velmora-ssh/bastion/lab-instance.ts';
 import { type AccountService, startAccountService } from './account-service.ts';
+import { makeCertificates } from './lab-instance.ts';
 import type { SyncDeviceOptions } from './sync-devices.ts';
 import { type SyncService, startSyncService } from './sync-service.ts';
 

@@ -21,7 +21,7 @@ export interface UpdateService {
   close(): void;
 }
 
-const samplePackage = join(import.meta.dirname, '../modules/velmora-updater/lab-package.apk');
+const samplePackage = join(import.meta.dirname, 'lab-package.apk');
 
 /** Publishes version 2.4.0 (240) of the app "lab.velmora.app". Its certificate is made in the folder. */
 export async function startUpdateService(folder: string): Promise<UpdateService> {

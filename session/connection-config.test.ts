@@ -7,7 +7,7 @@ import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { saveNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 import { buildHostTerminalConnectionConfig } from './connection-config.ts';
 
 let data: TestDatabase;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { worked } from '#lab/fuzz/longest-turn.ts';
 import { markdownPlainText } from './markdown-plain-text.ts';
 import { splitMarkdown, splitMore } from './split-markdown.ts';
 
@@ -53,7 +54,7 @@ test('long code is copied without its frame', () => {
 });
 
 test('an answer made to hold up the page is read in time', () => {
-  const start = performance.now();
+  const start = worked();
   for (const text of [
     texts['nested lists'],
     `a|b\n${' '.repeat(100_000)}x|\n${'a '.repeat(2000)}`,
@@ -69,5 +70,5 @@ test('an answer made to hold up the page is read in time', () => {
     markdownPlainText(text);
   }
   splitMarkdown(`${' '.repeat(300)}-${' '.repeat(600)}x|\n`.repeat(100));
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(worked() - start).toBeLessThan(2000);
 });

@@ -4,8 +4,8 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { ConnectResult } from '#contract/ssh/session.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, labHost } from './lab-session.ts';
-import { startScriptedServer } from './scripted-server.ts';
+import { createLabEngine, labHost } from '#lab/lab-engine.ts';
+import { startScriptedServer } from '#lab/scripted-server.ts';
 
 const { engine, closed, hostKey, open, shows } = createLabEngine();
 afterAll(() => engine.close());

@@ -1,17 +1,17 @@
 import { once } from 'node:events';
 import type { ServerChannel } from 'ssh2';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { openConnection } from './connection/connection.ts';
-import { fuzzEngine } from './fuzz/fuzz-engine.ts';
-import { watchTurns } from './fuzz/longest-turn.ts';
-import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
+import { fuzzEngine } from '#lab/fuzz/fuzz-engine.ts';
+import { watchTurns, worked } from '#lab/fuzz/longest-turn.ts';
+import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 import {
   newKey,
   type Script,
   type ScriptedServer,
   type ServerInside,
   startScriptedServer,
-} from './scripted-server.ts';
+} from '#lab/scripted-server.ts';
+import { openConnection } from './connection/connection.ts';
 import { createPacketReader, encodePacket, type Field } from './sftp/packet.ts';
 import { createTelnetProtocol } from './terminal/telnet-protocol.ts';
 import { createTerminalModes } from './terminal/terminal-modes.ts';
@@ -263,14 +263,14 @@ test('a server that pours out commands without end slows no other session', asyn
   const answers: Buffer[] = [];
   const telnet = createTelnetProtocol({ cols: 80, rows: 24 }, (answer) => answers.push(answer));
   const modes = createTerminalModes();
-  const started = performance.now();
+  const started = worked();
   telnet.receive(Buffer.of(255, 250, 24, 1));
   modes.follow('\x1b[?');
   for (let packet = 0; packet < 2000; packet++) {
     expect(telnet.receive(Buffer.alloc(10_000, '9'))).toHaveLength(0);
     modes.follow('9'.repeat(10_000));
   }
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(worked() - started).toBeLessThan(2000);
   // A doubled escape, also over two packets, belongs to the details.
   telnet.receive(Buffer.of(255));
   expect(telnet.receive(Buffer.of(255, 240, 255, 240, 104, 105)).toString()).toBe('hi');

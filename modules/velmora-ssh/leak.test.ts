@@ -3,7 +3,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, test, vi } from 'vitest';
 import { labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, type HostConfig } from './lab-session.ts';
+import { createLabEngine, type HostConfig } from '#lab/lab-engine.ts';
 
 test.skipIf(!labWorksHere)('200 connects leave nothing behind', async () => {
   setFlagsFromString('--expose-gc');

@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 import ssh2, { type ParsedKey } from 'ssh2';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
-import { newKey } from './scripted-server.ts';
+import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
+import { newKey } from '#lab/scripted-server.ts';
 
 const { engine, open, hostKey, shows } = createLabEngine();
 let lab: Lab;

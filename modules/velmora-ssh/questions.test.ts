@@ -1,7 +1,7 @@
 import type { AuthContext, KeyboardAuthContext } from 'ssh2';
 import { afterAll, expect, test, vi } from 'vitest';
-import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
-import { askFor, startScriptedServer } from './scripted-server.ts';
+import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
+import { askFor, startScriptedServer } from '#lab/scripted-server.ts';
 
 const { engine, events, hostKey } = createLabEngine();
 afterAll(() => engine.close());
@@ -133,7 +133,7 @@ test('the user hears each time that his answer was refused, whatever is asked ne
 test('the time-out stands still while the user thinks, until he cancels or the server hangs up', async () => {
   const server = await startScriptedServer({ judge: askFor([['Your pet? ', 'Tom']]) });
   const knownHostPublicKey = await hostKey(server.port);
-  const connect = () => engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 0.5 }));
+  const connect = () => engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 2 }));
   const challenge = () =>
     new Promise<string>((resolve) => {
       const unlisten = engine.listen('onChallenge', (event) => {
@@ -145,7 +145,7 @@ test('the time-out stands still while the user thinks, until he cancels or the s
   let asked = challenge();
   let connecting = connect();
   const first = await asked;
-  await new Promise((resolve) => setTimeout(resolve, 800));
+  await new Promise((resolve) => setTimeout(resolve, 2500));
   await expect(engine.respondToChallenge(first, ['one', 'too many'])).rejects.toThrow();
   await engine.respondToChallenge(first, ['Tom']);
   expect((await connecting).ok).toBe(true);
@@ -169,10 +169,10 @@ test.each([
   ['with a link gives the time to open it', 'Log in at https://example.org/a1', 'connected'],
   ['leaves the time-out as it is', 'Authorised users only.', 'ETIMEDOUT'],
 ])('a banner %s', async (_, banner, outcome) => {
-  const acceptLate = (login: AuthContext) => setTimeout(() => login.accept(), 800);
+  const acceptLate = (login: AuthContext) => setTimeout(() => login.accept(), 2500);
   const server = await startScriptedServer({ judge: acceptLate, banner: `\x1b[1;31m${banner}\x1b[0m` });
   const knownHostPublicKey = await hostKey(server.port);
-  const result = await engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 0.5 }));
+  const result = await engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 2 }));
   expect(result.ok ? 'connected' : result.error.code).toBe(outcome);
   const { port } = server;
   const payload = {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { JumpHost, ProxyServer, SessionMarks, TelnetConnection } from '#contract/ssh/connection.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, labHost } from './lab-session.ts';
+import { createLabEngine, labHost } from '#lab/lab-engine.ts';
 
 const { engine, hostKey, open, shows, output, closed } = createLabEngine();
 let lab: Lab;

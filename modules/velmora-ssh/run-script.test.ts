@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { basename } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine, labHost } from '#lab/lab-engine.ts';
 import { openConnection } from './connection/connection.ts';
-import { createLabEngine, labHost } from './lab-session.ts';
 import { runScript } from './run-script.ts';
 
 const { engine, hostKey, open } = createLabEngine();

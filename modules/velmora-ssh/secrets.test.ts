@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ProxyServer } from '#contract/ssh/connection.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
-import { askFor, startScriptedServer } from './scripted-server.ts';
+import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
+import { askFor, startScriptedServer } from '#lab/scripted-server.ts';
 
 let lab: Lab;
 const ports: Record<string, string> = {};

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
+import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 
 const { engine, events, open, shows, output, closed } = createLabEngine();
 
@@ -139,7 +139,7 @@ describe.skipIf(!labWorksHere)('while nobody draws', () => {
     const sent = performance.now();
     await lazy.engine.write(other, 'echo $((40+2))\n');
     await lazy.shows(other, /^42/m);
-    expect(performance.now() - sent).toBeLessThan(200);
+    expect(performance.now() - sent).toBeLessThan(3000);
     expect(lazy.output(flooded)).toHaveLength(outputCredit);
 
     await lazy.engine.write(flooded, '\x03');

@@ -1,14 +1,14 @@
 import { afterAll, expect, test, vi } from 'vitest';
-import { openConnection } from './connection/connection.ts';
-import { ping } from './connection/ssh2-internals.ts';
-import { createLabEngine, type HostConfig, labHost } from './lab-session.ts';
-import { runCommand } from './run-command.ts';
+import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 import {
   type Script,
   type ScriptedServer,
   type ServerInside,
   startScriptedServer,
-} from './scripted-server.ts';
+} from '#lab/scripted-server.ts';
+import { openConnection } from './connection/connection.ts';
+import { ping } from './connection/ssh2-internals.ts';
+import { runCommand } from './run-command.ts';
 
 const { engine, hostKey, open, shows } = createLabEngine();
 afterAll(() => engine.close());

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { worked } from '#lab/fuzz/longest-turn.ts';
 import { withoutSequences } from './without-sequences.ts';
 
 test.each([
@@ -9,8 +10,8 @@ test.each([
 ])('%j reads %j', (text, plain) => expect(withoutSequences(text)).toBe(plain));
 
 test('commands without an end take no time', () => {
-  const start = performance.now();
+  const start = worked();
   for (const begun of ['\x1b]', '\x1b[', '\x1b]8;', '\x1b#;', '\x9b0'])
     withoutSequences(begun.repeat(100_000));
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(worked() - start).toBeLessThan(1000);
 });

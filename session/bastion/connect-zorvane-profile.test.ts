@@ -9,11 +9,7 @@ import { shownLive } from '#core/local-data/edit-conflict.ts';
 import { followPageRequests } from '#core/page-requests.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
-import {
-  type LabInstance,
-  makeCertificates,
-  startLabInstance,
-} from '#modules/velmora-ssh/bastion/lab-instance.ts';
+import { type LabInstance, makeCertificates, startLabInstance } from '#lab/lab-instance.ts';
 import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform, platform } from '#platform/platform.ts';

@@ -13,7 +13,7 @@ import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
 import { activeBastion, installBastions } from '#hosts/bastion.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { type LabInstance, startLabInstance } from '#modules/velmora-ssh/bastion/lab-instance.ts';
+import { type LabInstance, startLabInstance } from '#lab/lab-instance.ts';
 import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';

@@ -5,7 +5,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { connectDirectly } from '#host/direct-connection.ts';
-import { readSampleFont, withUnequalWidths } from '#modules/velmora-ssh/fonts/sample-font.ts';
+import { readSampleFont, withUnequalWidths } from '#lab/sample-font.ts';
 import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform, platform } from '#platform/platform.ts';

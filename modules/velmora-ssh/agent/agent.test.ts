@@ -1,10 +1,10 @@
 import { spawnSync } from 'node:child_process';
 import { chmod, chown, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { watchTurns } from '#lab/fuzz/longest-turn.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { type LabChat, runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 import type { Answer, Script } from '#lab/model-service.ts';
-import { watchTurns } from '#modules/velmora-ssh/fuzz/longest-turn.ts';
-import { type LabChat, runs, startLabAgent, uses } from './lab-agent.ts';
 
 describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   let lab: Lab;

@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process';
 import { chmodSync, copyFileSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { type LabChat, runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 import type { Answer, ModelRequest } from '#lab/model-service.ts';
-import { type LabChat, runs, startLabAgent, uses } from './lab-agent.ts';
 
 const patient = { timeout: 20_000, interval: 200 };
 const settings = { commandTimeoutSecs: 1 };

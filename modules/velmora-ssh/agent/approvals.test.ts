@@ -2,8 +2,8 @@ import { chown, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { AIGlobalHost, ApprovalPolicy } from '#contract/ssh/agent.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 import type { Answer, ModelRequest } from '#lab/model-service.ts';
-import { runs, startLabAgent, uses } from './lab-agent.ts';
 
 describe.runIf(labWorksHere)('approvals', () => {
   let lab: Lab;

@@ -3,9 +3,9 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { startLabAgent, uses } from '#lab/lab-agent.ts';
+import { labHost } from '#lab/lab-engine.ts';
 import type { Answer } from '#lab/model-service.ts';
-import { labHost } from '#modules/velmora-ssh/lab-session.ts';
-import { startLabAgent, uses } from './lab-agent.ts';
 
 describe.runIf(labWorksHere)('the assistant on all hosts', () => {
   let lab: Lab;

@@ -5,8 +5,8 @@ import { createServer, type Server } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 import type { Answer, ModelRequest } from '#lab/model-service.ts';
-import { runs, startLabAgent, uses } from './lab-agent.ts';
 
 const secret = 'planted-secret-4711';
 

@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { runs, startLabAgent, uses } from './lab-agent.ts';
+import { runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 
 /** Dozens of commands, each with its looks. */
 const patient = { timeout: 120_000 };

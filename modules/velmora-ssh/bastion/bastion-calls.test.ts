@@ -6,8 +6,8 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { type LabInstance, makeCertificates, startLabInstance } from '#lab/lab-instance.ts';
 import { createBastionCalls } from './bastion-calls.ts';
-import { type LabInstance, makeCertificates, startLabInstance } from './lab-instance.ts';
 
 const certificates = mkdtempSync(join(tmpdir(), 'instance.'));
 const usualAuthorities = getCACertificates();

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { BastionConnection, SessionMarks } from '#contract/ssh/connection.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, labHost } from '#modules/velmora-ssh/lab-session.ts';
-import { type LabInstance, makeCertificates, startLabInstance } from './lab-instance.ts';
+import { createLabEngine, labHost } from '#lab/lab-engine.ts';
+import { type LabInstance, makeCertificates, startLabInstance } from '#lab/lab-instance.ts';
 
 type Config = BastionConnection & SessionMarks;
 

@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createServer as createSecureServer, type TLSSocket } from 'node:tls';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { makeCertificates } from '#modules/velmora-ssh/bastion/lab-instance.ts';
+import { watchTurns } from '#lab/fuzz/longest-turn.ts';
+import { makeCertificates } from '#lab/lab-instance.ts';
 import { encrypt, readInTurns } from './encrypt.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'encrypt.'));
@@ -51,11 +52,8 @@ test('a server that greets again and again is left', async () => {
 
 test('others have their turn while slow work on what has arrived goes on', async () => {
   const server = createServer((client) => client.end(Buffer.alloc(1_000_000, 'a')));
-  let [last, longest, size] = [performance.now(), 0, 0];
-  const others = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
-  });
+  let size = 0;
+  const longestTurn = watchTurns();
   const stream = readInTurns(await connectTo(server), () => {});
   await new Promise((resolve) => {
     stream.on('end', resolve).on('data', (bytes: Buffer) => {
@@ -63,7 +61,7 @@ test('others have their turn while slow work on what has arrived goes on', async
       for (const end = performance.now() + 2; performance.now() < end; );
     });
   });
-  clearInterval(others);
+  const longest = longestTurn();
   server.close();
   expect(size).toBe(1_000_000);
   // All of it takes a quarter of a second.

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 
 const { engine, open, shows } = createLabEngine();
 

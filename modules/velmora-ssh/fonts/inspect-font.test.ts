@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { readSampleFont, withUnequalWidths } from '#lab/sample-font.ts';
 import { inspectFont } from './inspect-font.ts';
-import { readSampleFont, withUnequalWidths } from './sample-font.ts';
 
 test('reads a font, and survives any damage to one', async () => {
   const font = await readSampleFont();

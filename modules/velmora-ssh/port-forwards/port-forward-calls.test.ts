@@ -6,9 +6,9 @@ import { buffer, text } from 'node:stream/consumers';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 import { connectThroughHTTPProxy } from '#modules/velmora-ssh/connection/http-proxy.ts';
 import { connectThroughSOCKS5 } from '#modules/velmora-ssh/connection/socks5-proxy.ts';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 
 const { engine, open, events, shows } = createLabEngine();
 

@@ -2,9 +2,10 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ProcessSummary } from '#contract/ssh/processes.ts';
+import { worked } from '#lab/fuzz/longest-turn.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
 import { measureCPU } from './measure-cpu.ts';
 import type { Process } from './process.ts';
 import { psProcesses, psScript } from './ps-processes.ts';
@@ -134,11 +135,11 @@ test('servers without /proc are read from the columns of their "ps"', async () =
     },
   ]);
 
-  const started = performance.now();
+  const started = worked();
   expect((await psProcesses(['', '1 '.repeat(20_000), ' '.repeat(20_000)], 1)).processes).toEqual([]);
   const nameless = `${'1 '.repeat(12)}Tue Jan  2 15:03:05 2024${' '.repeat(200_000)}\r`;
   await psProcesses(['', nameless], 1);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(worked() - started).toBeLessThan(1000);
 
   const env = { ...process.env, LC_ALL: 'C' };
   const own = execFileSync('/bin/sh', ['-c', psScript, 'sh', String(process.pid)], { env }).toString();

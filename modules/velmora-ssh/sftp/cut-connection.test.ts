@@ -11,9 +11,9 @@ import {
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { startCuttingProxy } from '#lab/cutting-proxy.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { startCuttingProxy } from '#modules/velmora-ssh/cutting-proxy.ts';
-import { createLabEngine, type HostConfig } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine, type HostConfig } from '#lab/lab-engine.ts';
 
 const { engine, open } = createLabEngine();
 const user = 4242;

@@ -20,7 +20,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { insideOf, mountSmallDisk } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 
 const { engine, open } = createLabEngine();
 const user = 4242;

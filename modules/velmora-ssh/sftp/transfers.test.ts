@@ -15,7 +15,7 @@ import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine, type HostConfig } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine, type HostConfig } from '#lab/lab-engine.ts';
 
 const { engine, open } = createLabEngine();
 const forFiles: Partial<HostConfig> = { notificationPurpose: 'sftp', hostId: 'files' };

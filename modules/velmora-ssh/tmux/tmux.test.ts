@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import headless from '@xterm/headless';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
-import { createLabEngine } from '#modules/velmora-ssh/lab-session.ts';
+import { createLabEngine } from '#lab/lab-engine.ts';
 
 const { engine, events, open, shows } = createLabEngine();
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { watchTurns } from '#modules/velmora-ssh/fuzz/longest-turn.ts';
+import { watchTurns } from '#lab/fuzz/longest-turn.ts';
 import { isPrompt, lastLines, onlyLooks } from './device-shell.ts';
 
 test('tells looks at a network device from what does more', () => {

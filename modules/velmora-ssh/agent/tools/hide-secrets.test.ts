@@ -1,5 +1,6 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { worked } from '#lab/fuzz/longest-turn.ts';
 import { createClippedText, shownLimit } from './clipped-text.ts';
 import { hideSecrets } from './hide-secrets.ts';
 
@@ -152,7 +153,7 @@ test('hides secrets among the arguments of a program', () => {
 });
 
 test('takes no longer for a text that is made to hold it up', () => {
-  const start = performance.now();
+  const start = worked();
   for (const part of [
     '-----BEGIN PRIVATE KEY-----',
     'aA1',
@@ -168,5 +169,5 @@ test('takes no longer for a text that is made to hold it up', () => {
     hideSecrets(part.repeat(40_000 / part.length));
   hideSecrets(`-----BEGIN PRIVATE KEY-----\n${'a'.repeat(40_000)}!`);
   hideSecrets(`mysqli.default_pw${' '.repeat(40_000)}!`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(worked() - start).toBeLessThan(1000);
 });

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
-import { watchTurns } from '#modules/velmora-ssh/fuzz/longest-turn.ts';
+import { watchTurns } from '#lab/fuzz/longest-turn.ts';
 import { type GitObject, objectName, writePack } from './git-pack.ts';
 import { createGitPlace } from './git-place.ts';
 import { createWebClient } from './web-client.ts';

@@ -3,7 +3,7 @@
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { parentPort, workerData } from 'node:worker_threads';
 import type { ServerChannel } from 'ssh2';
-import { type ServerInside, startScriptedServer } from '#modules/velmora-ssh/scripted-server.ts';
+import { type ServerInside, startScriptedServer } from '#lab/scripted-server.ts';
 import { createPacketReader, encodePacket, type Field } from '#modules/velmora-ssh/sftp/packet.ts';
 import { createRandom, damage, type Random } from './random.ts';
 

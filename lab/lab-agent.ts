@@ -15,9 +15,9 @@ import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { type Answer, type ModelService, type Script, startModelService } from '#lab/model-service.ts';
-import { type HostConfig, labHost } from '#modules/velmora-ssh/lab-session.ts';
+import type { Network } from '#modules/velmora-ssh/agent/web/fetch-page.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
-import type { Network } from './web/fetch-page.ts';
+import { type HostConfig, labHost } from './lab-engine.ts';
 
 export type APIType = AgentProfile['apiType'];
 

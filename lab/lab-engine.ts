@@ -3,7 +3,7 @@
 import { fileURLToPath } from 'node:url';
 import type { PasswordLogin, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { SessionEvents } from '#contract/ssh/session.ts';
-import { createVelmoraSSH, type VelmoraSSHEngine } from './velmora-ssh.ts';
+import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 
 export type HostConfig = SSHHostConnection & SessionMarks;
 

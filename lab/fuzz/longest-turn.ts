@@ -16,7 +16,8 @@ export function watchTurns(): () => number {
   };
 }
 
-function worked(): number {
+/** Milliseconds of work that this thread has done. */
+export function worked(): number {
   const { user, system } = process.threadCpuUsage();
   return (user + system) / 1000;
 }

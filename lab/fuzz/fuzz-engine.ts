@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads';
 import type { TelnetConnection } from '#contract/ssh/connection.ts';
+import { createLabEngine, labHost } from '#lab/lab-engine.ts';
 import { endWorkBehind } from '#modules/velmora-ssh/contain-failures.ts';
-import { createLabEngine, labHost } from '#modules/velmora-ssh/lab-session.ts';
 import { watchTurns } from './longest-turn.ts';
 import { createRandom, type Random } from './random.ts';
 

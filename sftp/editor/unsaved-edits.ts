@@ -10,12 +10,22 @@ export interface UnsavedEdit {
   text: string;
 }
 
-/** By session. */
-const notes = new NotesOfKind<UnsavedEdit>('unsaved-edits');
+// By session. What the server had travels once, however much is typed.
+const files = new NotesOfKind<Omit<UnsavedEdit, 'text'>>('edited-files');
+const texts = new NotesOfKind<Pick<UnsavedEdit, 'text'>>('unsaved-edits');
 
 /** For the next page: phones drop one in the background without asking. */
-export const keepUnsavedEdit = (sessionId: string, edit: UnsavedEdit): void => notes.write(sessionId, edit);
+export function keepUnsavedEdit(sessionId: string, { text, ...file }: UnsavedEdit): void {
+  files.write(sessionId, file);
+  texts.write(sessionId, { text });
+}
 
-export const forgetUnsavedEdit = (sessionId: string): void => notes.forget(sessionId);
+export function forgetUnsavedEdit(sessionId: string): void {
+  texts.forget(sessionId);
+  files.forget(sessionId);
+}
 
-export const findUnsavedEdit = (sessionId: string): Promise<UnsavedEdit | null> => notes.read(sessionId);
+export async function findUnsavedEdit(sessionId: string): Promise<UnsavedEdit | null> {
+  const [file, edit] = await Promise.all([files.read(sessionId), texts.read(sessionId)]);
+  return file && edit && { ...file, ...edit };
+}

@@ -5,6 +5,7 @@ import { isSame } from '#core/local-data/merge-edit.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { withoutSecrets } from '#core/secret-fields.ts';
+import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
 import { askWhichToKeep } from './ask-which-to-keep.ts';
 
@@ -34,8 +35,6 @@ export type AsOpened = <Content>(
 
 const notes = new NotesOfKind<Texts<object>>('forms');
 
-const askFirst = (event: BeforeUnloadEvent) => event.preventDefault();
-
 /**
  * The texts of a form and their way into the store. What was typed outlives the page, but for secrets
  * (`isSecretField`): the same form goes on with it in the next one. Saving or leaving the form forgets it. Several forms
@@ -57,11 +56,15 @@ export function useForm<Draft extends object>(
   const isNoted = useRef(false);
 
   const begin = (next: Draft) => {
+    setMessage(null);
     setWithoutLeft(null);
     setTexts({ opened: next, draft: next });
   };
-  const setDraft = (next: SetStateAction<Draft>) =>
+  const setDraft = (next: SetStateAction<Draft>) => {
+    // What was wrong may be right now.
+    setMessage(null);
     setTexts((now) => ({ ...now, draft: typeof next === 'function' ? next(now.draft) : next }));
+  };
 
   useEffect(() => {
     const goOn = (left: Texts<object> | null) => {
@@ -93,11 +96,7 @@ export function useForm<Draft extends object>(
   }, [id, texts]);
 
   const hasSecret = !isSame(draft, withSecretsOf(opened, withoutSecrets(draft)));
-  useEffect(() => {
-    if (!hasSecret) return;
-    addEventListener('beforeunload', askFirst);
-    return () => removeEventListener('beforeunload', askFirst);
-  }, [hasSecret]);
+  useEffect(() => (hasSecret ? askBeforeLeaving() : undefined), [hasSecret]);
 
   // A form that left while it saves would take the screen below along when it has finished.
   useBackCloses(saving, () => {});

@@ -15,9 +15,12 @@ async function addHost(page: Page) {
 }
 
 test('what was typed is there after a reload and in a new version, but for passwords, until it is saved or dropped', async ({
-  page,
+  page: first,
   app,
+  context,
 }) => {
+  test.setTimeout(120_000);
+  let page = first;
   await addHost(page);
   await field(page, 'Host').fill('web.example.com');
   await field(page, 'Password').fill('hidden');
@@ -40,6 +43,11 @@ test('what was typed is there after a reload and in a new version, but for passw
   try {
     await button(page, 'Load again').click();
     await expect(field(page, 'Host')).toHaveValue('web.example.com');
+    await expect(field(page, 'Username')).toHaveValue('typed meanwhile');
+    // As after the browser was killed.
+    await page.close();
+    page = await context.newPage();
+    await page.goto(new URL('/', app.address).href);
     await expect(field(page, 'Username')).toHaveValue('typed meanwhile');
     await button(page, 'Discard').click();
     await expect(field(page, 'Host')).toHaveValue('');

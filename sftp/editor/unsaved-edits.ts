@@ -1,5 +1,7 @@
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
+import { sshSessionManager } from '#session/sessions.ts';
 
 export interface UnsavedEdit {
   entry: SFTPEntry;
@@ -10,13 +12,18 @@ export interface UnsavedEdit {
   text: string;
 }
 
+interface EditedFile extends Omit<UnsavedEdit, 'text'> {
+  /** Whose file it is: sessions end, and the next one to the same server goes on. */
+  place: SFTPFavoriteScope | undefined;
+}
+
 // By session. What the server had travels once, however much is typed.
-const files = new NotesOfKind<Omit<UnsavedEdit, 'text'>>('edited-files');
+const files = new NotesOfKind<EditedFile>('edited-files');
 const texts = new NotesOfKind<Pick<UnsavedEdit, 'text'>>('unsaved-edits');
 
 /** For the next page: phones drop one in the background without asking. */
 export function keepUnsavedEdit(sessionId: string, { text, ...file }: UnsavedEdit): void {
-  files.write(sessionId, file);
+  files.write(sessionId, { ...file, place: sshSessionManager.getSFTPFavoriteScope(sessionId) });
   texts.write(sessionId, { text });
 }
 
@@ -26,6 +33,18 @@ export function forgetUnsavedEdit(sessionId: string): void {
 }
 
 export async function findUnsavedEdit(sessionId: string): Promise<UnsavedEdit | null> {
-  const [file, edit] = await Promise.all([files.read(sessionId), texts.read(sessionId)]);
-  return file && edit && { ...file, ...edit };
+  const place = sshSessionManager.getSFTPFavoriteScope(sessionId);
+  const left = await files.readAll();
+  const [id, file] =
+    left.find(([id]) => id === sessionId) ??
+    left.find(([id, file]) => place && file.place === place && !sshSessionManager.getSession(id)) ??
+    [];
+  const edit = id && (await texts.read(id));
+  if (!file || !edit) return null;
+  const found = { ...file, ...edit };
+  if (id !== sessionId) {
+    keepUnsavedEdit(sessionId, found);
+    forgetUnsavedEdit(id);
+  }
+  return found;
 }

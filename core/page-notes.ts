@@ -57,8 +57,11 @@ export class NotesOfKind<Note extends object> {
   }
 
   async read(id: string): Promise<Note | null> {
-    const found = (await platform().pageNotes.read(this.kind)).find(([each]) => each === id);
-    return (found?.[1] as Note | undefined) ?? null;
+    return (await this.readAll()).find(([each]) => each === id)?.[1] ?? null;
+  }
+
+  readAll(): Promise<[id: string, note: Note][]> {
+    return platform().pageNotes.read(this.kind) as Promise<[string, Note][]>;
   }
 
   /** Costs nothing when nothing has changed. */

@@ -1,7 +1,7 @@
 import type { Observed } from '#contract/listen.ts';
 import type { LinkState } from '#platform/link/connect-to-host.ts';
 import { CloudSyncRuntime } from '#sync/cloud-sync-runtime.tsx';
-import { EditConflictDialog } from '#sync/edit-conflict/edit-conflict-dialog.tsx';
+import { EditConflictQuestion } from '#sync/edit-conflict/edit-conflict-question.tsx';
 import { NetworkProxyUpgradeNotice } from '#sync/proxy-notice/network-proxy-upgrade-notice.tsx';
 import { AlertDialog } from '#ui/controls/alert-dialog.tsx';
 import { AppToastProvider } from '#ui/controls/toast.tsx';
@@ -27,7 +27,7 @@ export function RootLayout({ link }: { link: Observed<LinkState> }) {
             <StorageMigrationNotice />
             <NetworkProxyUpgradeNotice />
             <DirectoryPicker />
-            <EditConflictDialog />
+            <EditConflictQuestion />
             <AlertDialog />
             <LinkNotice />
             <CloudSyncRuntime />

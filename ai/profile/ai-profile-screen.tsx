@@ -1,4 +1,4 @@
-import { type SetStateAction, useState } from 'react';
+import { useState } from 'react';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { readAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 
@@ -85,14 +85,8 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
   const isNew = settings === null;
   const { t } = useTranslation('ai');
   const form = useForm(stored, { failureTitle: t('profile.saveFailed') });
-  const { draft: profile, setMessage } = form;
+  const { draft: profile, setDraft: setProfile, change } = form;
   const [isChoosingModel, setIsChoosingModel] = useState(false);
-  const setProfile = (next: SetStateAction<BuiltinProfile>) => {
-    // What was missing may not be needed any more.
-    setMessage(null);
-    form.setDraft(next);
-  };
-  const change = (fields: Partial<BuiltinProfile>) => setProfile((current) => ({ ...current, ...fields }));
   const isOfficial = isOfficialBuiltinProfile(profile);
   const isAnthropic = profile.apiType === 'anthropic';
 

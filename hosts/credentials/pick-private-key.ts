@@ -18,11 +18,18 @@ export async function pickPrivateKey(
   const [file] = (await pickers.pickDocuments({ types: ['*/*'], multiple: false })) ?? [];
   if (!file) return null;
   try {
-    if (file.size > largestKeyFile) throw new AppError('credentials:errors.fileTooLarge');
-    const text = await files.readText(file.uri);
-    if (!text.trim()) throw new AppError('credentials:errors.emptyFile');
-    return { text, name: file.name.replace(/\.(key|pem|ppk|txt)$/i, '').trim() };
+    return await readPrivateKey(file, () => files.readText(file.uri));
   } finally {
     await files.delete(file.uri);
   }
+}
+
+export async function readPrivateKey(
+  { name, size }: { name: string; size: number },
+  read: () => Promise<string>,
+): Promise<PickedPrivateKey> {
+  if (size > largestKeyFile) throw new AppError('credentials:errors.fileTooLarge');
+  const text = await read();
+  if (!text.trim()) throw new AppError('credentials:errors.emptyFile');
+  return { text, name: name.replace(/\.(key|pem|ppk|txt)$/i, '').trim() };
 }

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
@@ -15,6 +16,7 @@ export function PrivateKeyCredentialForm({ credential }: { credential?: Credenti
   const { t } = useTranslation('credentials');
   const form = useCredentialForm('privateKey', credential);
   const { privateKey, passphrase, loadingSecrets } = form;
+  const [lastPickedName, setLastPickedName] = useState('');
   const publicKey = privateKey.trim() && <PublicKeyCard privateKey={privateKey} passphrase={passphrase} />;
 
   return (
@@ -34,9 +36,10 @@ export function PrivateKeyCredentialForm({ credential }: { credential?: Credenti
         concealed={form.keyIsStored && privateKey !== ''}
         onChange={(text) => form.change({ privateKey: text })}
         onPick={({ text, name }) => {
-          form.setMessage(null);
-          form.change({ privateKey: text });
-          if (!form.name.trim()) form.change({ name: name || t('errors.importedKeyName') });
+          const pickedName = name || t('errors.importedKeyName');
+          const hasOwnName = form.name.trim() !== '' && form.name !== lastPickedName;
+          setLastPickedName(pickedName);
+          form.change({ privateKey: text, ...(!hasOwnName && { name: pickedName }) });
         }}
         onError={(error) => form.setMessage(translateError(error))}
       />

@@ -1,5 +1,5 @@
 import { Copy, FileKey } from 'lucide-react';
-import { useId } from 'react';
+import { type DragEvent, useId } from 'react';
 import { platform } from '#platform/platform.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -7,7 +7,7 @@ import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { CodeArea } from '#ui/library/code-area.tsx';
-import { type PickedPrivateKey, pickPrivateKey } from './pick-private-key.ts';
+import { type PickedPrivateKey, pickPrivateKey, readPrivateKey } from './pick-private-key.ts';
 import styles from './private-key-text.module.css';
 
 interface PrivateKeyTextProps {
@@ -50,8 +50,16 @@ export function PrivateKeyText({
       onError(error);
     }
   };
+  /** Else the browser would open the file, and show the key in clear. */
+  const drop = (event: DragEvent) => {
+    const [file] = event.dataTransfer.files;
+    if (!file) return;
+    event.preventDefault();
+    if (!loading) readPrivateKey(file, () => file.text()).then(onPick, onError);
+  };
   return (
-    <div className={styles.column}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button that chooses a file does the same.
+    <div className={styles.column} onDragOver={(event) => event.preventDefault()} onDrop={drop}>
       <div className={styles.header}>
         <Text id={id} className={styles.label}>
           {t('types.privateKey')}

@@ -6,6 +6,7 @@ import type { Host, HostSecrets } from '#core/hosts/host.ts';
 import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import { getHostSecrets, saveHost } from '#core/hosts/host-store.host.ts';
 import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.host.ts';
+import { justSaved } from '#hosts/host-list/just-saved.ts';
 import { useForm } from '#ui/form/use-form.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
@@ -61,10 +62,16 @@ export function useHostForm(host: Host | null, onSaved: () => void) {
     takeCredential: ({ id }: Credential) => change({ authMode: 'credential', credentialId: id }),
 
     save: () =>
-      form.save((asOpened) => {
-        const input = (content: HostFormDraft) => hostInput(content, host, storedSecrets);
-        return saveHost(input(draft), asOpened(host && input(form.opened), { ...host, ...storedSecrets }));
-      }, onSaved),
+      form.save(
+        (asOpened) => {
+          const input = (content: HostFormDraft) => hostInput(content, host, storedSecrets);
+          return saveHost(input(draft), asOpened(host && input(form.opened), { ...host, ...storedSecrets }));
+        },
+        (saved) => {
+          if (saved) justSaved.set(saved.id);
+          onSaved();
+        },
+      ),
   };
 }
 

@@ -15,8 +15,10 @@ interface HostListProps {
   sections: readonly HostListSection[];
   folded: FoldedSections | null;
   activeTerminals: ReadonlyMap<string, number>;
-  /** Undefined: a press opens a host. Else it shows it beside the list, where this one is now. */
-  selectedId: string | null | undefined;
+  selectedId: string | null;
+  /** A press shows the host beside the list, where the selected one is. Else it opens the host. */
+  isSplit: boolean;
+  isWanted: ((item: HostListItem) => boolean) | null;
   onPress: (item: HostListItem) => void;
   onMore: (target: HostTarget) => void;
 }
@@ -24,6 +26,7 @@ interface HostListProps {
 export const HostList = memo(function HostList({
   activeTerminals,
   selectedId,
+  isSplit,
   onPress,
   onMore,
   ...list
@@ -34,7 +37,8 @@ export const HostList = memo(function HostList({
         <HostRow
           item={item}
           activeSessionCount={activeTerminals.get(terminalKey(item.target.host)) ?? 0}
-          isSelected={selectedId === undefined ? undefined : item.id === selectedId}
+          isSelected={item.id === selectedId}
+          isSplit={isSplit}
           onPress={onPress}
           onMore={onMore}
         />
@@ -43,15 +47,16 @@ export const HostList = memo(function HostList({
   );
 });
 
-interface HostRowProps extends Pick<HostListProps, 'onPress' | 'onMore'> {
+interface HostRowProps extends Pick<HostListProps, 'isSplit' | 'onPress' | 'onMore'> {
   item: HostListItem;
-  isSelected: boolean | undefined;
+  isSelected: boolean;
   activeSessionCount: number;
 }
 
 const HostRow = memo(function HostRow({
   item,
   isSelected,
+  isSplit,
   activeSessionCount,
   onPress,
   onMore,
@@ -63,7 +68,7 @@ const HostRow = memo(function HostRow({
       host={host}
       connectionLabel={item.connectionLabel}
       activeSessionCount={activeSessionCount}
-      accessibilityLabel={isSelected === undefined ? undefined : host.name}
+      accessibilityLabel={isSplit ? host.name : undefined}
       selected={isSelected}
       onPress={() => onPress(item)}
       accessory={

@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react';
-import { useCallback, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { classNames } from '#ui/controls/class-names.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -12,6 +12,7 @@ import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { AdaptiveSplitView } from '#ui/layout/adaptive-split-view.tsx';
 import { AssetStatus } from '#ui/library/asset-status.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { useIsFocused } from '#ui/navigation/screen.tsx';
 import type { FoldedSections } from '#ui/section-list/section.ts';
 import { nameWithNotice, useAskingAssistant } from '#ui/sessions/use-asking-assistant.ts';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
@@ -26,6 +27,7 @@ import { HostSearch } from './host-search.tsx';
 import { openOrResume } from './host-session-actions.ts';
 import { type HostTarget, targetTerminalProtocol } from './host-target.ts';
 import styles from './hosts-screen.module.css';
+import { justSaved } from './just-saved.ts';
 import { countActiveTerminals } from './terminal-sessions.ts';
 import { useFoldedSections } from './use-folded-sections.ts';
 import { useHostAssets } from './use-host-assets.ts';
@@ -39,6 +41,7 @@ export function HostsScreen() {
   const sessions = useManagedSSHSessions();
   const [query, setQuery] = useState('');
   const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [wanted, setWanted] = useState<{ is: (item: HostListItem) => boolean } | null>(null);
   const [menuTarget, setMenuTarget] = useState<HostTarget | null>(null);
   const scroller = useRef<HTMLDivElement>(null);
 
@@ -49,9 +52,28 @@ export function HostsScreen() {
   const activeTerminals = useMemo(() => countActiveTerminals(sessions), [sessions]);
   const shown = isExpanded ? shownItem(found, folded, selectedId) : null;
   const press = useCallback(
-    (item: HostListItem) => (isExpanded ? setSelectedId(item.id) : open(item.target)),
+    (item: HostListItem) => {
+      setSelectedId(isExpanded ? item.id : null);
+      if (!isExpanded) open(item.target);
+    },
     [isExpanded],
   );
+
+  const savedId = useSyncExternalStore(justSaved.listen, justSaved.get);
+  const isFocused = useIsFocused();
+  useEffect(() => {
+    if (!savedId || !isFocused || !storedFolds) return;
+    const item = sections?.flatMap(({ items }) => items).find(({ id }) => id === savedId);
+    if (!item) return;
+    const section = found.find(({ items }) => items.includes(item));
+    if (!section) setQuery('');
+    else if (folded?.has(section.id)) folded.toggle(section.id);
+    else {
+      setSelectedId(item.id);
+      setWanted({ is: ({ id }) => id === savedId });
+      justSaved.set(null);
+    }
+  }, [savedId, isFocused, sections, found, storedFolds, folded]);
 
   const list = (
     <PageScroll ref={scroller} contentWidth={isExpanded ? 'full' : 'list'} contentContainerStyle={{ gap: 0 }}>
@@ -120,7 +142,9 @@ export function HostsScreen() {
         sections={found}
         folded={folded}
         activeTerminals={activeTerminals}
-        selectedId={isExpanded ? (shown?.id ?? null) : undefined}
+        selectedId={isExpanded ? (shown?.id ?? null) : selectedId}
+        isSplit={isExpanded}
+        isWanted={wanted?.is ?? null}
         onPress={press}
         onMore={setMenuTarget}
       />

@@ -80,7 +80,7 @@ export function HostLogoPickerSheet({
             </span>
           )}
         </span>
-        <Text lines={1} className={styles.label}>
+        <Text lines={2} className={styles.label}>
           {name}
         </Text>
       </button>

@@ -66,7 +66,6 @@ export function useNetworkProxyForm() {
     canSave: Boolean(draft.name.trim() && isAddress(draft.address) && isPort(draft.port)),
 
     open(proxy?: ListedNetworkProxy) {
-      setMessage(null);
       if (!proxy) return begin(newProxy);
       const { name, type, address, port, username = '' } = proxy;
       begin({ ...newProxy, id: proxy.id, name, type, address, port: String(port), username });

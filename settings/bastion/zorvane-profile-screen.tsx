@@ -95,13 +95,9 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
     onConnected: showInstances,
     onFailure: (error) => setMessage(translateError(error)),
   });
-  /** The page in the browser is about what was entered before. */
-  const beforeChange = () => {
-    setMessage(null);
-    if (isWaiting) giveUp();
-  };
   const change = (part: Partial<ZorvaneDraft>) => {
-    beforeChange();
+    // The page in the browser is about what was entered before.
+    if (isWaiting) giveUp();
     form.change(part);
   };
   const { data: credentials } = useLibraryData(listCredentials);

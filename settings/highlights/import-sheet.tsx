@@ -44,10 +44,7 @@ export function ImportSheet({ form, onImport, onClose }: ImportSheetProps) {
         label="JSON"
         hint={t('highlights.importHint')}
         value={text}
-        onChangeText={(changed) => {
-          form.change({ text: changed });
-          form.setMessage(null);
-        }}
+        onChangeText={(changed) => form.change({ text: changed })}
         codeHeight="max(220px, 45dvh)"
       />
     </FormSheet>

@@ -76,7 +76,6 @@ export function KeywordHighlightScreen() {
                 subtitle={t('highlights.importDescription')}
                 showChevron={false}
                 onPress={() => {
-                  importing.setMessage(null);
                   importing.begin({ opened: preferences, text: formatRules(rules) });
                 }}
               />

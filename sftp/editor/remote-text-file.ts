@@ -8,7 +8,7 @@ import { sshSessionManager } from '#session/sessions.ts';
 import { connectedAgain } from '#sftp/connected-again.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { decodeText, encodeText } from './text-content.ts';
-import { findUnsavedEdit, keepUnsavedEdit } from './unsaved-edits.ts';
+import { findUnsavedEdit, forgetUnsavedEdit, keepUnsavedEdit } from './unsaved-edits.ts';
 
 /** A text file on a server, from its opening to the last save. */
 export interface RemoteTextFile {
@@ -19,8 +19,8 @@ export interface RemoteTextFile {
   readonly edited: string | null;
   /** Gives what to tell. Null: the user has kept what somebody else has written meanwhile. */
   save(text: string, askToReplace: () => Promise<boolean>): Promise<SavedText | null>;
-  /** For the case that this page is dropped. */
-  keepUnsaved(text: string): void;
+  /** For the case that this page is dropped. Null: there is nothing to save any more. */
+  keepUnsaved(text: string | null): void;
 }
 
 type SavedText = 'sftp:screen.savedRemote' | 'sftp:screen.savedAnew';
@@ -65,7 +65,10 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
     entry,
     text,
     edited: left?.text ?? null,
-    keepUnsaved: (changed) => keepUnsavedEdit(sessionId, { entry, path, known, text: changed }),
+    keepUnsaved(changed) {
+      if (changed === null) forgetUnsavedEdit(sessionId);
+      else keepUnsavedEdit(sessionId, { entry, path, known, text: changed });
+    },
     async save(changed, askToReplace) {
       const { base64, size } = encodeText({ text: changed, hasByteOrderMark });
       if (size > readableFileSize)

@@ -1,5 +1,7 @@
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
+import { sshSessionManager } from '#session/sessions.ts';
 
 export interface UnsavedEdit {
   entry: SFTPEntry;
@@ -10,12 +12,39 @@ export interface UnsavedEdit {
   text: string;
 }
 
-/** By session. */
-const notes = new NotesOfKind<UnsavedEdit>('unsaved-edits');
+interface EditedFile extends Omit<UnsavedEdit, 'text'> {
+  /** Whose file it is: sessions end, and the next one to the same server goes on. */
+  place: SFTPFavoriteScope | undefined;
+}
+
+// By session. What the server had travels once, however much is typed.
+const files = new NotesOfKind<EditedFile>('edited-files');
+const texts = new NotesOfKind<Pick<UnsavedEdit, 'text'>>('unsaved-edits');
 
 /** For the next page: phones drop one in the background without asking. */
-export const keepUnsavedEdit = (sessionId: string, edit: UnsavedEdit): void => notes.write(sessionId, edit);
+export function keepUnsavedEdit(sessionId: string, { text, ...file }: UnsavedEdit): void {
+  files.write(sessionId, { ...file, place: sshSessionManager.getSFTPFavoriteScope(sessionId) });
+  texts.write(sessionId, { text });
+}
 
-export const forgetUnsavedEdit = (sessionId: string): void => notes.forget(sessionId);
+export function forgetUnsavedEdit(sessionId: string): void {
+  texts.forget(sessionId);
+  files.forget(sessionId);
+}
 
-export const findUnsavedEdit = (sessionId: string): Promise<UnsavedEdit | null> => notes.read(sessionId);
+export async function findUnsavedEdit(sessionId: string): Promise<UnsavedEdit | null> {
+  const place = sshSessionManager.getSFTPFavoriteScope(sessionId);
+  const left = await files.readAll();
+  const [id, file] =
+    left.find(([id]) => id === sessionId) ??
+    left.find(([id, file]) => place && file.place === place && !sshSessionManager.getSession(id)) ??
+    [];
+  const edit = id && (await texts.read(id));
+  if (!file || !edit) return null;
+  const found = { ...file, ...edit };
+  if (id !== sessionId) {
+    keepUnsavedEdit(sessionId, found);
+    forgetUnsavedEdit(id);
+  }
+  return found;
+}

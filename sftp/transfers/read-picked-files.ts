@@ -3,7 +3,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { platform } from '#platform/platform.ts';
 import { sshSessionManager } from '#session/sessions.ts';
 import type { Upload } from '#session/sftp-transfer.ts';
-import { askBeforeLeaving } from '#sftp/ask-before-leaving.ts';
+import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 
 export interface PickedUpload {
   file: PickedFile;

@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState } from 'react';
 import { fileDifference } from '#ai/tools/file-difference.ts';
 import type { Difference, EditConflict, Side } from '#core/local-data/edit-conflict.ts';
 import { findRecordNames } from '#core/local-data/record-names.host.ts';
@@ -11,14 +11,17 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { differenceLabel, differingText } from './difference-texts.ts';
 import styles from './edit-conflict-dialog.module.css';
 
-/** Stands once in the app and shows what is asked through `editConflictQueue`. */
-export function EditConflictDialog() {
+interface EditConflictDialogProps {
+  visible: boolean;
+  conflict: EditConflict;
+}
+
+/** What the user and somebody else have changed, for him to choose. */
+export default function EditConflictDialog({ visible, conflict }: EditConflictDialogProps) {
   const { t } = useTranslation('common');
-  const shown = useSyncExternalStore(editConflictQueue.listen, editConflictQueue.shown);
-  if (!shown) return null;
   return (
     <AppDialog
-      visible={shown.isOpen}
+      visible={visible}
       accessibilityLabel={t('editConflict.title')}
       frameStyle={{ maxWidth: 760, background: 'var(--surface-raised)' }}
       onClose={() => editConflictQueue.answer(null)}
@@ -26,7 +29,7 @@ export function EditConflictDialog() {
         if (!open) editConflictQueue.showNext();
       }}
     >
-      <Question conflict={shown.question} />
+      <Question conflict={conflict} />
     </AppDialog>
   );
 }

@@ -3,7 +3,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { QuestionQueue } from '#ui/controls/question-queue.ts';
 
-/** What `EditConflictDialog` shows. */
+/** What `EditConflictQuestion` shows. */
 export const editConflictQueue = new QuestionQueue<EditConflict, Side>();
 
 /** Null when the user looks away from the question. */

@@ -2,17 +2,12 @@ import { type SetStateAction, useEffect, useRef, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
 import { isSame } from '#core/local-data/merge-edit.ts';
-import { NotesOfKind } from '#core/page-notes.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { withoutSecrets } from '#core/secret-fields.ts';
-import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
+import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
+import { useBackCloses, useScreen } from '#ui/navigation/screen.tsx';
 import { askWhichToKeep } from './ask-which-to-keep.ts';
-
-interface Texts<Draft> {
-  /** What the form began with. */
-  opened: Draft;
-  draft: Draft;
-}
+import { type FormTexts, leftFormId, leftForms } from './left-forms.ts';
 
 export type Form<Draft extends object> = ReturnType<typeof useForm<Draft>>;
 
@@ -32,10 +27,6 @@ export type AsOpened = <Content>(
   record?: Partial<Content>,
 ) => Opened<Content> | undefined;
 
-const notes = new NotesOfKind<Texts<object>>('forms');
-
-const askFirst = (event: BeforeUnloadEvent) => event.preventDefault();
-
 /**
  * The texts of a form and their way into the store. What was typed outlives the page, but for secrets
  * (`isSecretField`): the same form goes on with it in the next one. Saving or leaving the form forgets it. Several forms
@@ -45,59 +36,58 @@ export function useForm<Draft extends object>(
   first: Draft | (() => Draft),
   { part = '', failureTitle }: { part?: string; failureTitle?: string } = {},
 ) {
-  const id = useScreenName() + part;
-  const [texts, setTexts] = useState<Texts<Draft>>(() => {
+  const { path, parameters } = useScreen();
+  const id = leftFormId({ path, parameters }, part);
+  /** `withoutLeft` is what the form would show if an earlier page had not left anything. */
+  const [texts, setTexts] = useState<FormTexts<Draft> & { withoutLeft?: Draft }>(() => {
     const opened = typeof first === 'function' ? first() : first;
     return { opened, draft: opened };
   });
-  const { opened, draft } = texts;
-  const [withoutLeft, setWithoutLeft] = useState<Draft | null>(null);
+  const { opened, draft, withoutLeft } = texts;
   const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const isNoted = useRef(false);
 
   const begin = (next: Draft) => {
-    setWithoutLeft(null);
+    setMessage(null);
     setTexts({ opened: next, draft: next });
   };
-  const setDraft = (next: SetStateAction<Draft>) =>
+  const setDraft = (next: SetStateAction<Draft>) => {
+    // What was wrong may be right now.
+    setMessage(null);
     setTexts((now) => ({ ...now, draft: typeof next === 'function' ? next(now.draft) : next }));
+  };
 
   useEffect(() => {
-    const goOn = (left: Texts<object> | null) => {
+    const goOn = (left: FormTexts<object> | null) => {
       if (!left) return;
       isNoted.current = true;
       setTexts((now) => {
-        setWithoutLeft(now.opened);
-        return {
-          opened: withSecretsOf(now.opened, left.opened),
-          draft: withSecretsOf(now.draft, left.draft),
-        };
+        // On a slow line the user may have begun anew.
+        if (now.draft !== now.opened) return now;
+        const [before, after] = [left.opened, left.draft].map((each) => withSecretsOf(now.opened, each));
+        return { opened: before as Draft, draft: after as Draft, withoutLeft: now.opened };
       });
     };
-    notes.read(id).then(goOn, () => {});
+    leftForms.read(id).then(goOn, () => {});
     return () => {
-      if (isNoted.current) notes.forget(id);
+      if (isNoted.current) leftForms.forget(id);
     };
   }, [id]);
 
   useEffect(() => {
-    const left = withoutSecrets(texts);
+    const left = withoutSecrets({ opened, draft });
     if (!isSame(left.opened, left.draft)) {
       isNoted.current = true;
-      notes.write(id, left);
+      leftForms.write(id, { ...left, path, parameters });
     } else if (isNoted.current) {
       isNoted.current = false;
-      notes.forget(id);
+      leftForms.forget(id);
     }
-  }, [id, texts]);
+  }, [id, path, parameters, opened, draft]);
 
   const hasSecret = !isSame(draft, withSecretsOf(opened, withoutSecrets(draft)));
-  useEffect(() => {
-    if (!hasSecret) return;
-    addEventListener('beforeunload', askFirst);
-    return () => removeEventListener('beforeunload', askFirst);
-  }, [hasSecret]);
+  useEffect(() => (hasSecret ? askBeforeLeaving() : undefined), [hasSecret]);
 
   // A form that left while it saves would take the screen below along when it has finished.
   useBackCloses(saving, () => {});
@@ -112,7 +102,7 @@ export function useForm<Draft extends object>(
     saving,
     message,
     setMessage,
-    discardLeft: withoutLeft && (() => begin(withoutLeft)),
+    discardLeft: withoutLeft ? () => begin(withoutLeft) : null,
 
     /**
      * One at a time; the form keeps what was entered when it fails. `done` leaves it, without a result when the user lets
@@ -129,7 +119,7 @@ export function useForm<Draft extends object>(
         const end = await storeAsDecided(store);
         if (!end) return;
         isNoted.current = false;
-        notes.forget(id);
+        leftForms.forget(id);
         done(end.saved);
       } catch (error) {
         setMessage([failureTitle, translateError(error)].filter(Boolean).join('\n'));

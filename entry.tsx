@@ -55,7 +55,10 @@ async function start() {
   const connecting = connectPage();
   connecting.catch(() => {}); // dealt with below, once there are words for it
   const handOverNotes = carryNotes();
-  installRoutes(routeTable);
+  installRoutes(routeTable, async () => {
+    const host = await connecting;
+    await host.call('files', 'inspect', [host.facts.get().cacheDirectory]);
+  });
   const language = rememberedLanguage();
   await Promise.all([
     i18n.changeLanguage(language === 'system' ? normalizeLocale(browserLocales.get()[0]) : language),
@@ -116,7 +119,12 @@ async function untilConnected(firstTry: Promise<LinkedHost>): Promise<LinkedHost
       return await attempt;
     } catch (error) {
       console.error('[entry] failed to connect to the host', error);
-      root.render(<StopNotice reason="unreachable" />);
+      if ((error as { code?: string }).code !== 'outdated_page')
+        root.render(<StopNotice reason="unreachable" />);
+      else {
+        root.render(<StopNotice reason="updated" onAction={() => location.reload()} />);
+        return new Promise(() => {});
+      }
     }
   }
 }

@@ -138,6 +138,7 @@ test('a terminal and a file that is being edited go on after another window and 
   expect(readFileSync(file, 'utf8')).toBe('typed twice and offline first\n');
   await button(page, 'Back').click();
   await expect(shownRows(page)).toContainText('before');
+  await page.locator('[data-active=true]').click();
   await page.keyboard.type('echo "af"ter\n');
   await expect(shownRows(page)).toContainText('after');
   await restarted.stop();

@@ -193,7 +193,8 @@ const answerToOtherUser = `HTTP/1.1 403 Forbidden\r
 Content-Type: text/plain\r
 Connection: close\r
 \r
-Another user of this machine has started this Velmora. Start your own, as the user whose browser this is.
+Another user of this machine has started this Velmora. A tunnel to it has to log in as that user. Without a tunnel, start \
+your own, as the user whose browser this is.
 `;
 
 /** Its beginning: one-time codes follow. */

@@ -1,6 +1,6 @@
 /** Paths of the host beside the page's own files. */
 export const hostAddress = {
-  /** The WebSocket; wants `run` and `browser` of the page, and a fresh `nonce` that the host signs. */
+  /** The WebSocket; wants `run`, `browser` and `build` of the page, and a fresh `nonce` that the host signs. */
   link: '/link',
   /** Content of one of the app's files, named by `uri`; wants the `browser` and its `signature`. */
   file: '/file',

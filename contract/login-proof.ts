@@ -3,11 +3,13 @@
 
 /** What the host writes into its own page, and no other program or script of this address knows. */
 export interface PageMark {
-  /** Names the run of the host. No secret. */
+  /** Names the run of the host. No secret. A page that goes on with the next run takes over its name. */
   run: string;
   /** Names this browser's login. No secret. */
   browser: string;
   secret: string;
+  /** Changes with what the page is made of. A host that has another page sends this one away. */
+  build: string;
 }
 
 /** The `<meta>` element that holds it, in this order, with dots between. */
@@ -17,6 +19,7 @@ export const keyName = 'velmora-key';
 
 /** The host's first message on the link. */
 export interface HostProof {
+  /** The name of its run, a dot, and what is new each time. */
   nonce: string;
   signature: string;
 }
@@ -26,8 +29,12 @@ export interface PageProof {
   signature: string;
 }
 
-export const proofText = (side: 'host' | 'page', pageNonce: string, hostNonce: string, mark: PageMark) =>
-  JSON.stringify([side, pageNonce, hostNonce, mark.run, mark.secret]);
+export const proofText = (
+  side: 'host' | 'page',
+  pageNonce: string,
+  hostNonce: string,
+  mark: Pick<PageMark, 'run' | 'secret'>,
+) => JSON.stringify([side, pageNonce, hostNonce, mark.run, mark.secret]);
 
 /** What a browser keeps in IndexedDB. Older ones hold the key alone. */
 export interface StoredLogin {
@@ -42,4 +49,5 @@ export const loginStore = { database: 'velmora-login', store: 'keys', entry: key
 export const comeBackText = (question: string): string => JSON.stringify(['come back', question]);
 
 /** Signed with the login's key, it is the key that signs the addresses of files. */
-export const fileKeyText = (mark: PageMark): string => JSON.stringify(['files', mark.run, mark.secret]);
+export const fileKeyText = (mark: Pick<PageMark, 'run' | 'secret'>): string =>
+  JSON.stringify(['files', mark.run, mark.secret]);

@@ -7,44 +7,41 @@ import { button, field } from './controls.ts';
 
 const hosts = (page: Page) => page.getByRole('heading', { name: 'Hosts', exact: true });
 
-test('one page holds the app; another one can take it over, and back @wide', async ({
-  page,
-  app,
+test('a form that is half filled in goes on in its window, after another one and a restart @wide', async ({
   context,
 }) => {
-  await expect(hosts(page)).toBeVisible();
-  const other = await context.newPage();
-  await other.goto(new URL('/', app.address).href);
-  await expect(hosts(other)).toBeVisible();
-  await expect(page.getByRole('dialog')).toContainText('open in another window');
-
-  await page.getByRole('button', { name: 'Use it here' }).click();
-  await expect(hosts(page)).toBeVisible();
-  await expect(page.getByRole('dialog')).toBeHidden();
-  await expect(other.getByRole('dialog')).toContainText('open in another window');
-});
-
-test('the page waits for a lost host, and begins anew with a restarted one @wide', async ({ context }) => {
   const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));
   const host = await startApp(dataFolder);
+  const port = Number(new URL(host.address).port);
   const page = await context.newPage();
   await page.goto(host.address);
   await button(page, 'Add host').first().click();
   await field(page, 'Name').fill('kept');
-  await page.getByRole('button', { name: /^Connection/ }).click();
+  await field(page, 'Host').fill('192.0.2.1');
+  await field(page, 'Host').press('Home');
+
+  const other = await context.newPage();
+  await other.goto(new URL('/', host.address).href);
+  await expect(hosts(other)).toBeVisible();
+  await page.getByRole('button', { name: 'Use it here' }).click();
+  await expect(page.getByRole('dialog')).toBeHidden();
+  await expect(other.getByRole('dialog')).toContainText('open in another window');
+  // What was written last still has the cursor.
+  await page.keyboard.type('x');
+  await expect(field(page, 'Host')).toHaveValue('x192.0.2.1');
+
   await host.stop();
   await expect(page.getByText('Reconnecting…')).toBeVisible();
+  const restarted = await startApp(dataFolder, port);
+  await expect(page.getByText('Reconnecting…')).toBeHidden({ timeout: 20_000 });
+  await field(page, 'Username').fill('me');
+  await button(page, 'Save').click();
+  await expect(page.getByText('me@x192.0.2.1:22').first()).toBeVisible();
 
-  const restarted = await startApp(dataFolder, Number(new URL(host.address).port));
-  // The page looks every five seconds.
-  const notice = page.getByRole('dialog', { name: 'Velmora has restarted' });
-  await expect(notice).toBeVisible();
-  const typed = await page
-    .locator('input')
-    .evaluateAll((fields) => fields.map((each) => (each as HTMLInputElement).value));
-  expect(typed).toContain('kept');
-  await page.getByRole('button', { name: 'Load again' }).click();
-  await expect(field(page, 'Name')).toHaveValue('');
+  // The window that still waits has it in turn, with the new list.
+  await other.getByRole('button', { name: 'Use it here' }).click();
+  await expect(other.getByText('me@x192.0.2.1:22').first()).toBeVisible();
+  await expect(page.getByRole('dialog')).toContainText('open in another window');
   await restarted.stop();
   await rm(dataFolder, { recursive: true });
 });

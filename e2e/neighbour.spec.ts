@@ -60,15 +60,18 @@ for (const reading of ['none', 'preload', 'race'] as const)
     // No greeting and no signature: only the way to the link, with a nonce of its own each time, and the names of screens
     // that had not been loaded yet.
     for (const line of neighbour.heard)
-      expect(line).toMatch(/^GET (\/link\?run=\w+&browser=\w+&nonce=\S+|\/assets\/\S+\.js) /);
+      expect(line).toMatch(/^GET (\/link\?run=\w+&browser=\w+&build=\w+&nonce=\S+|\/assets\/\S+\.js) /);
 
     const left = await context.newPage();
     await left.goto(origin);
     await expect.poll(() => left.evaluate(() => navigator.serviceWorker.controller !== null)).toBe(true);
-    await page.close();
+    // Once it would unregister the worker, which the other cases are about.
+    if (reading !== 'none') await page.close();
     await neighbour.stop();
 
     const restarted = await startApp(dataFolder, Number(port));
+    // The worker has taken hold of it: it doesn't go on as it is.
+    if (reading === 'none') await expect(page.getByRole('button', { name: 'Load again' })).toBeVisible();
     expect(await tryLogin(left)).toEqual({ taken: 'InvalidAccessError', knowsOurPage: false });
 
     // The bookmark still works, in the app's own page.

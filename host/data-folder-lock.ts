@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import type { Failure } from '#contract/failure.ts';
 import { failure } from './database/failure.ts';
 
 export const lockFileName = 'host.lock';
@@ -20,4 +21,15 @@ export function lockDataFolder(folder: string): () => void {
     throw failure('data_folder_in_use', `Velmora is already running with the data folder ${folder}.`, error);
   }
   return () => lock.close();
+}
+
+/** Whether a host has the folder at the moment. */
+export function isLocked(folder: string): boolean {
+  try {
+    lockDataFolder(folder)();
+    return false;
+  } catch (error) {
+    if ((error as Failure).code === 'data_folder_in_use') return true;
+    throw error;
+  }
 }

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { awayLimit, linkVersion } from '#contract/link.ts';
+import { awayLimit } from '#contract/link.ts';
 import type { HostFacts } from '#contract/platform/device.ts';
 import { outputCredit } from '#contract/ssh/session.ts';
 import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
@@ -212,31 +212,50 @@ test('one page is the app: a new one takes over, an old one that wakes up does n
   expect(spies.pageGone).toHaveBeenCalledTimes(3);
 });
 
-test('a restarted host ends the page, one of another version refuses it', async () => {
-  const { core, emit } = createCore();
+test('a page goes on where it takes over again, and with a restarted host', async () => {
+  const { core, emit, written } = createCore();
   let host = await startHost(core);
   const wire = await startWire(() => host.port, pipe);
   const page = await openPage(wire.port);
-  const unanswered = page.call('http', 'request', [
-    { method: 'GET', url: '', timeoutMs: 0, redirect: 'follow' },
-  ]);
-  const failure = expect(unanswered).rejects.toThrow('connection closed');
+  const output: string[] = [];
+  page.listen('VelmoraSSH', 'onData', ({ data }) => output.push(data));
+  const beginnings: unknown[] = [];
+  page.states.listen((states) => beginnings.push(states));
+  const ask = () => {
+    const request = { method: 'GET', url: '', timeoutMs: 0, redirect: 'follow' } as const;
+    const call = page.call('http', 'request', [request], new AbortController().signal);
+    return expect(call).rejects.toThrow('connection closed');
+  };
+  const write = (text: string) => page.call('VelmoraSSH', 'write', ['s', text]);
+
+  await write('1');
+  let unanswered = ask();
+  const other = await openPage(host.port);
+  await stateOf(page, 'taken-over');
+  await unanswered;
+  await expect(write('into the other one')).rejects.toThrow('connection closed');
+  page.takeOver();
+  // Before there is a line again.
+  await write('2');
+  await stateOf(other, 'taken-over');
+
+  unanswered = ask();
   await host.stop();
   wire.cut();
   host = await startHost(core);
   wire.mend();
-  await stateOf(page, 'ended');
-  await failure;
+  await unanswered;
+  await write('3');
+  expect([written, output]).toEqual([
+    ['1', '2', '3'],
+    ['1', '2', '3'],
+  ]);
+  expect(beginnings).toHaveLength(2);
 
   // A link that opened the app waits for the page that it opens.
+  page.close();
+  while (host.link.hasPage()) await new Promise(setImmediate);
   emit('browser.onDeepLink', { route: 'active-terminal' });
-  const socket = new WebSocket(`ws://127.0.0.1:${host.port}`);
-  await once(socket, 'open');
-  socket.send(
-    JSON.stringify({ type: 'hello', version: linkVersion + 1, page: 'x', resumes: false, received: 0 }),
-  );
-  const [{ code }] = await once(socket, 'close');
-  expect(code).toBe(4002);
   const next = await openPage(host.port);
   const seen = vi.fn();
   next.listen('browser', 'onDeepLink', seen);

@@ -41,9 +41,11 @@ test('a second start shows the way to the first, and a killed host is no obstacl
   expect(address).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/enter\/\S+$/);
   expect((await stat(folder)).mode & 0o777).toBe(0o700);
 
+  // The terminal was closed.
+  first.child.kill('SIGHUP');
   const second = start();
   expect(await second.ended).toBe(1);
-  expect(second.errors()).toContain('already running');
+  expect(second.errors()).toMatch(new RegExp(`already running.* kill ${first.child.pid}$`, 'm'));
   const wayIn = await second.address;
   expect(new URL(wayIn).origin).toBe(new URL(address).origin);
   expect((await fetch(wayIn, { redirect: 'manual' })).headers.get('clear-site-data')).toContain('storage');

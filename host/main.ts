@@ -1,24 +1,24 @@
 import { chmodSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { enableCompileCache, flushCompileCache } from 'node:module';
-import { join, resolve } from 'node:path';
+import { hostname, userInfo } from 'node:os';
+import { join } from 'node:path';
 import { findSystemOpener } from '#modules/velmora-files/system-opener.ts';
 import { endWorkBehind } from '#modules/velmora-ssh/contain-failures.ts';
 import { endWorkBeside } from '#modules/velmora-ssh/work-beside.ts';
 import { readInstalledPackage } from '#modules/velmora-updater/installed-package.ts';
 import { lockFileName } from './data-folder-lock.ts';
-import { createDeviceKey } from './database/device-key.ts';
-import { createSealing } from './database/sealing.ts';
 import { printPlainly } from './print-plainly.ts';
-import { findWayIn } from './running-host.ts';
+import { showRunningHost } from './running-host.ts';
 import type { StartedHost } from './start-host.ts';
-import { defaultDataFolder } from './system-folders.ts';
+import { chosenDataFolder } from './system-folders.ts';
 
 /** A server that no longer answers must not hold up the end, nor work without one, for which `process.exit` would wait. */
 const closePatience = 5_000;
 
-const { VELMORA_DATA, VELMORA_PORT = '7422', VELMORA_OPEN } = process.env;
+const { VELMORA_PORT = '7422', VELMORA_OPEN } = process.env;
 
 // The terminal may be closed, or the pipe behind it, while sessions live on.
+process.on('SIGHUP', () => {});
 process.stdout.on('error', () => {});
 process.stderr.on('error', () => {});
 printPlainly(process.stderr);
@@ -26,7 +26,7 @@ printPlainly(process.stderr);
 process.on('unhandledRejection', (error) => console.error('A failure was not dealt with.', error));
 
 try {
-  const dataFolder = prepareDataFolder(VELMORA_DATA ? resolve(VELMORA_DATA) : defaultDataFolder());
+  const dataFolder = prepareDataFolder(chosenDataFolder());
   await start(dataFolder, readPort(VELMORA_PORT));
 } catch (error) {
   console.error((error as Error).message);
@@ -46,7 +46,8 @@ async function start(dataFolder: string, port: number): Promise<void> {
       onNewAddress: (address) => console.log(address),
     });
   } catch (error) {
-    if ((error as { code?: string }).code === 'data_folder_in_use') await showRunningHost(dataFolder);
+    const isRunning = (error as { code?: string }).code === 'data_folder_in_use';
+    if (isRunning && (await showRunningHost(dataFolder))) process.exit(1);
     throw error;
   }
   // Nor one that nobody has caught: it ends the session in whose work it happened.
@@ -54,8 +55,9 @@ async function start(dataFolder: string, port: number): Promise<void> {
     console.error('A failure was not caught.', error);
     endWorkBehind(error);
   });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => end(host));
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => end(host));
   console.log(host.address);
+  if (process.stdout.isTTY) console.log(wayOn(new URL(host.address).port));
   flushCompileCache();
   if (VELMORA_OPEN !== '0')
     // The printed address does it too.
@@ -64,16 +66,19 @@ async function start(dataFolder: string, port: number): Promise<void> {
       .catch(() => {});
 }
 
+function wayOn(port: string): string {
+  return `
+Open this address in your browser; on another device, through a tunnel:
+  ssh -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
+It lets one browser in: ./start, run again, prints the next.
+Ctrl+C ends Velmora with its sessions. It goes on when this terminal closes.`;
+}
+
 async function end(host: StartedHost): Promise<void> {
   setTimeout(() => process.kill(process.pid, 'SIGKILL'), closePatience).unref();
   await host.close();
   await endWorkBeside();
   process.exit(0);
-}
-
-async function showRunningHost(dataFolder: string): Promise<void> {
-  const wayIn = await findWayIn(dataFolder, createSealing(createDeviceKey(dataFolder)));
-  if (wayIn) console.log(wayIn);
 }
 
 /** Only the user may look into it. A folder with other things in it, and no library, keeps its rights. */

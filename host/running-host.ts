@@ -2,12 +2,16 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hostAddress } from '#contract/host-addresses.ts';
 import type { SealedText, Sealing } from '#contract/platform/database.ts';
+import { isLocked } from './data-folder-lock.ts';
+import { createDeviceKey } from './database/device-key.ts';
+import { createSealing } from './database/sealing.ts';
 import { readJSONFile, writeJSONFile } from './files/json-file.ts';
 import { makeOneTimeCode } from './web/one-time-codes.ts';
 
 /** Lets a second start on the same data folder show the way to the first one. */
 interface RunningHost {
   address: string;
+  pid: number;
   /** Missing while the keyring is locked: then only the running host shows the way in. */
   codeKey: SealedText | null;
 }
@@ -20,13 +24,14 @@ export async function announceRunningHost(
   { address, codeKey }: { address: string; codeKey: string },
   sealing: Sealing,
 ): Promise<() => Promise<void>> {
-  const announce = (host: RunningHost) => writeJSONFile(fileIn(dataFolder), host);
-  await announce({ address, codeKey: null });
+  const announce = (sealed: SealedText | null) =>
+    writeJSONFile(fileIn(dataFolder), { address, pid: process.pid, codeKey: sealed } satisfies RunningHost);
+  await announce(null);
   let isOver = false;
   // The start doesn't wait for a keyring that asks its user.
   sealing
     .seal(codeKey)
-    .then((sealed) => (isOver ? undefined : announce({ address, codeKey: sealed })))
+    .then((sealed) => (isOver ? undefined : announce(sealed)))
     .catch(() => {});
   return async () => {
     isOver = true;
@@ -34,12 +39,17 @@ export async function announceRunningHost(
   };
 }
 
-/** Null: none has announced itself. */
-export async function findWayIn(dataFolder: string, sealing: Sealing): Promise<string | null> {
+/** Prints the way in, and how to end it. False: none runs with this folder, or it has just begun to. */
+export async function showRunningHost(dataFolder: string): Promise<boolean> {
   const host = await readJSONFile<RunningHost>(fileIn(dataFolder));
-  if (!host) return null;
+  if (!host || !isLocked(dataFolder)) return false;
+  const sealing = createSealing(createDeviceKey(dataFolder));
   const codeKey = host.codeKey && (await sealing.open(host.codeKey).catch(() => null));
-  return codeKey ? addressWith(host.address, makeOneTimeCode(codeKey)) : host.address;
+  console.log(codeKey ? addressWith(host.address, makeOneTimeCode(codeKey)) : host.address);
+  console.error(
+    `Velmora is already running. To start it anew, as after an update, first end it with its sessions: kill ${host.pid}`,
+  );
+  return true;
 }
 
 export const forgetRunningHost = (dataFolder: string): Promise<void> =>

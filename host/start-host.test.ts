@@ -7,7 +7,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { linkVersion } from '#contract/link.ts';
 import { comeBackText, fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
 import { type StartedHost, startHost } from './start-host.ts';
 
@@ -64,8 +63,9 @@ async function enter(address = host.address, headers: Record<string, string> = {
   const cookie = String(first.headers['set-cookie'] ?? '').split(';', 1)[0] ?? '';
   const place = cookie ? String(first.headers.location) : address;
   const { body } = cookie ? await ask(place, { cookie }) : first;
-  const [run = '', browser = '', secret = ''] = metaIn(body, markName).split('.');
-  return { key: Buffer.from(metaIn(body, keyName), 'hex'), mark: { run, browser, secret }, cookie, place };
+  const [run = '', browser = '', secret = '', build = ''] = metaIn(body, markName).split('.');
+  const mark = { run, browser, secret, build };
+  return { key: Buffer.from(metaIn(body, keyName), 'hex'), mark, cookie, place };
 }
 
 /** A browser that was let in before the host has started anew. */
@@ -87,7 +87,8 @@ async function link(
   headers: Record<string, string> = {},
 ): Promise<string> {
   const { origin } = new URL(host.address);
-  const address = new URL(`/link?run=${mark.run}&browser=${mark.browser}&nonce=n`, host.address);
+  const { run, browser, build } = mark;
+  const address = new URL(`/link?${new URLSearchParams({ run, browser, build, nonce: 'n' })}`, host.address);
   const socket = new WebSocket(String(address).replace('http', 'ws'), { headers: { origin, ...headers } });
   const closed = once(socket, 'close').then(([code]) => (code === 4002 ? 'outdated' : 'turned away'));
   const first = once(socket, 'message').catch(() => null);
@@ -98,9 +99,7 @@ async function link(
   const isOurs = signature === sign(key, proofText('host', 'n', nonce, mark)).digest('hex');
   socket.send(JSON.stringify({ signature: sign(key, proofText('page', 'n', nonce, mark)).digest('hex') }));
   // Both in one go: the greeting must not get lost behind the proof.
-  socket.send(
-    JSON.stringify({ type: 'hello', version: linkVersion, page: 'p', resumes: false, received: 0 }),
-  );
+  socket.send(JSON.stringify({ type: 'hello', page: 'p', resumes: false, received: 0 }));
   const outcome = await Promise.race([once(socket, 'message').then(() => 'in'), closed]);
   socket.terminate();
   return isOurs ? outcome : `strange, ${outcome}`;
@@ -277,13 +276,15 @@ test('a code works once, and a new address shows when somebody stands without on
     expect((await enter(new URL(`/enter/${forged}`, host.address).href)).key).toHaveLength(0);
 });
 
-test('a login outlives the host, whose old codes and pages do not', async () => {
+test('a login and its open pages outlive the host, whose old codes and builds do not', async () => {
   const old = await enter();
   await ask('/login');
   const unused = onNewAddress.mock.lastCall?.[0];
   await host.close();
   await start(Number(new URL(host.address).port));
-  expect(await link(old)).toBe('outdated');
+  expect(await link(old)).toBe('in');
+  expect(await link({ ...old, mark: { ...old.mark, secret: '' } })).toBe('strange, turned away');
+  expect(await link({ ...old, mark: { ...old.mark, build: 'other' } })).toBe('outdated');
   expect((await enter(unused)).key).toHaveLength(0);
   expect((await enter(new URL('/', host.address).href, { cookie: old.cookie })).mark.secret).toBe('');
   expect(await link(await comeBack(old))).toBe('in');

@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 
-/** Where this system keeps the data of apps. */
-export function defaultDataFolder(): string {
+/** The user's choice, or where this system keeps the data of apps. */
+export function chosenDataFolder(): string {
   const { env, platform } = process;
+  if (env.VELMORA_DATA) return resolve(env.VELMORA_DATA);
   if (platform === 'darwin') return join(homedir(), 'Library/Application Support/Velmora');
   if (platform === 'win32') return join(env.LOCALAPPDATA ?? join(homedir(), 'AppData/Local'), 'Velmora');
   return join(env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'velmora');

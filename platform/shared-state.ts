@@ -21,6 +21,16 @@ export function sharedState<Value>(name: string, initial: Value): Changeable<Val
   };
 }
 
+const beginnings = 'page/beginnings';
+
+/**
+ * Changes in a page each time that the host begins with it: when it loads, when it takes over again, and after a restart of
+ * the host. What it has besides shared states then has to be told or asked anew.
+ */
+export const pageBeginnings: Observed<string> = sharedState(beginnings, '');
+
+export const newBeginning = () => ({ [beginnings]: crypto.randomUUID() });
+
 /** Called once by a page, before it draws: from then on it shows what the host has. */
 export function followStatesOf(host: { states: Observed<Readonly<Record<string, unknown>>> }): void {
   isFollowing = true;

@@ -1,5 +1,4 @@
-import type { Observed } from '#contract/listen.ts';
-import type { LinkState } from '#platform/link/connect-to-host.ts';
+import type { LinkedHost } from '#platform/link/connect-to-host.ts';
 import { CloudSyncRuntime } from '#sync/cloud-sync-runtime.tsx';
 import { EditConflictQuestion } from '#sync/edit-conflict/edit-conflict-question.tsx';
 import { NetworkProxyUpgradeNotice } from '#sync/proxy-notice/network-proxy-upgrade-notice.tsx';
@@ -15,7 +14,7 @@ import { AppThemeProvider } from '#ui/theme/app-theme.tsx';
 import { TabsLayout } from './(tabs)/_layout.tsx';
 
 /** What surrounds every screen. */
-export function RootLayout({ link }: { link: Observed<LinkState> }) {
+export function RootLayout({ link }: { link: LinkedHost }) {
   return (
     <LinkContext value={link}>
       <AppI18nProvider>

@@ -1,8 +1,6 @@
+import { awayLimit } from '#contract/link.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import type { SessionStore } from './session-store.ts';
-
-/** In milliseconds. A file browser that the new page shows again says so much earlier. */
-const timeToRetain = 30_000;
 
 /** Ends the sessions of file browsers once these are left and all work is done. Terminals stay. */
 export function createFileSessions(
@@ -14,12 +12,17 @@ export function createFileSessions(
   const leases = new Map<string, number>();
   /** To end as soon as they are idle. */
   const leaving = new Set<string>();
-  /** Those that the page before has left, until a file browser retains them. */
-  const left = new Set<string>();
+  /** Those that no page shows at the moment, with what ends them. */
+  const left = new Map<string, ReturnType<typeof setTimeout>>();
 
-  function leaveUnretained(): void {
-    for (const id of left) leaving.add(id);
-    left.clear();
+  function dropTimer(id: string): void {
+    clearTimeout(left.get(id));
+    left.delete(id);
+  }
+
+  function release(id: string): void {
+    dropTimer(id);
+    leaving.add(id);
     endIdleSessions();
   }
 
@@ -52,22 +55,19 @@ export function createFileSessions(
       };
     },
 
-    /** A new page shows none of the former one's file browsers, unless it retains their sessions soon. */
+    /** Another page begins. The one before may wait to have its file browsers again. */
     leaveSFTPSessions(): void {
-      for (const { id, purpose } of sessions.list()) if (purpose === 'sftp') left.add(id);
-      if (left.size > 0) setTimeout(leaveUnretained, timeToRetain);
+      for (const { id, purpose } of sessions.list())
+        if (purpose === 'sftp' && !left.has(id)) left.set(id, setTimeout(release, awayLimit, id));
     },
 
     /** The file browser is left: its session ends after the last transfer. */
-    releaseSFTPSessionWhenIdle(sessionId: string): void {
-      leaving.add(sessionId);
-      endIdleSessions();
-    },
+    releaseSFTPSessionWhenIdle: release,
 
     /** The file browser is shown again. */
     retainSFTPSession(sessionId: string): void {
       leaving.delete(sessionId);
-      left.delete(sessionId);
+      dropTimer(sessionId);
     },
   };
 }

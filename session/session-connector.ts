@@ -121,6 +121,11 @@ export class SessionConnector {
     this.client.writeToScreen(id, line).catch(() => {});
   }
 
+  /** The session was lost with the host that had it. Its terminal is still as its programs have left it. */
+  showLoss(id: string): void {
+    this.showLine(id, `${plainTerminal}${i18n.t('errors:connection.disconnected')}`);
+  }
+
   private showEnd(id: string, { data, details, closeReason }: SessionClosed): void {
     const text =
       closeReason === 'transport-error'
@@ -253,3 +258,6 @@ export class SessionConnector {
     if (nativeSessionId) await this.client.disconnect(nativeSessionId).catch(() => {});
   }
 }
+
+/** Ends what full-screen programs switch on, and leads back to the text from before. */
+const plainTerminal = '\x1b7\x1b[?1049l\x1b[!p\x1b[?9;1000;1002;1003l';

@@ -13,6 +13,8 @@ export interface OpenSessionOptions {
   protocol?: ManagedSSHSession['protocol'];
   /** False: one more session to the same host. */
   reuseExisting?: boolean;
+  /** For a new session that takes the place of one that is gone. */
+  id?: string;
 }
 
 /** Finds sessions and opens new ones: the same for the host, which owns them, and for a page, which shows them. */
@@ -108,7 +110,7 @@ export abstract class SessionDirectory {
 
   private open(
     wanted: Omit<WantedSession, 'purpose'>,
-    { purpose = 'terminal', reuseExisting = true }: OpenSessionOptions,
+    { purpose = 'terminal', reuseExisting = true, id: newId = createVelmoraId() }: OpenSessionOptions,
   ): string {
     const existing =
       reuseExisting &&
@@ -118,7 +120,7 @@ export abstract class SessionDirectory {
           each.protocol === wanted.protocol &&
           reuseKey(each.target) === reuseKey(wanted.target),
       );
-    const id = existing ? existing.id : createVelmoraId();
+    const id = existing ? existing.id : newId;
     this.begin(id, { ...wanted, purpose });
     return id;
   }

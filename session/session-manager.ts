@@ -39,6 +39,26 @@ export class SSHSessionManager extends SessionDirectory {
     void this.connector.connect(id);
   }
 
+  /** They were open before this host has started, and have lost their connection with the former one. */
+  takeUpLost(sessions: readonly ManagedSSHSession[]): void {
+    for (const { id, purpose, hostId, protocol, target, cols, rows, host, zorvaneTarget } of sessions) {
+      // The user has ended it.
+      if (this.store.hasHad(id)) continue;
+      const wanted = {
+        purpose,
+        hostId,
+        protocol,
+        target,
+        cols,
+        rows,
+        host,
+        ...(zorvaneTarget && { zorvaneTarget }),
+      };
+      this.store.add({ ...newSession(id, wanted), status: 'disconnected', closeReason: 'transport-error' });
+      this.connector.showLoss(id);
+    }
+  }
+
   /** Trusts the key that the session waits for, and connects again. */
   async acceptHostKey(id: string): Promise<void> {
     const key = this.store.get(id)?.pendingHostKey;

@@ -9,6 +9,8 @@ type SessionChange =
 export class SessionStore {
   private readonly sessions = new Map<string, ManagedSSHSession>();
   private readonly listeners = new Set<() => void>();
+  /** Of all that were ever added. */
+  private readonly ids = new Set<string>();
   private readonly followers: ((change: SessionChange) => void)[] = [];
   private snapshot: readonly ManagedSSHSession[] = [];
 
@@ -32,7 +34,13 @@ export class SessionStore {
     return session.nativeSessionId;
   }
 
+  /** Also one that is gone. */
+  hasHad(id: string): boolean {
+    return this.ids.has(id);
+  }
+
   add(session: ManagedSSHSession): void {
+    this.ids.add(session.id);
     this.sessions.set(session.id, session);
     this.changed({ now: session, before: null });
   }

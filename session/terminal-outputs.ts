@@ -1,4 +1,5 @@
 import type { Unlisten } from '#contract/listen.ts';
+import { pageBeginnings } from '#platform/shared-state.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { getVelmoraNativeModule } from './native-client/native-module.ts';
 import { SessionEvents } from './native-client/session-events.ts';
@@ -21,7 +22,7 @@ export class TerminalOutputs {
     this.sessions = sessions;
   }
 
-  /** Called once by a page. Sessions that are older than it show what they have shown before. */
+  /** Called once by a page. Whenever it begins, sessions show what they have shown before. */
   start(): Unlisten {
     const module = getVelmoraNativeModule();
     const unlisten = [
@@ -38,15 +39,20 @@ export class TerminalOutputs {
       }),
       module.listen('onScreenLine', ({ screenId, text }) => void this.outputs.append(screenId, text)),
       this.sessions.subscribe(() => this.followSessions()),
+      pageBeginnings.listen(() => this.showAll()),
     ];
     this.followSessions();
+    this.showAll();
+    return () => {
+      for (const stop of unlisten) stop();
+    };
+  }
+
+  private showAll(): void {
     // What the user has looked at last comes first.
     const shownAt = ({ lastFocusedAt }: ManagedSSHSession) => lastFocusedAt ?? 0;
     for (const { id } of [...this.sessions.list()].sort((one, other) => shownAt(other) - shownAt(one)))
       showScreen(id);
-    return () => {
-      for (const stop of unlisten) stop();
-    };
   }
 
   /** The newest lines as plain text. */

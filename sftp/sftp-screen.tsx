@@ -40,8 +40,8 @@ import { SFTPImageViewerModal } from './viewer/sftp-image-viewer-modal.tsx';
 /** The files of a server, over a session that the parameters name. */
 export function SFTPScreen() {
   const { t } = useTranslation('sftp');
-  const { sessionId = '', textFile: wantedText, directory: left } = useParameters<'/sftp'>();
-  const { session, isExpected } = useSFTPSession(sessionId || null);
+  const { sessionId = '', hostId, textFile: wantedText, directory: left } = useParameters<'/sftp'>();
+  const { session, isExpected } = useSFTPSession(sessionId || null, hostId);
   const directory = useRemoteDirectory(session, left);
   const transfers = useManagedSFTPTransfers(sessionId);
 
@@ -88,8 +88,8 @@ export function SFTPScreen() {
   const listing = directory?.now.listing ?? null;
   const shownPath = listing?.path;
   useEffect(() => {
-    if (shownPath) navigation.setParameters({ directory: shownPath });
-  }, [shownPath]);
+    if (shownPath) navigation.setParameters({ directory: shownPath, hostId: session?.hostId });
+  }, [shownPath, session?.hostId]);
   const isBusy = Boolean(directory?.now.busy);
   // Half done, a change must not be left alone.
   useBackCloses(isBusy, () => {});

@@ -26,6 +26,7 @@ import {
 import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { pageBeginnings } from '#platform/shared-state.ts';
 import { AnswerParts } from './answer-parts.ts';
 import { ChatAgent } from './chat-agent.ts';
 import { keepDraft, readDraft } from './chat-drafts.ts';
@@ -84,6 +85,7 @@ export class AIChat {
   open(): Unlisten {
     void this.load();
     const unlisten = [
+      pageBeginnings.listen(() => void this.load()),
       subscribeConversationChanges(() => void this.followChoice().catch(reportError)),
       subscribeLocalDataChanges(() => void this.refreshSettings()),
       subscribeCloudSyncDataApplied(() => void this.refreshSettings()),

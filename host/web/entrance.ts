@@ -125,6 +125,11 @@ export class Entrance {
     }
   }
 
+  /** Whether we would hand out the same page today. */
+  async isCurrent(build: string | undefined): Promise<boolean> {
+    return build === (await this.page.build())?.digest;
+  }
+
   private async isInvited(request: IncomingMessage): Promise<boolean> {
     // The browser itself opens the address: no page has led here.
     const isOpened = request.method === 'GET' && request.headers['sec-fetch-site'] === 'none';
@@ -159,17 +164,17 @@ export class Entrance {
     { key, pageSecret }: BrowserLogin,
     needsKey: boolean,
   ): Promise<void> {
+    const build = await this.page.build();
+    if (!build) return sendMessage(response, 503, messages.notBuilt);
     const mark = { run: this.run, browser, secret: pageSecret };
-    const page = await this.page.write(mark, needsKey ? key : undefined);
-    if (!page) return sendMessage(response, 503, messages.notBuilt);
     response.writeHead(200, {
       ...commonHeaders,
-      ...pagePolicy(request, page.scriptSources),
+      ...pagePolicy(request, build.scriptSources),
       'content-type': 'text/html; charset=utf-8',
       // Out of the browser's cache any script of this address could read it.
       'cache-control': 'no-store',
     });
-    response.end(page.html);
+    response.end(this.page.write(build, mark, needsKey ? key : undefined));
   }
 }
 

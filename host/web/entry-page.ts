@@ -8,6 +8,8 @@ import { digestSource } from './message-page.ts';
 
 interface Build {
   builtAt: number;
+  /** Names it. */
+  digest: string;
   html: string;
   /** Scripts that the page's policy names, besides those of this address. */
   scriptSources: string[];
@@ -16,24 +18,27 @@ interface Build {
 /** The page that starts the app. It names the digest of every script, and nothing else runs in it. */
 export class EntryPage {
   private readonly folder: string;
-  private build: Build | null = null;
+  private last: Build | null = null;
 
   constructor(pageFolder: string) {
     this.folder = pageFolder;
   }
 
-  /** Null when the page has not been built. A browser that has just been let in finds its key in it. */
-  async write(mark: PageMark, key?: Buffer): Promise<Pick<Build, 'html' | 'scriptSources'> | null> {
+  /** Null when the page has not been built. */
+  async build(): Promise<Build | null> {
     const facts = await stat(join(this.folder, 'index.html')).catch(() => null);
     if (!facts) return null;
-    if (this.build?.builtAt !== facts.mtimeMs)
-      this.build = { builtAt: facts.mtimeMs, ...(await this.read()) };
-    const { html, scriptSources } = this.build;
+    if (this.last?.builtAt !== facts.mtimeMs) this.last = { builtAt: facts.mtimeMs, ...(await this.read()) };
+    return this.last;
+  }
+
+  /** A browser that has just been let in finds its key in it. */
+  write({ html, digest }: Build, mark: Omit<PageMark, 'build'>, key?: Buffer): string {
     const metas = [
-      [markName, `${mark.run}.${mark.browser}.${mark.secret}`],
+      [markName, [mark.run, mark.browser, mark.secret, digest].join('.')],
       [keyName, key?.toString('hex')],
     ].map(([name, content]) => (content ? `<meta name="${name}" content="${content}" />` : ''));
-    return { html: html.replace('<head>', `<head>${metas.join('')}`), scriptSources };
+    return html.replace('<head>', `<head>${metas.join('')}`);
   }
 
   private async read(): Promise<Omit<Build, 'builtAt'>> {
@@ -60,10 +65,9 @@ export class EntryPage {
     const editor = await readFile(join(this.folder, hostAddress.editor), 'utf8').catch(() => '');
     const [editorScript = ''] = /'sha256-[^']+'/.exec(editor) ?? [];
     const ownScripts = [...html.matchAll(/<script(?: type="importmap")?>(.*?)<\/script>/gs)];
-    return {
-      html,
-      scriptSources: [...ownScripts.map(([, script = '']) => digestSource(script)), editorScript],
-    };
+    const scriptSources = [...ownScripts.map(([, script = '']) => digestSource(script)), editorScript];
+    const digest = createHash('sha256').update(html).update(editorScript).digest('hex');
+    return { digest, html, scriptSources };
   }
 }
 

@@ -8,6 +8,15 @@ const patience = 10_000;
 /** In bytes: a proof and a greeting are much smaller. */
 const sizeLimit = 16_384;
 
+interface PageMeeting {
+  key: Buffer;
+  /** As the page has it: maybe of an earlier run. */
+  mark: Pick<PageMark, 'run' | 'secret'>;
+  pageNonce: string;
+  /** Ours. */
+  run: string;
+}
+
 /**
  * Proves to a page that this is its host, and lets it go on to `accept` once it has proved itself in turn. A page that
  * knows another key sees so by our proof, and leaves.
@@ -15,10 +24,10 @@ const sizeLimit = 16_384;
 export function meetPage(
   socket: WebSocket,
   connection: Duplex,
-  { key, mark, pageNonce }: { key: Buffer; mark: PageMark; pageNonce: string },
+  { key, mark, pageNonce, run }: PageMeeting,
   accept: () => void,
 ): void {
-  const hostNonce = randomBytes(24).toString('base64');
+  const hostNonce = `${run}.${randomBytes(24).toString('base64')}`;
   const signatureOf = (side: 'host' | 'page') =>
     createHmac('sha256', key)
       .update(proofText(side, pageNonce, hostNonce, mark))

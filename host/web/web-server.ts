@@ -128,14 +128,15 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     const url = own && URL.parse(request.url ?? '', own.origin);
     if (!own || url?.pathname !== hostAddress.link || request.headers.origin !== own.origin)
       return refuseUpgrade(socket);
-    const { nonce: pageNonce = '', run = '', browser } = Object.fromEntries(url.searchParams);
+    const { nonce: pageNonce = '', run = '', browser, build } = Object.fromEntries(url.searchParams);
     const { key, pageSecret } = await login.of(browser ?? '', own);
+    const isCurrent = await entrance.isCurrent(build);
     sockets.handleUpgrade(request, socket, head, (opened) => {
       // Pages of older versions name no browser, and can't prove themselves any more.
       if (browser === undefined) return opened.close(closeCode.outdatedPage);
-      const mark = { run, browser, secret: pageSecret };
-      meetPage(opened, socket, { key, mark, pageNonce }, () => {
-        if (run !== entrance.run) return opened.close(closeCode.outdatedPage);
+      const mark = { run, secret: pageSecret };
+      meetPage(opened, socket, { key, mark, pageNonce, run: entrance.run }, () => {
+        if (!isCurrent) return opened.close(closeCode.outdatedPage);
         entrance.endInvitation();
         core.signInBrowser.leadBackTo(own.origin);
         link.accept(opened);
@@ -160,7 +161,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
   ): Promise<void> {
     const browser = url.searchParams.get('browser') ?? '';
     const { key, pageSecret } = await login.of(browser, own);
-    if (!isSignedFile(url, key, { run: entrance.run, browser, secret: pageSecret }))
+    if (!isSignedFile(url, key, { run: entrance.run, secret: pageSecret }))
       return sendMessage(response, 403, messages.foreign);
     const path = await core.locateFile(url.searchParams.get('uri') ?? '').catch(() => null);
     if (!path || !(await sendAppFile(path, request, response))) sendMessage(response, 404, messages.missing);
@@ -192,7 +193,8 @@ const answerToOtherUser = `HTTP/1.1 403 Forbidden\r
 Content-Type: text/plain\r
 Connection: close\r
 \r
-Another user of this machine has started this Velmora. Start your own, as the user whose browser this is.
+Another user of this machine has started this Velmora. A tunnel to it has to log in as that user. Without a tunnel, start \
+your own, as the user whose browser this is.
 `;
 
 /** Its beginning: one-time codes follow. */

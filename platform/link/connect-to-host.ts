@@ -1,5 +1,4 @@
-import { failureWords } from '#contract/failure.ts';
-import { closeCode, type Hello, linkVersion, type Welcome } from '#contract/link.ts';
+import { closeCode, type Hello, type Welcome } from '#contract/link.ts';
 import type { Observed } from '#contract/listen.ts';
 import type { HostConnection } from '#platform/host-connection.ts';
 import { createObserved } from '#platform/observed.ts';
@@ -9,15 +8,17 @@ export type LinkState =
   | 'connected'
   /** Calls and keystrokes wait and arrive later. */
   | 'reconnecting'
-  /** Another page is the app now, with all sessions. Loading this one again takes them back. */
+  /** Another page is the app now, with all sessions, until this one takes over again. */
   | 'taken-over'
-  /** The host has restarted or was without us for too long: the page must load again. */
+  /** For good: the host has been updated, and the page must load again. */
   | 'ended';
 
 export interface LinkedHost extends HostConnection {
   state: Observed<LinkState>;
   /** Tries at once: the page came back into view, or the network did. */
   reconnectNow(): void;
+  /** From the page that has done so before. This one goes on with all that it shows. */
+  takeOver(): void;
   /** For good. The sessions wait for another page. */
   close(): void;
 }
@@ -25,8 +26,11 @@ export interface LinkedHost extends HostConnection {
 export interface HostDoor {
   /** Read anew for every socket. */
   readonly url: string;
-  /** Goes ahead of the greeting. False when another program answers there, or a host that doesn't know us. */
-  enter?(socket: WebSocket): Promise<boolean>;
+  /**
+   * Goes ahead of the greeting. "stranger": another program answers there, or a host that doesn't know us. "outdated": the
+   * page must load again.
+   */
+  enter?(socket: WebSocket): Promise<'in' | 'stranger' | 'outdated'>;
 }
 
 /** Rejects with "outdated_page", "unknown_host" or "host_unreachable". Later on the state tells what happens. */
@@ -49,7 +53,9 @@ const silence = { checkEvery: 5000, checks: 3 };
 class Link implements LinkedHost {
   readonly state = createObserved<LinkState>('reconnecting');
   private readonly door: HostDoor;
-  private readonly page = crypto.randomUUID();
+  private page = crypto.randomUUID();
+  /** The host knows `page`, as far as we know. */
+  private isWelcomed = false;
   private readonly connected: (link: LinkedHost) => void;
   private readonly refused: (error: Error) => void;
   private host: RemoteHost | null = null;
@@ -94,12 +100,10 @@ class Link implements LinkedHost {
     socket.binaryType = 'arraybuffer';
     this.watch = setTimeout(() => this.lost(), welcomePatience);
     socket.onopen = async () => {
-      const isHost = (await this.door.enter?.(socket).catch(() => false)) ?? true;
+      const place = (await this.door.enter?.(socket).catch(() => 'stranger')) ?? 'in';
       if (socket !== this.socket) return;
-      if (!isHost) {
-        this.notOurs();
-        return;
-      }
+      if (place === 'stranger') return this.notOurs();
+      if (place === 'outdated') return this.outdated();
       this.isProven = true;
       socket.onmessage = ({ data }: MessageEvent) => {
         if (socket === this.socket) this.receive(socket, data);
@@ -107,9 +111,8 @@ class Link implements LinkedHost {
       const received = this.host?.flow.received ?? 0;
       const hello: Hello = {
         type: 'hello',
-        version: linkVersion,
         page: this.page,
-        resumes: this.host !== null,
+        resumes: this.isWelcomed,
         received,
       };
       socket.send(JSON.stringify(hello));
@@ -117,6 +120,15 @@ class Link implements LinkedHost {
     socket.onclose = ({ code }) => {
       if (socket === this.socket) this.closed(code);
     };
+  }
+
+  takeOver(): void {
+    if (this.state.get() !== 'taken-over') return;
+    this.page = crypto.randomUUID();
+    this.isWelcomed = false;
+    this.host?.open();
+    this.state.set('reconnecting');
+    this.reconnectNow();
   }
 
   close(): void {
@@ -139,13 +151,13 @@ class Link implements LinkedHost {
 
   private welcome(socket: WebSocket, welcome: Welcome): void {
     clearTimeout(this.watch);
-    if (this.host && !welcome.resumed) {
-      this.finish('ended');
-      return;
-    }
     const isFirst = !this.host;
-    this.host ??= new RemoteHost(welcome);
+    this.host ??= new RemoteHost(welcome.facts);
+    // It was restarted, or without us for days: what it was asked for is lost.
+    if (this.isWelcomed && !welcome.resumed) this.host.loseCalls();
+    this.isWelcomed = true;
     this.host.updateFacts(welcome.facts);
+    if (!welcome.resumed) this.host.begin(welcome.states);
     this.failedTries = 0;
     this.silentChecks = 0;
     this.watch = setInterval(() => this.checkSilence(), silence.checkEvery);
@@ -164,10 +176,13 @@ class Link implements LinkedHost {
     // Another program on the host's port would lead the user to a page of its own.
     if (!this.isProven) this.lost();
     else if (code === closeCode.takenOver) this.finish('taken-over');
-    else if (code === closeCode.outdatedPage) {
-      this.refuse('outdated_page', 'The host has been updated: this page must load again.');
-      this.finish('ended');
-    } else this.lost();
+    else if (code === closeCode.outdatedPage) this.outdated();
+    else this.lost();
+  }
+
+  private outdated(): void {
+    this.refuse('outdated_page', 'The host has been updated: this page must load again.');
+    this.finish('ended');
   }
 
   /** What we have waits for our own host. */
@@ -197,7 +212,7 @@ class Link implements LinkedHost {
     clearTimeout(this.retry);
     this.drop();
     this.state.set(state);
-    this.host?.end(new Error(failureWords.connectionClosed));
+    this.host?.close();
   }
 
   private drop(): void {

@@ -1,6 +1,5 @@
 import { hostAddress } from '#contract/host-addresses.ts';
 import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
-import { prepareFileAddresses } from './host-address.ts';
 import { createHostDoor } from './host-door.ts';
 import { findLoginKey } from './login-key.ts';
 import { readPageMark } from './page-meta.ts';
@@ -13,10 +12,7 @@ export async function connectPage(): Promise<LinkedHost> {
   const key = findLoginKey(mark);
   if (location.pathname.startsWith(hostAddress.enter)) leaveCodeBehind();
   try {
-    const [host] = await Promise.all([
-      connectToHost(createHostDoor(key, mark)),
-      prepareFileAddresses(key, mark),
-    ]);
+    const host = await connectToHost(createHostDoor(key, mark));
     addEventListener('online', () => host.reconnectNow());
     document.addEventListener('visibilitychange', () => {
       if (document.visibilityState === 'visible') host.reconnectNow();

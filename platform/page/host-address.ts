@@ -7,14 +7,10 @@ import { fileKeyText, type PageMark } from '#contract/login-proof.ts';
 let fileKey = new Uint8Array();
 let browser = '';
 
-/** Before the first address of a file is asked for. */
-export async function prepareFileAddresses(
-  loginKey: Promise<CryptoKey | null>,
-  mark: PageMark,
-): Promise<void> {
+/** Before the first address of a file is asked for, and for each run of the host. */
+export async function prepareFileAddresses(key: CryptoKey, mark: PageMark): Promise<void> {
   browser = mark.browser;
-  const key = await loginKey;
-  if (key) fileKey = new Uint8Array(await crypto.subtle.sign('HMAC', key, utf8ToBytes(fileKeyText(mark))));
+  fileKey = new Uint8Array(await crypto.subtle.sign('HMAC', key, utf8ToBytes(fileKeyText(mark))));
 }
 
 export function fileAddress(uri: string): string {

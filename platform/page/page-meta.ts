@@ -5,6 +5,6 @@ export const readPageMeta = (name: string): string =>
   document.querySelector<HTMLMetaElement>(`meta[name="${name}"]`)?.content ?? '';
 
 export function readPageMark(): PageMark {
-  const [run = '', browser = '', secret = ''] = readPageMeta(markName).split('.');
-  return { run, browser, secret };
+  const [run = '', browser = '', secret = '', build = ''] = readPageMeta(markName).split('.');
+  return { run, browser, secret, build };
 }

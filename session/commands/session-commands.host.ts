@@ -1,6 +1,6 @@
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { hostSessions } from '#session/host-sessions.ts';
-import type { WantedSession } from '#session/managed-session.ts';
+import type { ManagedSSHSession, WantedSession } from '#session/managed-session.ts';
 
 // What a page has done with sessions. How it goes stands in their records.
 
@@ -32,8 +32,11 @@ export async function typeSavedPassword(id: string): Promise<void> {
   await hostSessions.write(id, await savedPassword(id));
 }
 
-/** What only the former page has held ends, once it is idle and the new one doesn't take it up. */
-export const beginPage = async (): Promise<void> => hostSessions.leaveSFTPSessions();
+/** `shown`: sessions that we don't list, but the page still shows. */
+export async function beginPage(shown: readonly ManagedSSHSession[]): Promise<void> {
+  hostSessions.leaveSFTPSessions();
+  hostSessions.takeUpLost(shown);
+}
 
 async function savedPassword(id: string): Promise<string> {
   const host = hostSessions.getSession(id)?.host;

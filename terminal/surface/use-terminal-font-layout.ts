@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { reportError } from '#core/errors/report-error.ts';
+import { pageBeginnings } from '#platform/shared-state.ts';
 import { sshSessionManager } from '#session/sessions.ts';
 import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 
@@ -14,6 +15,8 @@ export function useTerminalFontLayout(sessionId: string) {
   const [shownFontSize, setShownFontSize] = useState<number | null>(null);
   const [pinch] = useState(() => new FontSizePinch(sessionId, setShownFontSize));
   useEffect(() => () => pinch.stop(), [pinch]);
+  // Another page may have given the session its own.
+  useEffect(() => pageBeginnings.listen(pinch.sendSize), [pinch]);
   return { shownFontSize, resize: pinch.resize, change: pinch.change };
 }
 
@@ -21,7 +24,7 @@ class FontSizePinch {
   private readonly sessionId: string;
   private readonly show: (fontSize: number | null) => void;
   private isChanging = false;
-  private waitingSize: TerminalSize | null = null;
+  private size: TerminalSize | null = null;
   private resizing: ReturnType<typeof setTimeout> | undefined;
   private hiding: ReturnType<typeof setTimeout> | undefined;
 
@@ -31,7 +34,7 @@ class FontSizePinch {
   }
 
   readonly resize = (size: TerminalSize): void => {
-    this.waitingSize = size;
+    this.size = size;
     if (this.isChanging) this.resizing ??= setTimeout(this.sendSize, resizeEvery);
     else this.sendSize();
   };
@@ -56,12 +59,10 @@ class FontSizePinch {
     clearTimeout(this.resizing);
   }
 
-  private readonly sendSize = (): void => {
+  readonly sendSize = (): void => {
     clearTimeout(this.resizing);
     this.resizing = undefined;
-    const size = this.waitingSize;
-    this.waitingSize = null;
     // A failure stands in the terminal.
-    if (size) sshSessionManager.resize(this.sessionId, size.cols, size.rows).catch(() => {});
+    if (this.size) sshSessionManager.resize(this.sessionId, this.size.cols, this.size.rows).catch(() => {});
   };
 }

@@ -1,30 +1,34 @@
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './link-notice.module.css';
-import { useLinkState } from './link-state.ts';
+import { LinkContext, useLinkState } from './link-state.ts';
 import { StopNotice } from './stop-notice.tsx';
 
 /** A short break goes unnoticed. */
 const patience = 1000;
 
-/** Says that the host is away or that this page has lost its sessions. */
+/** Says that the host is away, or that this page is no longer the app. */
 export function LinkNotice() {
   const { t } = useTranslation('page');
   const state = useLinkState();
+  const link = use(LinkContext);
   const isAwayForLong = useLasts(state === 'reconnecting', patience);
 
-  if (state === 'taken-over') return <StopNotice reason="takenOver" />;
-  if (state === 'ended') return <StopNotice reason="ended" />;
-  return (
-    <div className={styles.place} role="status">
+  if (state === 'taken-over') return <StopNotice reason="takenOver" onAction={() => link.takeOver()} />;
+  if (state === 'ended') return <StopNotice reason="updated" onAction={() => location.reload()} />;
+  // Over every layer, and heard there too.
+  return createPortal(
+    <div className={styles.place} role="status" aria-live="polite">
       {isAwayForLong && (
         <div className={styles.notice}>
           <Spinner />
           {t('reconnecting')}
         </div>
       )}
-    </div>
+    </div>,
+    document.body,
   );
 }
 

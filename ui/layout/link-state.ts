@@ -1,12 +1,14 @@
 import { createContext, use, useSyncExternalStore } from 'react';
-import type { Observed } from '#contract/listen.ts';
-import type { LinkState } from '#platform/link/connect-to-host.ts';
+import type { LinkedHost, LinkState } from '#platform/link/connect-to-host.ts';
 import { createObserved } from '#platform/observed.ts';
 
 /** The page's link to the host. */
-export const LinkContext = createContext<Observed<LinkState>>(createObserved<LinkState>('connected'));
+export const LinkContext = createContext<Pick<LinkedHost, 'state' | 'takeOver'>>({
+  state: createObserved<LinkState>('connected'),
+  takeOver() {},
+});
 
 export function useLinkState(): LinkState {
-  const link = use(LinkContext);
-  return useSyncExternalStore(link.listen, link.get);
+  const { state } = use(LinkContext);
+  return useSyncExternalStore(state.listen, state.get);
 }

@@ -24,7 +24,7 @@ export const screenParameters = {
   '/port-forward-rule': ['ruleId', 'source'],
   '/port-forwarding': [],
   '/settings': [],
-  '/sftp': ['sessionId', 'textFile', 'directory'],
+  '/sftp': ['sessionId', 'hostId', 'textFile', 'directory'],
   '/snippet-form': ['snippetId'],
   '/snippet-group-form': ['groupId'],
   '/snippet-groups': [],

@@ -12,11 +12,13 @@ export interface Route {
 export type Transition = 'slide' | 'fade' | 'none';
 
 let routes: Readonly<Record<Path, Route>>;
+let hostAnswers: () => Promise<unknown>;
 const screens = new Map<Path, ComponentType>();
 
-/** Called once, before the first screen. */
-export function installRoutes(table: Readonly<Record<Path, Route>>): void {
+/** Called once, before the first screen. `answers` waits for the host, from which the screens come. */
+export function installRoutes(table: typeof routes, answers: typeof hostAnswers = async () => {}): void {
   routes = table;
+  hostAnswers = answers;
 }
 
 export const routeOf = (path: Path): Route => routes[path];
@@ -25,8 +27,10 @@ export const isLoaded = (path: Path): boolean => screens.has(path);
 
 /** Screens load before they open, so that none comes in empty. One that can't be loaded says so when it opens. */
 export async function loadScreen(path: Path): Promise<void> {
+  if (screens.has(path)) return;
+  const load = async () => screens.set(path, (await routes[path].load()).default);
   try {
-    if (!screens.has(path)) screens.set(path, (await routes[path].load()).default);
+    await load().catch(() => hostAnswers().then(load, load));
   } catch (error) {
     console.error(`[navigation] failed to load ${path}`, error);
   }

@@ -639,10 +639,10 @@ function inOrder({ exportedAt, ...library }: SyncData): SyncData {
 function danglingIn({ hosts, credentials, networkProxies = [], settings }: SyncData): string[] {
   const { profiles = [] } = (settings?.zorvane ?? {}) as { profiles?: SyncRecord[] };
   const ids = new Set([...credentials, ...networkProxies].map(({ id }) => id));
-  return [...hosts, ...profiles].flatMap(({ id, credentialId, proxyId }) =>
-    [credentialId, proxyId]
-      .filter((target) => target && !ids.has(String(target)))
-      .map((target) => `${id} refers to ${target}, which is gone`),
+  return [...hosts, ...profiles].flatMap(({ id, baseUrl, ...record }) =>
+    (['credentialId', 'proxyId'] as const)
+      .filter((field) => record[field] && !ids.has(String(record[field])))
+      .map((field) => `${baseUrl === undefined ? 'hosts' : 'settings'}/${id} has a ${field} that is gone`),
   );
 }
 

@@ -9,7 +9,7 @@ import { isPlainRecord } from '#core/plain-record.ts';
 import type { PortForwardInput } from '#core/port-forwards/port-forward-store.host.ts';
 import type { SnippetInput } from '#core/snippets/snippet-store.host.ts';
 import type { ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';
-import { fieldTexts, valueText } from '#sync/screens/configured/conflict-texts.ts';
+import { fieldTexts, secretTexts, valueText } from '#sync/screens/configured/conflict-texts.ts';
 
 type EditedField =
   | keyof HostInput
@@ -39,15 +39,12 @@ type UneditedField =
 
 /** What forms have beside the fields of `fieldTexts`. */
 const otherTexts = {
+  ...secretTexts,
   logo: 'hosts:form.logoPicker.title',
-  password: 'credentials:fields.password',
-  otpSecret: 'hosts:form.otpSecret',
   serialDataBits: 'hosts:form.serialDataBits',
   serialParity: 'hosts:form.serialParity',
   serialStopBits: 'hosts:form.serialStopBits',
   authType: 'sync:settings.merge.fields.type',
-  privateKey: 'credentials:types.privateKey',
-  passphrase: 'credentials:fields.passphrase',
   assetName: 'tools:portForwarding.host',
   assetDescription: 'tools:portForwarding.host',
   baseUrl: 'sync:settings.merge.fields.address',
@@ -58,18 +55,14 @@ const otherTexts = {
   rdpHost: 'sync:zorvane.fields.rdpHost',
   basicAuthEnabled: 'sync:zorvane.access.basicAuth',
   basicAuthUsername: 'sync:zorvane.access.basicAuthUsername',
-  basicAuthPassword: 'sync:zorvane.access.basicAuthPassword',
   insecureSkipVerify: 'sync:zorvane.insecureSkipVerify',
   mtlsEnabled: 'sync:zorvane.access.mtls',
-  mtlsP12Data: 'sync:zorvane.access.mtls',
   mtlsP12Name: 'sync:zorvane.access.mtls',
-  mtlsP12Password: 'sync:zorvane.access.mtlsP12Password',
   upstreamProxyEnabled: 'sync:zorvane.access.upstreamProxy',
   upstreamProxyType: 'sync:zorvane.access.proxyType',
   upstreamProxyAddress: 'sync:zorvane.access.upstreamProxyAddress',
   upstreamProxyPort: 'sync:zorvane.access.proxyPort',
   upstreamProxyUsername: 'sync:zorvane.access.upstreamProxyUsername',
-  upstreamProxyPassword: 'sync:zorvane.access.upstreamProxyPassword',
   customHeaders: 'sync:zorvane.access.customHeaders',
 } satisfies Record<Exclude<EditedField, UneditedField | SyncConflictField>, TextKey>;
 

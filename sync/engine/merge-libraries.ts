@@ -132,8 +132,13 @@ interface Sides {
 
 /** What both libraries make together, or what the user has to decide. `here` and `there` are as they were compared. */
 async function joinSides({ relation, pasts, local, cloud, parents, former }: Sides, answers: Answers) {
-  if (answers === 'cloud only')
-    return { here: local, there: cloud.data, merge: { data: cloud.data, decided: [] } };
+  if (answers === 'cloud only') {
+    // Made from the local one, whatever differs has changed there. An early client says nothing about what it doesn't know.
+    const isTold = (name: string) => descentIn(cloud.data) || name in (cloud.data.settings ?? {});
+    const settings = Object.entries(local.settings ?? {}).filter(([name]) => isTold(name));
+    const past = { snapshots: [{ ...local, settings: Object.fromEntries(settings) }] };
+    return { here: local, there: cloud.data, merge: await mergeWithSyncSDK(past, local, cloud.data) };
+  }
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
   const isDecided = answers === 'cloud first';
   const snapshots = isFirst ? [defaults] : [...pasts.snapshots];

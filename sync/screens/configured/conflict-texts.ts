@@ -128,13 +128,13 @@ const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = 
   },
 };
 
-const secretTexts: Record<(typeof secretFields)[number], TextKey> = {
+export const secretTexts: Record<(typeof secretFields)[number], TextKey> = {
   password: 'hosts:form.password',
   privateKey: 'credentials:types.privateKey',
   passphrase: 'credentials:fields.passphrase',
   otpSecret: 'hosts:form.otpSecret',
   proxyPassword: 'hosts:form.proxyPassword',
-  apiKey: 'sync:settings.merge.fields.apiKey',
+  apiKey: 'ai:profile.apiKey',
   apiToken: 'sync:settings.merge.fields.apiToken',
   basicAuthPassword: 'hosts:form.password',
   mtlsP12Data: 'sync:settings.merge.fields.mtlsP12Data',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
-import { descentFrom, descentIn, holds, reachesBeyond } from './lineage.ts';
+import { decidedIn, descentFrom, descentIn, holds, reachesBeyond } from './lineage.ts';
 
 /** What becomes of a snapshot after so many uploads. */
 function after(uploads: number, start: Lineage): Lineage {
@@ -20,6 +20,21 @@ test('who was away for longer than the list reaches may still be among the ances
   expect([holds(far, 'start'), reachesBeyond(far, start)]).toEqual([false, true]);
   expect(reachesBeyond(after(5, start), { ...start, id: 'other' })).toBe(false);
   expect(reachesBeyond(start, far)).toBe(false);
+});
+
+test('a decision is news to whoever does not come from it, also after a merge', () => {
+  const parent = { id: 'start', generation: 1, ancestors: [] };
+  const make = (id: string, parents: Lineage[], ...keys: string[]): Lineage => {
+    const decided = keys.map((key) => ({ key, fields: [] }));
+    return { id, ...descentFrom(parents, 1, {}, decided) };
+  };
+  const [one, other] = [make('one', [parent], 'hosts/a'), make('other', [parent], '*')];
+  const keysOf = (lineages: Lineage[], others: Lineage[]) =>
+    decidedIn(lineages, others).map(({ key }) => key);
+  expect(keysOf([one], [other])).toEqual(['hosts/a']);
+  const merged = make('merged', [one, other]);
+  expect(keysOf([merged], [parent])).toEqual(['hosts/a', '*']);
+  expect(keysOf([merged], [one, other])).toEqual([]);
 });
 
 test('a list of ancestors that is damaged, or was copied from another snapshot, tells nothing', () => {

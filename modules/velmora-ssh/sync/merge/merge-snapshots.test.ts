@@ -175,6 +175,13 @@ test('what a user has decided on one side is newer than a change that knows noth
   expect(ask({ key: '*', fields: [] })).toEqual(['hosts/a', 'hosts/b', 'settings']);
   expect(ask({ key: 'hosts/b', fields: [] }, { key: 'hosts/a', fields: ['name'] })).toEqual(['hosts/b']);
   expect(ask({ key: 'hosts/a', fields: ['remark'] })).toEqual(['hosts/a']);
+  // So the next ones learn of each answer.
+  const remote = library({
+    hosts: [host('a', { remark: 'by a third' }), host('b')],
+    settings: base.settings ?? null,
+  });
+  const answered = mergeSnapshots({ snapshots: [base] }, local, remote, { 'hosts/a': 'remote' });
+  expect(answered).toMatchObject({ decided: [{ key: 'hosts/a', fields: ['remark'] }] });
 });
 
 test('a credential that only a bastion uses comes back when the other side has deleted it', () => {
@@ -189,12 +196,15 @@ test('a credential that only a bastion uses comes back when the other side has d
   expect(result.credentials).toEqual(credentials);
 });
 
-test('a credential that was chosen for one address is not sent to another one unasked', () => {
-  const using = (credentialId: string, changes = {}) =>
-    library({ hosts: [host('a', { credentialId, ...changes })] });
-  const moved = using('old', { address: 'other.example' });
-  expect(merge(using('old'), using('new'), moved)).toMatchObject([{ key: 'hosts/a' }]);
-});
+test.each(['credentialId', 'password', 'username'])(
+  'a new %s is not sent to an address for which nobody has chosen it',
+  (field) => {
+    const using = (value: string, changes = {}) =>
+      library({ hosts: [host('a', { [field]: value, ...changes })] });
+    const moved = using('old', { address: 'other.example' });
+    expect(merge(using('old'), using('new'), moved)).toMatchObject([{ key: 'hosts/a' }]);
+  },
+);
 
 test('what the other side has begun to use comes back', () => {
   const credential = { id: 'c', name: 'Key', ...times };

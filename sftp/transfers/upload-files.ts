@@ -1,3 +1,4 @@
+import { failureWords } from '#contract/failure.ts';
 import type { PickedFile } from '#contract/platform/files.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -54,8 +55,40 @@ export async function retryUpload(
   }
 }
 
-async function send(
-  picked: readonly (PickedUpload | { upload: Upload })[],
+type Sending = readonly (PickedUpload | { upload: Upload })[];
+
+async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>): Promise<void> {
+  try {
+    await sendOnce(picked, options);
+  } catch (error) {
+    if ((error as Error).message !== failureWords.connectionClosed) throw error;
+    // Another window has taken Velmora over. What it has no files for goes on here, once this one gets it back.
+    const left = await untilBack(picked);
+    if (left.length > 0) await send(left, options);
+  }
+}
+
+async function untilBack(picked: Sending): Promise<PickedUpload[]> {
+  const { files } = platform();
+  const isAway = () =>
+    files.inspect(files.cacheDirectory).then(
+      () => false,
+      () => true,
+    );
+  while (await isAway()) await new Promise((resolve) => setTimeout(resolve, 1000));
+  const unread = sshSessionManager
+    .getTransfersSnapshot()
+    .filter(({ status, localPath }) => status === 'failed' && !localPath)
+    .map(({ id }) => id);
+  const left = picked
+    .filter((each) => 'file' in each)
+    .filter(({ upload }) => unread.includes(upload.unread.id));
+  for (const { upload } of left) void sshSessionManager.clearFinishedTransfer(upload.unread.id);
+  return left;
+}
+
+async function sendOnce(
+  picked: Sending,
   { sessionId, isShown, refresh }: Omit<UploadOptions, 'directory'>,
 ): Promise<void> {
   const uploads = picked.map(({ upload }) => upload);

@@ -101,7 +101,9 @@ export function RuleRow({ rule, host, bastionLabel, forward, isStarting, ended }
     if (forward?.status === 'running') return forwardProblem(forward);
     if (!ended?.endedAt || !ended.failure) return undefined;
     const time = localeFormat.formatDateTime(ended.endedAt, { dateStyle: 'short', timeStyle: 'short' });
-    return t('portForwarding.offSince', { time, reason: ended.failure });
+    // The message has told all of it.
+    const [reason = ''] = ended.failure.split(/\n|(?<=\. )|(?<=。)/);
+    return t('portForwarding.offSince', { time, reason });
   }
 
   function progress(): string | undefined {

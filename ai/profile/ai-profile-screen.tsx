@@ -34,6 +34,7 @@ import {
   withAPIType,
   withPreset,
   withProfile,
+  withReplaced,
 } from './profile-draft.ts';
 import { RequestParametersField } from './request-parameters-field.tsx';
 
@@ -111,7 +112,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
       onSave={() =>
         void form.save(async (asOpened) => {
           const now = settings ?? (await readAISettings());
-          const opened = settings ? withProfile(settings, form.opened, false) : now;
+          const opened = settings ? withReplaced(settings, form.opened) : now;
           await saveAISettings(withProfile(now, profile, isNew), asOpened(opened));
         }, navigation.back)
       }

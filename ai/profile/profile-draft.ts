@@ -42,11 +42,16 @@ export const needsAPIKey = (profile: BuiltinProfile): boolean =>
 export function withProfile(settings: AISettings, draft: BuiltinProfile, isNew: boolean): AISettings {
   const profile = normalizeBuiltinProfile(draft);
   if (needsAPIKey(profile) && !profile.apiKey.trim()) throw new AppError('ai:profile.validation.apiKey');
-  const { builtin } = settings;
-  const isKnown = builtin.profiles.some(({ id }) => id === profile.id);
-  const profiles = isKnown
-    ? builtin.profiles.map((each) => (each.id === profile.id ? profile : each))
-    : [...builtin.profiles, profile];
+  const { builtin } = withReplaced(settings, profile);
+  const isKnown = builtin.profiles.includes(profile);
+  const profiles = isKnown ? builtin.profiles : [...builtin.profiles, profile];
   const activeProfileId = isNew ? profile.id : builtin.activeProfileId;
   return { ...settings, builtin: { ...builtin, profiles, activeProfileId } };
+}
+
+/** The settings with this profile as it is, in the place of the one with its id. */
+export function withReplaced(settings: AISettings, profile: BuiltinProfile): AISettings {
+  const { builtin } = settings;
+  const profiles = builtin.profiles.map((each) => (each.id === profile.id ? profile : each));
+  return { ...settings, builtin: { ...builtin, profiles } };
 }

@@ -42,7 +42,7 @@ export function mergeEdit<Content extends object>(
     if (!names.has(kind) || !differing.includes(kind) || !group.some(isTouched)) continue;
     // The user's password belongs to his kind of login, whatever another device has chosen meanwhile.
     let chosen = after;
-    if (group.some((name) => name in now && !isSame(now[name], before[name]))) {
+    if (group.some((name) => name in now && !isSameField(now[name], before[name]))) {
       for (const name of differing) decision.between([name], now[name], after[name]);
       if (decision.side === 'theirs') chosen = now;
     }
@@ -111,7 +111,7 @@ function mergeValue(
   if (isRecordList(stored) && isRecordList(opened) && isRecordList(edited)) {
     return mergeLists(stored, opened, edited, path, decision);
   }
-  if (isSame(stored, opened) || isSame(stored ?? '', edited ?? '')) return edited;
+  if (isSameField(stored, opened) || isSameField(stored, edited)) return edited;
   return decision.between(path, stored, edited);
 }
 
@@ -175,6 +175,9 @@ const commonKeys = (first: Map<string, Fields>, second: Map<string, Fields>): st
 
 const isRecordList = (value: unknown): value is Fields[] =>
   Array.isArray(value) && value.every(isPlainRecord);
+
+/** Some records lack what is empty. */
+const isSameField = (first: unknown, second: unknown): boolean => isSame(first ?? '', second ?? '');
 
 /** Both hold what JSON can. The order of fields doesn't count. */
 export function isSame(first: unknown, second: unknown): boolean {

@@ -76,16 +76,18 @@ const showInstances = () => navigation.dismissTo('/zorvane');
 /** A login by ticket keeps the chosen key in sight. */
 type ZorvaneDraft = ZorvaneProfile & { login: 'ticket' | 'privateKey' };
 
+const zorvaneDraft = (profile: ZorvaneProfile): ZorvaneDraft => ({
+  ...profile,
+  login: profile.credentialId ? 'privateKey' : 'ticket',
+});
+
 const newProfile = (id: string) => normalizeZorvaneProfile({ id, name: 'Zorvane', sshProxyEnabled: true });
 
 function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) {
   const { stored, isConnected, connecting } = opened;
   const { t } = useTranslation('sync');
   const { t: common } = useTranslation('common');
-  const form = useForm(() => {
-    const first = connecting ?? stored ?? newProfile(id);
-    return { ...first, login: first.credentialId ? 'privateKey' : 'ticket' } as ZorvaneDraft;
-  });
+  const form = useForm(() => zorvaneDraft(connecting ?? stored ?? newProfile(id)));
   const { draft, saving, setMessage } = form;
   const { login, ...profile } = draft;
   const [isReading, setIsReading] = useState(false);
@@ -121,7 +123,8 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
   };
   const store = () =>
     form.save(async (asOpened) => {
-      const opened = asOpened(edited(form.opened));
+      // A form that finds itself connecting began with what was entered before.
+      const opened = asOpened(edited(connecting && stored ? zorvaneDraft(stored) : form.opened));
       if (opened) await saveFromZorvaneForm(opened, edited());
     }, showInstances);
   const actionLabel = isConnected ? t('zorvane.reconnect') : t('zorvane.connect');

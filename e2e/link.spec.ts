@@ -46,6 +46,28 @@ test('a form that is half filled in goes on in its window, after another one and
   await rm(dataFolder, { recursive: true });
 });
 
+test('a screen that is opened without the host comes by itself, and waiting shows over a sheet @phone', async ({
+  context,
+}) => {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));
+  const host = await startApp(dataFolder);
+  const page = await context.newPage();
+  await page.goto(host.address);
+  await expect(hosts(page)).toBeVisible();
+  // Else it comes ahead of the tap.
+  await context.route('**/assets/*.js', (route) => route.abort());
+  await host.stop();
+  await context.unroute('**/assets/*.js');
+  await button(page, 'More').click();
+  await button(page, 'Add host or group').click();
+  await expect(page.getByRole('dialog')).toBeVisible();
+  await expect(page.getByRole('status').getByText('Reconnecting…')).toBeVisible();
+  const restarted = await startApp(dataFolder, Number(new URL(host.address).port));
+  await expect(page.getByText('Port forwarding')).toBeVisible();
+  await restarted.stop();
+  await rm(dataFolder, { recursive: true });
+});
+
 test('a page that is left while it starts takes no login with it @wide', async ({ context }) => {
   const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));
   const host = await startApp(dataFolder);

@@ -27,8 +27,6 @@ const verdicts: Record<string, string> = {
     uptime; free -h; df -h 2>/dev/null
     top -bn1 | head -20
     ps aux --sort=-%cpu | grep -v grep | head -n 15
-    ps -eo pid,comm,%mem --sort=-%mem
-    iostat -xz 1 3
     systemctl --type=service --state=running --no-pager
     journalctl -u nginx --since "1 hour ago" -n 50 --no-pager
     curl -s -o /dev/null -w "%{http_code}" http://localhost:8080/health
@@ -44,7 +42,6 @@ const verdicts: Record<string, string> = {
     sudo -u postgres psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
     mysql -e "show status like 'Threads%'; show variables like 'max_connections'"
     timeout 5 ls /mnt/nas || echo hangs
-    ip -br a && ss -tlnp 'sport = :443'
     sudo iptables -L -n -t nat
     sudo lsof -i :8080
     dig +short google.com

@@ -26,7 +26,6 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *                       (also where each letter of "-ab" would take a word of its own)
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
- *     +linux            means something else on other systems
  *     +opens            reads any file and shows nothing of it: the kernel lets just this program do so
  *
  * Several lines for one program are alternatives.
@@ -54,40 +53,19 @@ export const knownPrograms: Record<string, string | string[]> = {
   // The machine
   uptime: '-ps',
   uname: '-asnrvm',
-  'nproc,whoami,pwd,true,lscpu,lsmod,getenforce,mailq,atq,lastlog,sensors,nvidia-smi,systemd-detect-virt': '',
-  /** Old Unixes take any word for the machine's new name. */
-  hostname: ['', '+linux -fI'],
+  'nproc,whoami,pwd,true,mailq,atq,nvidia-smi': '',
+  hostname: '',
   'hostnamectl,resolvectl': '(status)?',
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
-  lsb_release: '-adcrs',
-  date: '-uR date?',
   chronyc: '@5 -nv (tracking,sources,sourcestats)',
   ntpq: '@5 -np',
   free: '-bkmghtw',
-  vmstat: ['-sd', '-w few few'],
-  iostat: ['-cdkmxz', '-cdkmxz few few'],
-  mpstat: ['-P:(ALL)', '-P:(ALL) few few'],
-  pidstat: '-dru few few',
-  sar: ['-bdpqru few few', '-n!(DEV) few few'],
-  top: '-b! -n!few -c -o:column -d:interval -w:count',
+  /** It makes a folder for its settings. */
+  top: '-b! -n!few -c -o:column',
   iotop: '-b! -n!few -oPqk',
-  /**
-   * Asked wrongly it reads its arguments anew, and an "e" among them stands for the environment then: also that of a
-   * name that it doesn't know, and "-e" itself where both "-f" and "-o" choose the columns.
-   */
-  ps: [
-    'letters --sort:order',
-    '+linux -e -C:process -Ff --sort:order --no-headers --forest',
-    '+linux -e -C:process -o!shown --sort:order --no-headers --forest',
-    '-p!ids -f -o:shown',
-  ],
-  pstree: '-ap ids?',
-  pgrep: '-aflx pattern',
-  pidof: 'process',
-  slabtop: '-o!',
-  ulimit: '-an',
+  /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
+  ps: 'letters --sort:order',
   lsblk: '-dfp -o:word',
-  lspci: '-knv',
   lsusb: '-t',
   lshw: '= -short!',
   vcgencmd: '(measure_temp,measure_volts,get_throttled,version)',
@@ -96,7 +74,6 @@ export const knownPrograms: Record<string, string | string[]> = {
     '-t!(bios,system,baseboard,chassis,processor,memory,cache,slot,0,1,2,3,4,16,17)',
     '-s!(system-manufacturer,system-product-name,system-version,system-serial-number,bios-vendor,bios-version,bios-release-date,baseboard-manufacturer,baseboard-product-name,processor-version)',
   ],
-  sysctl: ['-a!', '-n setting setting*'],
   dmesg: '-TH -l:word --level:word --nopager',
 
   // Disks
@@ -118,14 +95,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   nvme: '(smart-log) disk',
 
   // People
-  id: '-ugGn word?',
-  groups: 'word?',
-  who: '-abr',
-  w: '@5 -h',
-  /** Not "-d" or "-i": whoever has tried to log in owns the address, and is asked for its name. */
-  'last,lastb': '-# -aFwx -n:count word*',
-  /** BSDs show root the passwords, too. */
-  getent: ['+linux (passwd,group) word*', '(hosts,ahosts) address'],
+  getent: '(hosts,ahosts) address',
   chage: '-l! word',
   loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
 
@@ -144,13 +114,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   postqueue: '-p!',
 
   // Networks
-  'ip addr,ip address,ip a': ['', '(show) link*'],
-  'ip link,ip l': ['', '(show) link*'],
-  'ip route,ip r': ['', '(show)', '(get) ip'],
-  'ip neigh,ip n,ip rule': ['', '(show)'],
-  ip: '= -4 -6 -s -br -brief ..',
   ifconfig: ['-a', 'link'],
-  route: '-n',
   arp: '@5 -an',
   ethtool: 'link',
   wg: ['', '(show) device?'],
@@ -187,8 +151,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   certbot: '(certificates)',
 
   // Packages
-  dpkg: ['-l! word*', '-L! word', '-s! word', '-S! name', '--print-architecture!'],
-  'dpkg-query': '-W! -f:text word*',
   'apt list,apt show,apt policy,apt-cache policy,apt-cache show,apt-mark showhold,apt-mark showmanual':
     '--installed --upgradable word*',
   'apt,apt-cache,apt-mark,apk,snap,flatpak,pip,pip3': '...',

@@ -114,9 +114,9 @@ function readKnown(
   const found = readProgram(words, hasEntered, input);
   if (!found) return null;
   const written = `${words.map(writtenAnew).join(' ')}${redirections}`;
-  const { isOfLinux, opens, addresses } = found;
+  const { opens, addresses } = found;
   if (opens) return { script: lookAt(written, opens), addresses, needsKernel: true };
-  return { script: `${isOfLinux ? 'onLinux ' : ''}${written}`, addresses, needsKernel: false };
+  return { script: written, addresses, needsKernel: false };
 }
 
 const writtenAnew = ({ text }: Word): string => {
@@ -127,7 +127,6 @@ const writtenAnew = ({ text }: Word): string => {
 
 interface Known {
   addresses: string[];
-  isOfLinux: boolean;
   /** A program that shows nothing of the files which it reads. */
   opens: string;
 }
@@ -152,7 +151,6 @@ function readProgram(
     if (!addresses || (command && !started)) continue;
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
-      isOfLinux: marks.includes('linux') || started?.isOfLinux === true,
       opens: marks.includes('opens') ? program : (started?.opens ?? ''),
     };
   }

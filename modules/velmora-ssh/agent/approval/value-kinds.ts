@@ -90,18 +90,13 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   few: /^[1-9]\d{0,2}$/,
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
   coarse: /^([1-5]|10)$/,
-  interval: /^([1-9]\d?|0\.[2-9]\d*|[1-9]\.\d+)$/,
   time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
   seconds: /^\d\d?s?$/,
-  process: /^\w[\w.-]*$/,
   login: /^[a-z][\w-]*$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
-  /** Not "c0ffee.de", which would be looked up. */
-  ip: /^(\d+(\.\d+){3}|[\da-f]*(:[\da-f]*)+)$/i,
-  date: /^\+/,
   device: /^[a-z][\w-]*$/i,
   /**
    * Of a network, and what tells which ones. If root asks for one that doesn't exist, the kernel loads whatever part of
@@ -112,11 +107,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */
   initScript: /^(?!(rc|boot|halt|reboot|single|killall))\w[\w.@-]*(?<!\.(local|sh))$/,
-  /**
-   * No pattern: a file in the folder of a project may be called "vm.swappiness=0". Nor a path: busybox shows what
-   * stands there, wherever that is.
-   */
-  setting: /^(?!.*(secret|_key|\.\.))[a-z][\w.-]*$/,
   /** Other forms show the environments of programs that have crashed. */
   entries: /^(cat|with-unit|short[a-z-]*)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
@@ -166,8 +156,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^[auxwf]+$/,
   column: /^[+-]?(%CPU|%MEM|RES|VIRT|TIME\+?|PID)$/,
-  shown:
-    /^((%cpu|%mem|args|blocked|class|cls|cmd|command|comm|cputime|drs|egid|egroup|euid|euser|etimes?|fname|gid|group|lstart|lwp|maj_flt|min_flt|ni|nice|nlwp|pcpu|pgid|pgrp|pid|pmem|ppid|pri|psr|rss|rtprio|s|sess|sid|size|spid|stat|start|start_time|state|stime|sz|thcount|tid|time|tname|tty|uid|uname|unit|user|vsz|vsize|wchan)(:\d+)?(=\w*)?(,|$))+$/,
   order:
     /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
   /** What stands beside the name that is looked up. Any other server could be told something by the names. */

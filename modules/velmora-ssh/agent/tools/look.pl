@@ -30,9 +30,10 @@ calls(fork => qw(clone:56:220 fork:57 vfork:58));
 calls(signal => qw(kill:62:129 tkill:200:130 tgkill:234:131));
 calls(socket => qw(socket:41:198));
 calls(connect => qw(connect:42:203));
+calls(bind => qw(bind:49:200));
 calls(link => qw(readlink:89::0 readlinkat:267:78:1));
 calls(refuse => qw(
-  bind:49:200   creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
+    creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
   unlink:87::0 unlinkat:263:35:1 link:86::0 linkat:265:37:1 symlink:88 symlinkat:266:36 mknod:133::0 mknodat:259:33:1
   chmod:90::0 fchmod:91:52 fchmodat:268:53:1 chown:92::0 fchown:93:55 lchown:94::0 fchownat:260:54:1
   utime:132::0 utimes:235::0 futimesat:261::1 utimensat:280:88:1 setxattr:188:5:0 lsetxattr:189:6:0 fsetxattr:190:7
@@ -110,8 +111,8 @@ if (!$shell) {
   syscall $isArm ? 157 : 112;
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
-  # Seconds of work, bytes of memory, no dumps
-  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [2, 2_000_000_000], [4, 0];
+  # Seconds of work, bytes of files in memory and of memory itself, no dumps
+  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [4, 0];
   syscall 436, 3, 0xffffffff, 4;
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
@@ -129,7 +130,7 @@ if (!$shell) {
   my $program = pack 'Sx6P', length($filter) / 8, $filter;
   syswrite $writer, pack 'l', $must->(syscall $isArm ? 277 : 317, 1, 8, $program);
   # All of it runs as root already, if any of it shall.
-  my $sudo = $> ? '' : 'sudo() { [ "$1" != -n ] || shift; case $1 in -*) command sudo "$@";; *) "$@";; esac; }' . "\n";
+  my $sudo = $> ? '' : 'sudo() { [ "$1" != -n ] || shift; case $1 in -*) command sudo "$@";; *) env "$@";; esac; }' . "\n";
   exec { $_ } $_, '-c', $sudo . $command for grep { -x } qw(/bin/bash /bin/sh);
   exit 126;
 }
@@ -140,10 +141,13 @@ open my $questions, '+<&=', $listener or explain('cannot');
 
 sub sessionOf { open my $stat, '<', "/proc/$_[0]/stat" or return 0; (<$stat> // '') =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 sub finish {
-  for (my $found = 1; $found;) {
-    $found = 0;
-    for (map { m{(\d+)} } glob '/proc/[0-9]*') { $found += kill KILL => $_ if sessionOf($_) == $shell }
+  # What waits for a lost disk can't be ended.
+  for (1 .. 50) {
+    my @left = grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';
+    last if !@left;
+    kill KILL => @left;
     1 while waitpid(-1, 1) > 0;
+    select undef, undef, undef, 0.01;
   }
 }
 sub end { finish(); explain(@_) }
@@ -167,6 +171,7 @@ sub pathOf {
   return "/proc/$pid/" . ($number == -100 ? 'cwd' : "fd/$number") . "/$path";
 }
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
+sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
 
 # What says more than its name: a password, a key or a token in a line that counts
@@ -175,13 +180,13 @@ sub isOpen {
   my ($name, $pid, $file, $mode) = @_;
   my $type = $mode & 0170000;
   return 1 if $type == 0040000 || $name =~ m{^(/dev/(null|zero|full|u?random)$|/proc/$pid/|pipe:)};
-  return 0 if $type != 0100000 || $name =~ /[\0-\x1f]/;
+  return 0 if $type != 0100000 || $name =~ /[\0-\x1f]/ || length $name > 1000;
   # It shows nothing of what it reads.
-  return 1 if $trusted && (readlink("/proc/$pid/exe") // '') =~ m{^/usr/(bin|lib/git-core)/$trusted$};
+  return 1 if $trusted && programOf($pid) =~ m{^/usr/(bin|lib/git-core)/$trusted$};
   return 1 if $name =~ $openFiles;
   # What anybody on this server may read anyway
   return 0 unless $mode & 4;
-  return 1 if $name =~ m{^/(usr(?!/local/etc|/share/nginx)|s?bin|lib\w*|proc|sys(?!/kernel/(debug|tracing))|boot|var/(lib|cache)/(dpkg|apt)|etc/(alternatives|ssl/certs))/|^/etc/ld\.so\.cache$};
+  return 1 if $name =~ m{^/(usr(?!/local/(?!s?bin|lib|share)|/share/nginx|/.*/\.env)|s?bin|lib\w*|proc|sys(?!/kernel/(debug|tracing))|boot|var/(lib|cache)/(dpkg|apt)|etc/(alternatives|ssl/certs))/|^/etc/(ld\.so\.cache|services|protocols|rpc|mime\.types|ssl/openssl\.cnf|gnutls/config)$};
   return 0 if $name !~ m{^/etc/} || -s $file > 100_000;
   open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
   my $content = join '', <$lines>;
@@ -217,7 +222,8 @@ for (;;) {
     my ($file, $name) = find($path, $flags & $noFollow);
     if ($flags & $changing) {
       end('writes ' . nameOf($path)) unless ($name // '') =~ m{^(/dev/null$|pipe:)};
-      sysopen my $output, $path, $flags & 3;
+      # Not by its path again: somebody could have put a link there meanwhile.
+      sysopen my $output, '/proc/self/fd/' . fileno $file, $flags & 3;
       $give->($output);
       next;
     }
@@ -226,7 +232,8 @@ for (;;) {
     my $type = $mode & 0170000;
     $fail->(40), next if $type == 0120000;
     my $isOpen = isOpen($name, $pid, $file, $mode);
-    $fail->(13), next if !$isOpen && $name =~ m{^/proc/};
+    # They look at the variables of all processes, whatever they show.
+    $fail->(13), next if !$isOpen && $name =~ m{^/proc/} && programOf($pid) =~ m{/(ps|top|pgrep|pidof|pstree|w)$};
     # To open anything but a file may have effects.
     end("reads $name") if !$isOpen && $type != 0100000;
     # Closed to the user, too: that is an ordinary answer.
@@ -253,9 +260,19 @@ for (;;) {
     end("signals $to") unless $to == 0 || sessionOf(abs $to) == $shell;
     $goOn->();
   } elsif ($kind eq 'socket') {
+    # By these the kernel tells of networks. Only the network's administrator could change something.
+    $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
     end('uses the network') if $given[0] != 1;
     open my $nothing, '<', '/dev/null';
     $give->($nothing);
+  } elsif ($kind eq 'bind') {
+    # Done from here, so that it stays this address.
+    my $address = memoryOf($pid, $given[1], 12);
+    end('bind') if $given[2] != 12 || unpack('S', $address) != 16;
+    my $process = syscall 434, $pid, 0;
+    my $socket = syscall 438, $process, $given[0] + 0, 0;
+    $fail->(syscall($isArm ? 200 : 49, $socket, $address, 12) ? $! : 0);
+    close $_ for map { my $file; open $file, '<&=', $_; $file } grep { $_ >= 0 } $process, $socket;
   } elsif ($kind eq 'connect') {
     my ($service) = memoryOf($pid, $given[1], 110) =~ /^..([^\0]*)/s;
     # They only tell names of users.

@@ -25,6 +25,9 @@ const mostOutput = 20_000_000;
 const timedOutCode = 124;
 const killedCode = 137;
 
+/** In its own words, in English. The command itself may be allowed all the same. */
+const sudoRefused = /^sudo: (a password|a terminal|no tty)|not in the sudoers|not allowed to/m;
+
 /** A command that the kernel let look, and that wanted more. */
 export class MoreThanLook extends Error {
   /** "cannot": this server's kernel doesn't help. Else a word and what it was about: "writes /srv/app/x". */
@@ -65,7 +68,7 @@ export async function runLook(
   let hasBegun = false;
   const finish = () => {
     if (!hasBegun) reject(new MoreThanLook('cannot'));
-    if (/\blook root /.test(look.script) && /^sudo: /m.test(complaint))
+    if (/\blook root /.test(look.script) && sudoRefused.test(complaint))
       reject(new MoreThanLook('starts sudo'));
     else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
   };
@@ -111,7 +114,6 @@ export async function runLook(
 function launcher(script: string, environment: Record<string, string>, token: string): string {
   const functions = [
     /\blook /.test(script) && lookWith(token),
-    /\bonLinux /.test(script) && onLinux(token),
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
     /\bcompose\b/.test(script) && composeWithoutFiles,
   ];
@@ -141,15 +143,11 @@ __END__
 /** Takes "root" or "user", a program that shows nothing of what it reads, and the command. Sudo keeps no open file but these. */
 const lookWith = (token: string) => `look() {
 as=
-[ "$1" = user ] || [ "$(id -u)" = 0 ] || as='sudo -n'
+[ "$1" = user ] || [ "$(id -u)" = 0 ] || as='LC_ALL=C sudo -n'
 [ -d /proc/$$/fd ] && [ -x "$(command -v perl)" ] || { printf '\\036${token} cannot\\n' >&2; return 125; }
 sh -c "$as"' perl "/proc/$$/fd/9" "$@"' sh ${token} "$2" "$3" 9<<'__look__'
 ${looker}__look__
 }`;
-
-/** Elsewhere the same letters may show the variables of programs, or set the name of the machine. */
-const onLinux = (token: string) =>
-  `onLinux() { [ "$(uname)" = Linux ] && "$@" || { [ "$(uname)" = Linux ] || printf '\\036${token} cannot\\n' >&2; }; }`;
 
 export const exportsOf = (environment: Record<string, string>): string =>
   Object.entries(environment)

@@ -31,7 +31,6 @@ import { sshSessionManager } from './session/sessions.ts';
 import { tellFailedStarts } from './tools/port-forwards/tell-failed-starts.ts';
 import { alertQueue } from './ui/controls/alert-queue.ts';
 import { createDirectoryPicker } from './ui/directory-picker/pick-directory.ts';
-import { reopenLeftForm } from './ui/form/left-forms.ts';
 import { browserLocales } from './ui/language/browser-locales.ts';
 import { rememberedLanguage } from './ui/language/remembered-language.ts';
 import { askToOpen } from './ui/layout/ask-to-open.ts';
@@ -112,7 +111,6 @@ async function start() {
   addEventListener('online', sshSessionManager.reconnectNow);
   platform().appState.listen((state) => state === 'active' && sshSessionManager.reconnectNow());
   platform().deepLinks.listen(({ route, ...parameters }) => navigation.push(`/${route}`, parameters));
-  void reopenLeftForm().catch(reportError);
   void reportStartup();
   // The first screen comes before the others, on a slow phone too.
   setTimeout(loadRemainingScreens, 3000);

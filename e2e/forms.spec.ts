@@ -14,12 +14,11 @@ async function addHost(page: Page) {
   await page.getByRole('dialog').getByRole('button', { name: 'Add host', exact: true }).click();
 }
 
-test('what was typed is there after a reload and in a new version, but for passwords, until it is saved or dropped', async ({
+test('what was typed is there after a reload and in another window, but for passwords, until it is saved or dropped', async ({
   page: first,
   app,
   context,
 }) => {
-  test.setTimeout(120_000);
   let page = first;
   await addHost(page);
   await field(page, 'Host').fill('web.example.com');
@@ -41,13 +40,13 @@ test('what was typed is there after a reload and in a new version, but for passw
   await field(page, 'Username').fill('typed meanwhile');
   const restarted = await startApp(app.dataFolder, port);
   try {
-    await button(page, 'Load again').click();
-    await expect(field(page, 'Host')).toHaveValue('web.example.com');
+    await page.reload();
     await expect(field(page, 'Username')).toHaveValue('typed meanwhile');
     // As after the browser was killed.
     await page.close();
     page = await context.newPage();
     await page.goto(new URL('/', app.address).href);
+    await addHost(page);
     await expect(field(page, 'Username')).toHaveValue('typed meanwhile');
     await button(page, 'Discard').click();
     await expect(field(page, 'Host')).toHaveValue('');

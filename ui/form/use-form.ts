@@ -2,12 +2,21 @@ import { type SetStateAction, useEffect, useRef, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
 import { isSame } from '#core/local-data/merge-edit.ts';
+import { NotesOfKind } from '#core/page-notes.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { withoutSecrets } from '#core/secret-fields.ts';
 import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
-import { useBackCloses, useScreen } from '#ui/navigation/screen.tsx';
+import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
 import { askWhichToKeep } from './ask-which-to-keep.ts';
-import { type FormTexts, leftFormId, leftForms } from './left-forms.ts';
+
+interface FormTexts<Draft> {
+  /** What the form began with. */
+  opened: Draft;
+  draft: Draft;
+}
+
+/** With something unsaved, without their secrets. */
+const leftForms = new NotesOfKind<FormTexts<object>>('forms');
 
 export type Form<Draft extends object> = ReturnType<typeof useForm<Draft>>;
 
@@ -36,8 +45,7 @@ export function useForm<Draft extends object>(
   first: Draft | (() => Draft),
   { part = '', failureTitle }: { part?: string; failureTitle?: string } = {},
 ) {
-  const { path, parameters } = useScreen();
-  const id = leftFormId({ path, parameters }, part);
+  const id = useScreenName() + part;
   /** `withoutLeft` is what the form would show if an earlier page had not left anything. */
   const [texts, setTexts] = useState<FormTexts<Draft> & { withoutLeft?: Draft }>(() => {
     const opened = typeof first === 'function' ? first() : first;
@@ -79,12 +87,12 @@ export function useForm<Draft extends object>(
     const left = withoutSecrets({ opened, draft });
     if (!isSame(left.opened, left.draft)) {
       isNoted.current = true;
-      leftForms.write(id, { ...left, path, parameters });
+      leftForms.write(id, left);
     } else if (isNoted.current) {
       isNoted.current = false;
       leftForms.forget(id);
     }
-  }, [id, path, parameters, opened, draft]);
+  }, [id, opened, draft]);
 
   const hasSecret = !isSame(draft, withSecretsOf(opened, withoutSecrets(draft)));
   useEffect(() => (hasSecret ? askBeforeLeaving() : undefined), [hasSecret]);

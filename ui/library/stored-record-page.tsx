@@ -4,10 +4,8 @@ import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
-import { leftFormId, leftForms } from '#ui/form/left-forms.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
-import { useScreen } from '#ui/navigation/screen.tsx';
 
 interface StoredRecordPageProps<Stored> {
   title: string;
@@ -39,12 +37,6 @@ export function StoredRecordPage<Stored>({
   const load = () => firstRead().then(setRecord, (reason) => setError(translateError(reason)));
   // biome-ignore lint/correctness/useExhaustiveDependencies: once; another record gets a page of its own.
   useEffect(() => void load(), []);
-  const formId = leftFormId(useScreen());
-  const isMissing = record === null;
-  useEffect(() => {
-    // Else it would open again with each new page.
-    if (isMissing) leftForms.forget(formId);
-  }, [isMissing, formId]);
 
   if (record) return children(record);
   const content = () => {

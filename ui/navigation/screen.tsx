@@ -6,16 +6,14 @@ import type { ParametersOf, Path } from './paths.ts';
 /** Whether nothing covers the screen, or the tab, that it surrounds. */
 export const FocusContext = createContext(true);
 export const ParametersContext = createContext<ScreenParameters>({});
+/** The path of the screen; empty for the tabs. */
 export const PathContext = createContext<Path | ''>('');
 
 /** The parameters of the screen that asks: `useParameters<'/terminal'>()`. */
 export const useParameters = <Screen extends Path>() => use(ParametersContext) as ParametersOf<Screen>;
 
-/** What the screen shows. `path` is empty for the tabs. */
-export const useScreen = (): { path: Path | ''; parameters: ScreenParameters } => ({
-  path: use(PathContext),
-  parameters: use(ParametersContext),
-});
+/** The same for what shows the same, also in another page. */
+export const useScreenName = (): string => `${use(PathContext)} ${JSON.stringify(use(ParametersContext))} `;
 
 /** False while another screen or tab covers this one. An open layer doesn't count. */
 export const useIsFocused = (): boolean => use(FocusContext);

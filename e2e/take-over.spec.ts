@@ -99,6 +99,36 @@ test('a transfer goes on over a reload and in another window @phone', async ({ p
   await expect(other.getByText('No transfer tasks')).toBeVisible();
 });
 
+test('a file that is being read for an upload is named in another window, and goes on in its own @wide', async ({
+  page,
+  app,
+  context,
+}) => {
+  const file = test.info().outputPath('film.mkv');
+  writeFileSync(file, '');
+  truncateSync(file, 2 ** 31);
+  await addHost(page, port);
+  await page.getByRole('button', { name: /SFTP/ }).first().click();
+  await trustServer(page);
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Upload files').click();
+  await (await chooser).setFiles(file);
+  await expect(page.getByText('Reading files')).toBeVisible();
+
+  const other = await context.newPage();
+  await other.goto(new URL('/', app.address).href);
+  await button(other, 'Sessions').click();
+  await button(other, 'Open transfer center').click();
+  await button(other, 'Open transfer center').last().click();
+  await expect(button(other, 'Retry film.mkv')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Use it here' }).click();
+  await expect(page.getByText('Reading files')).toBeVisible();
+  await button(page, 'Open transfer center').click();
+  await button(page, 'Cancel film.mkv').click();
+  await expect(page.getByText('No transfer tasks')).toBeVisible();
+});
+
 test('a terminal and a file that is being edited go on after another window and a restart', async ({
   context,
 }) => {

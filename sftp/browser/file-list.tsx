@@ -34,6 +34,8 @@ export const FileList = memo(function FileList({
     () => listing.entries.filter(({ name }) => showHidden || !name.startsWith('.')),
     [listing, showHidden],
   );
+  // The app's own drafts come and go with its uploads.
+  const hasHidden = listing.entries.some(({ name }) => !name.endsWith('.velmora-draft'));
   const scroller = useRef<HTMLDivElement>(null);
   const pull = useRef<HTMLDivElement>(null);
   usePullToRefresh(scroller, pull, canRefresh ? onRefresh : null);
@@ -82,7 +84,7 @@ export const FileList = memo(function FileList({
       {entries.length === 0 && (
         <EmptyState
           compact
-          title={t(listing.entries.length > 0 ? 'screen.onlyHiddenTitle' : 'screen.emptyTitle')}
+          title={t(hasHidden ? 'screen.onlyHiddenTitle' : 'screen.emptyTitle')}
           description={t('screen.emptyDescription')}
         />
       )}

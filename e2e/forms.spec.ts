@@ -40,7 +40,9 @@ test('what was typed is there after a reload and in another window, but for pass
   await field(page, 'Username').fill('typed meanwhile');
   const restarted = await startApp(app.dataFolder, port);
   try {
+    await expect(page.getByText('Reconnecting…')).toBeHidden();
     await page.reload();
+    await expect(field(page, 'Host')).toHaveValue('web.example.com');
     await expect(field(page, 'Username')).toHaveValue('typed meanwhile');
     // As after the browser was killed.
     await page.close();

@@ -16,7 +16,7 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
   return (
     <FormSheet
       visible={values.isOpen}
-      title={t(values.id ? 'edit' : 'add')}
+      title={t(values.storedId ? 'edit' : 'add')}
       form={form}
       canSave={form.canSave}
       onSave={form.save}

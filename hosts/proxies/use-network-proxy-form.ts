@@ -12,7 +12,7 @@ import { useForm } from '#ui/form/use-form.ts';
 interface NetworkProxyDraft {
   isOpen: boolean;
   /** Empty: a new one. */
-  id: string;
+  storedId: string;
   name: string;
   type: 'http' | 'socks5';
   address: string;
@@ -24,7 +24,7 @@ interface NetworkProxyDraft {
 
 const newProxy: NetworkProxyDraft = {
   isOpen: true,
-  id: '',
+  storedId: '',
   name: '',
   type: 'http',
   address: '',
@@ -38,7 +38,7 @@ export function useNetworkProxyForm() {
   const form = useForm<NetworkProxyDraft>({ ...newProxy, isOpen: false });
   const { draft, opened, begin, setMessage } = form;
   const [storedPassword, setStoredPassword] = useState('');
-  const { isOpen, id } = draft;
+  const { isOpen, storedId: id } = draft;
 
   useEffect(() => {
     setStoredPassword('');
@@ -53,9 +53,9 @@ export function useNetworkProxyForm() {
     };
   }, [isOpen, id, setMessage]);
 
-  const input = ({ isOpen: _, port, password, ...texts }: NetworkProxyDraft) => ({
+  const input = ({ isOpen: _, storedId, port, password, ...texts }: NetworkProxyDraft) => ({
     ...texts,
-    id: id || undefined,
+    id: storedId || undefined,
     port: Number(port),
     password: password ?? storedPassword,
   });
@@ -68,7 +68,7 @@ export function useNetworkProxyForm() {
     open(proxy?: ListedNetworkProxy) {
       if (!proxy) return begin(newProxy);
       const { name, type, address, port, username = '' } = proxy;
-      begin({ ...newProxy, id: proxy.id, name, type, address, port: String(port), username });
+      begin({ ...newProxy, storedId: proxy.id, name, type, address, port: String(port), username });
     },
     close,
     save: () =>

@@ -73,7 +73,11 @@ export function useForm<Draft extends object>(
       setTexts((now) => {
         // On a slow line the user may have begun anew.
         if (now.draft !== now.opened) return now;
-        const [before, after] = [left.opened, left.draft].map((each) => withSecretsOf(now.opened, each));
+        // A new record gets an id of its own: another window may still save the one that it has left.
+        const own = 'id' in now.opened && { id: now.opened.id };
+        const [before, after] = [left.opened, left.draft].map((each) =>
+          withSecretsOf(now.opened, { ...each, ...own }),
+        );
         return { opened: before as Draft, draft: after as Draft, withoutLeft: now.opened };
       });
     };

@@ -3,8 +3,7 @@ import { join } from 'node:path';
 import { hostAddress } from '#contract/host-addresses.ts';
 import type { SealedText, Sealing } from '#contract/platform/database.ts';
 import { isLocked } from './data-folder-lock.ts';
-import { createDeviceKey } from './database/device-key.ts';
-import { createSealing } from './database/sealing.ts';
+import { createSealer, createSealing } from './database/sealing.ts';
 import { readJSONFile, writeJSONFile } from './files/json-file.ts';
 import { makeOneTimeCode } from './web/one-time-codes.ts';
 
@@ -43,7 +42,7 @@ export async function announceRunningHost(
 export async function showRunningHost(dataFolder: string): Promise<boolean> {
   const host = await readJSONFile<RunningHost>(fileIn(dataFolder));
   if (!host || !isLocked(dataFolder)) return false;
-  const sealing = createSealing(createDeviceKey(dataFolder));
+  const sealing = createSealing(createSealer(dataFolder));
   const codeKey = host.codeKey && (await sealing.open(host.codeKey).catch(() => null));
   console.log(codeKey ? addressWith(host.address, makeOneTimeCode(codeKey)) : host.address);
   console.error(

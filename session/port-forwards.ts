@@ -1,9 +1,11 @@
 import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { translateError } from '#core/errors/translate-error.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
+import { leadsToHost } from './leads-to-host.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { getVelmoraNativeModule } from './native-client/native-module.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
@@ -210,15 +212,11 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       console.warn('[PortForward] Failed to release idle session', translateError(error)),
     );
 
-  function getPortForwardSession(hostId: string): ManagedSSHSession | null {
-    const found = sessions
+  function reuseOrOpen(isWanted: (session: ManagedSSHSession) => boolean, open: () => string): string {
+    const [session] = sessions
       .list()
-      .filter((session) => session.hostId === hostId && session.purpose === 'port-forward');
-    return found.sort((one, other) => other.updatedAt - one.updatedAt)[0] ?? null;
-  }
-
-  function reuseOrOpen(hostId: string, open: () => string): string {
-    const session = getPortForwardSession(hostId);
+      .filter((each) => each.purpose === 'port-forward' && isWanted(each))
+      .sort((one, other) => other.updatedAt - one.updatedAt);
     if (!session) return open();
     if (session.status === 'failed' || session.status === 'disconnected') void manager.retry(session.id);
     return session.id;
@@ -228,12 +226,18 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   return {
     /** The session for all forwards of a saved host. Gives its id at once. */
-    openPortForwardSession: async (hostId: string): Promise<string> =>
-      reuseOrOpen(hostId, () => manager.openHostSession(hostId, undefined, undefined, options)),
+    async openPortForwardSession(hostId: string): Promise<string> {
+      const host = await getHost(hostId);
+      return reuseOrOpen(
+        (session) => host !== null && leadsToHost(session, host),
+        () => manager.openHostSession(hostId, undefined, undefined, options),
+      );
+    },
 
     openZorvanePortForwardSession: async (profileId: string, asset: ZorvaneAsset): Promise<string> =>
-      reuseOrOpen(zorvaneAssetHostId(profileId, asset.id), () =>
-        manager.openZorvaneSession(profileId, asset, undefined, undefined, options),
+      reuseOrOpen(
+        ({ hostId }) => hostId === zorvaneAssetHostId(profileId, asset.id),
+        () => manager.openZorvaneSession(profileId, asset, undefined, undefined, options),
       ),
 
     /** Runs until it is stopped: after a lost connection it comes back with the next one. */

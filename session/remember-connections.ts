@@ -28,8 +28,11 @@ export function rememberConnections(sessions: SessionStore, client: NativeSSHCli
     if (host.restrictedShell || !(await getTerminalPreferences()).autoDetectOS) return;
     const updated = await saveDetectedHostOS(host.id, known || (await client.detectOS(nativeSessionId)));
     if (!updated) return;
+    const { detectedOS, logo } = updated;
     for (const session of sessions.list()) {
-      if (session.hostId === host.id && session.host) sessions.update(session.id, { host: updated });
+      if (session.hostId !== host.id || !session.host) continue;
+      // All else stays as it was when the session was opened.
+      sessions.update(session.id, { host: { ...session.host, detectedOS, logo } });
     }
   }
 }

@@ -5,6 +5,7 @@ import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
+import { leadsToHost, type ReachedHost } from './leads-to-host.ts';
 import type { ManagedSSHSession, SessionTarget, WantedSession } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
@@ -38,26 +39,13 @@ export abstract class SessionDirectory {
   }
 
   /** In whatever status. */
-  getMostRecentTerminalSession(
-    hostId: string,
-    protocol?: ManagedSSHSession['protocol'],
-  ): ManagedSSHSession | null {
-    return this.mostRecent(
-      (each) =>
-        each.hostId === hostId && each.purpose === 'terminal' && (!protocol || each.protocol === protocol),
-    );
+  getMostRecentTerminalSession(host: ReachedHost): ManagedSSHSession | null {
+    return this.mostRecent((each) => each.purpose === 'terminal' && leadsToHost(each, host));
   }
 
-  getMostRecentConnectedTerminalSession(
-    hostId: string,
-    protocol?: ManagedSSHSession['protocol'],
-  ): ManagedSSHSession | null {
+  getMostRecentConnectedTerminalSession(host: ReachedHost): ManagedSSHSession | null {
     return this.mostRecent(
-      (each) =>
-        each.hostId === hostId &&
-        each.purpose === 'terminal' &&
-        each.status === 'connected' &&
-        (!protocol || each.protocol === protocol),
+      (each) => each.purpose === 'terminal' && each.status === 'connected' && leadsToHost(each, host),
     );
   }
 

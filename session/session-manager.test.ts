@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit } from '#contract/ssh/session.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
+import type { Host } from '#core/hosts/host.ts';
 import { getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
@@ -67,6 +68,26 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     await saveHost({ ...host, username: 'tester', password: 'pw-1' });
     await manager.retry(id);
     expect(manager.getSession(id)?.status).toBe('connected');
+  });
+
+  test('a host that has moved is opened anew, and its live sessions stay where they are', async () => {
+    const terminal = await sessions.connect();
+    const { hostId, host: opened } = manager.getSession(terminal) as ManagedSSHSession;
+    const forwards = await manager.openPortForwardSession(hostId);
+    await sessions.until(forwards, isConnected);
+    const before = (await getHost(hostId)) as Host;
+    const renamed = await saveHost({ ...before, name: 'renamed' });
+    expect(manager.getMostRecentTerminalSession(renamed)?.id).toBe(terminal);
+
+    const moved = await saveHost({ ...before, port: Number(await sessions.lab.start('sshd.b')) });
+    expect(manager.getMostRecentTerminalSession(moved)).toBeNull();
+    expect(await manager.openPortForwardSession(hostId)).not.toBe(forwards);
+    // What is found out about the system meanwhile doesn't move it.
+    await sessions.until(terminal, ({ host }) => host?.logo);
+    expect(manager.getSession(terminal)?.host?.port).toBe(opened?.port);
+    // A lost one connects to the new place.
+    await sessions.disconnect(terminal);
+    expect(manager.getMostRecentTerminalSession(moved)?.id).toBe(terminal);
   });
 
   test('asks for the passphrase of a key', async () => {

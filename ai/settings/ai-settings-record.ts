@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { decodePlaintextSecret } from '#core/database/plaintext-secret.ts';
+import { isUnreadable } from '#core/database/unreadable-secret.ts';
 
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
 
@@ -88,8 +89,5 @@ export async function withProfiles(
   );
   return { ...settings, builtin: { ...settings.builtin, profiles } };
 }
-
-export const isUnreadable = (error: unknown): boolean =>
-  error instanceof Error && 'code' in error && error.code === 'secret_unreadable';
 
 const keyName = (profileId: string): string => `ai/${profileId}`;

@@ -1,11 +1,12 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
+import { isUnreadable } from '#core/database/unreadable-secret.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { type AISettings, normalizeAISettings } from './ai-settings.ts';
-import { isUnreadable, keepUnreadable, readKey, storeAIKeys, withProfiles } from './ai-settings-record.ts';
+import { keepUnreadable, readKey, storeAIKeys, withProfiles } from './ai-settings-record.ts';
 
 /** With the keys. One that can't be read at the moment is empty, and stays stored until another one is entered. */
 export async function getAISettings(): Promise<AISettings> {

@@ -56,6 +56,12 @@ export async function readOfficialAccount(handle: DatabaseHandle): Promise<Offic
   return isComplete ? account : null;
 }
 
+/** For while the tokens can't be read: the user is still signed in. */
+export async function readSignedInAccount(handle: DatabaseHandle): Promise<SignedInAccount | null> {
+  const stored = (await readRecord(handle)) as unknown as SignedInAccount;
+  return stored.user?.id ? stored : null;
+}
+
 export async function writeOfficialAccount(handle: DatabaseHandle, account: OfficialAccount): Promise<void> {
   const { accessToken, refreshToken, idToken, ...record } = account;
   const tokens = { accessToken, refreshToken, idToken };

@@ -1,5 +1,7 @@
+import { unlessUnreadable } from '#core/database/unreadable-secret.ts';
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { isSigningIn } from './account-changes.ts';
-import type { SignedInAccount } from './official-account-record.ts';
+import { readSignedInAccount, type SignedInAccount } from './official-account-record.ts';
 import {
   logoutOfficialAccount,
   refreshOfficialAccount,
@@ -14,7 +16,10 @@ let signIn: { ended: Promise<void>; giveUp: AbortController } | null = null;
 
 /** Who is signed in, without the tokens. Null when signed out. */
 export async function readOfficialUser(): Promise<SignedInAccount | null> {
-  const account = await getOfficialAccount();
+  const account = await getOfficialAccount().catch(async (error) => {
+    unlessUnreadable(error);
+    return readSignedInAccount(await openVelmoraDatabase());
+  });
   if (!account) return null;
   const { name, mail, avatar, ...user } = account.user;
   // The service may have sent anything, which would keep the screens from being shown at each start.

@@ -1,5 +1,6 @@
 import { getCredentialInternal } from '#core/credentials/credential-records.ts';
 import { credentialSecrets, hostSecrets, readSecrets } from '#core/database/record-secrets.ts';
+import { unlessUnreadable } from '#core/database/unreadable-secret.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { getNetworkProxyInternal } from '#core/network-proxies/network-proxy-records.ts';
@@ -7,10 +8,12 @@ import type { Host, HostAuthentication } from './host.ts';
 
 export async function resolveHostAuthentication(host: Host): Promise<HostAuthentication> {
   const database = await openVelmoraDatabase();
-  // Only what this login uses: one that can't be read, but isn't used any more, must not block it.
-  const { password, otpSecret } = await readSecrets(database, hostSecrets, host.id, [
-    ...(host.authMode === 'manual' ? (['password'] as const) : []),
-    ...(host.otpEnabled ? (['otpSecret'] as const) : []),
+  // Only what this login uses. For one that can't be read the connection asks, as for one that isn't saved.
+  const secretOf = async (field: 'password' | 'otpSecret') =>
+    (await readSecrets(database, hostSecrets, host.id, [field]).catch(unlessUnreadable))?.[field];
+  const [password, otpSecret] = await Promise.all([
+    host.authMode === 'manual' ? secretOf('password') : undefined,
+    host.otpEnabled ? secretOf('otpSecret') : undefined,
   ]);
   const networkProxy =
     host.connectMode === 'proxy' ? await getNetworkProxyInternal(database, host.proxyId ?? '') : null;
@@ -36,7 +39,12 @@ export async function resolveHostAuthentication(host: Host): Promise<HostAuthent
   const { authType } = credential;
   if (authType === 'localKey') throw new AppError('errors:ssh.localKeyUnavailable');
   if (authType === 'sshAgent') throw new AppError('errors:ssh.sshAgentUnavailable');
-  const used = authType === 'privateKey' ? (['privateKey', 'passphrase'] as const) : (['password'] as const);
-  const secrets = await readSecrets(database, credentialSecrets, credential.id, used);
+  const read = (field: 'password' | 'privateKey' | 'passphrase') =>
+    readSecrets(database, credentialSecrets, credential.id, [field]);
+  // A key can't be typed into a question.
+  const secrets =
+    authType === 'privateKey'
+      ? { ...(await read('privateKey')), ...(await read('passphrase').catch(unlessUnreadable)) }
+      : await read('password').catch(unlessUnreadable);
   return { username: username || credential.username.trim(), authType, ...secrets, networkProxy, otpSecret };
 }

@@ -257,7 +257,11 @@ test('a host can be renamed while its password is unreadable, and keeps it', asy
   await saveHost(input({ id: 'h', name: 'renamed' }));
   await expect(getHostSecrets('h')).rejects.toMatchObject({ code: 'secret_unreadable' });
   const renamed = await saveHost(input({ id: 'h' }));
-  await expect(resolveHostAuthentication(renamed)).rejects.toMatchObject({ code: 'secret_unreadable' });
+  // The connection asks for it.
+  expect(await resolveHostAuthentication(renamed)).toMatchObject({
+    authType: 'password',
+    password: undefined,
+  });
   expect(await resolveHostAuthentication({ ...renamed, authMode: 'passwordless' })).toMatchObject({
     password: '',
   });

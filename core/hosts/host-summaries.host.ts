@@ -11,14 +11,12 @@ type UnlistedField =
   | 'backspaceMode'
   | 'connectTimeout'
   | 'createdAt'
-  | 'credentialId'
   | 'detectedAt'
   | 'encoding'
   | 'environment'
   | 'orderIndex'
   | 'otpEnabled'
   | 'otpPrompt'
-  | 'proxyId'
   | 'restrictedShell'
   | 'serialBaudRate'
   | 'serialDataBits'
@@ -49,6 +47,8 @@ const summaryFields = [
   'detectedOS',
   'connectMode',
   'jumpHostIds',
+  'proxyId',
+  'credentialId',
 ] as const satisfies (keyof HostSummary)[];
 
 /** A field that the record lacks comes as null. */
@@ -114,6 +114,8 @@ function summaryOf([
   detectedOS,
   connectMode,
   jumpHostIds,
+  proxyId,
+  credentialId,
 ]: Stored<typeof summaryFields>): { [Field in keyof Required<HostSummary>]: HostSummary[Field] } {
   return {
     id,
@@ -133,5 +135,7 @@ function summaryOf([
       jumpHostIds: jumpHostIds ?? undefined,
     }),
     jumpHostIds: jumpHostIds ?? undefined,
+    proxyId: proxyId ?? undefined,
+    credentialId: credentialId ?? undefined,
   };
 }

@@ -112,10 +112,15 @@ test('a secret that can’t be read is an error, and comes back with its key', a
     expect(await database.secrets.read('missing')).toBeNull();
     expect(readFileSync(keyFile, 'utf8')).toBe(broken);
   }
+  // What is saved meanwhile can be read at once, and stays.
+  await database.secrets.write('new', 'third');
+  await reopen();
+  expect(await database.secrets.readAll('new')).toEqual({ new: 'third' });
+  await expect(database.secrets.readAll('')).rejects.toMatchObject({ code: 'secret_unreadable' });
 
   // No restart is needed once the keyring is unlocked.
   writeFileSync(keyFile, key);
-  expect(await database.secrets.read('a')).toBe('first');
+  expect(await database.secrets.readAll('')).toEqual({ a: 'first', b: 'second', new: 'third' });
   expect(await host.sealing.open(sealed)).toBe('inside a record');
 
   await database.run(

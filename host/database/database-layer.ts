@@ -1,8 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { DatabaseHandle, DatabaseLayer, Sealing } from '#contract/platform/database.ts';
-import { createDeviceKey } from './device-key.ts';
-import { createSealing, openText, sealText } from './sealing.ts';
+import { createSealer, createSealing, type Sealer } from './sealing.ts';
 import { SQLiteConnection } from './sqlite-connection.ts';
 
 const secretsTable =
@@ -16,7 +15,7 @@ export interface OpenedDatabaseLayer {
 
 export async function openDatabaseLayer(options: { dataFolder: string }): Promise<OpenedDatabaseLayer> {
   mkdirSync(options.dataFolder, { recursive: true, mode: 0o700 });
-  const deviceKey = createDeviceKey(options.dataFolder);
+  const sealer = createSealer(options.dataFolder);
   let opened: { fileName: string; connection: SQLiteConnection } | null = null;
 
   function connect(fileName: string): SQLiteConnection {
@@ -34,7 +33,7 @@ export async function openDatabaseLayer(options: { dataFolder: string }): Promis
     layer: {
       async open(fileName) {
         const connection = connect(fileName);
-        const handleOf = (transaction: number | null) => createHandle(connection, transaction, deviceKey);
+        const handleOf = (transaction: number | null) => createHandle(connection, transaction, sealer);
         return {
           ...handleOf(null),
           transaction: (work) => connection.transaction('plain', (number) => work(handleOf(number))),
@@ -43,7 +42,7 @@ export async function openDatabaseLayer(options: { dataFolder: string }): Promis
         };
       },
     },
-    sealing: createSealing(deviceKey),
+    sealing: createSealing(sealer),
     async close() {
       opened?.connection.close();
       opened = null;
@@ -54,7 +53,7 @@ export async function openDatabaseLayer(options: { dataFolder: string }): Promis
 function createHandle(
   connection: SQLiteConnection,
   transaction: number | null,
-  deviceKey: ReturnType<typeof createDeviceKey>,
+  sealer: Sealer,
 ): DatabaseHandle {
   const handle: Omit<DatabaseHandle, 'secrets'> = {
     run: (sql, parameters = []) => connection.run(transaction, sql, parameters),
@@ -71,18 +70,18 @@ function createHandle(
         const row = await handle.first<{ sealed: string }>('SELECT sealed FROM secrets WHERE name = ?', [
           name,
         ]);
-        return row && openText(await deviceKey(), row.sealed, name);
+        if (!row) return null;
+        return (await sealer.openAll([{ ...row, boundTo: name }]))[0] as string;
       },
       async readAll(prefix) {
         // No name goes on with the last of all characters.
         const sql = 'SELECT name, sealed FROM secrets WHERE name >= ? AND name < ?';
         const rows = await handle.all<{ name: string; sealed: string }>(sql, [prefix, `${prefix}\u{10ffff}`]);
-        if (rows.length === 0) return {};
-        const key = await deviceKey();
-        return Object.fromEntries(rows.map(({ name, sealed }) => [name, openText(key, sealed, name)]));
+        const texts = await sealer.openAll(rows.map(({ name, sealed }) => ({ sealed, boundTo: name })));
+        return Object.fromEntries(rows.map(({ name }, index) => [name, texts[index] as string]));
       },
       async write(name, secret) {
-        const sealed = sealText(await deviceKey(), secret, name);
+        const sealed = await sealer.seal(secret, name);
         const sql =
           'INSERT INTO secrets (name, sealed) VALUES (?, ?) ON CONFLICT DO UPDATE SET sealed = excluded.sealed';
         await handle.run(sql, [name, sealed]);

@@ -1,14 +1,11 @@
 import { createSecretKey, type KeyObject, randomBytes, randomUUID } from 'node:crypto';
 import { constants, copyFileSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Failure } from '#contract/failure.ts';
 import { failure } from './failure.ts';
 import { readFromKeyring, writeToKeyring } from './system-keyring.ts';
 
 /** Whoever needs the key may hold up the database, so a keyring that waits for its user is not waited for. */
 const patience = 5_000;
-
-const fileName = 'device-key.json';
 
 /** Where the key lies. The file is written once: a key that can't be read today may be readable tomorrow. */
 type KeyPlace = { store: 'keyring'; account: string } | { store: 'file'; key: string };
@@ -17,11 +14,10 @@ export const secretUnreadable = (cause: unknown): Failure =>
   failure('secret_unreadable', 'A stored secret is unreadable on this device at the moment.', cause);
 
 /**
- * The key that seals every secret of this data folder, made at its first use. Rejects with "secret_unreadable"; the
- * next call tries again. Deleting the file makes a new key and gives up what the old one has sealed.
+ * A key for secrets, made at its first use; the file tells where it lies. Rejects with "secret_unreadable"; the next call
+ * tries again.
  */
-export function createDeviceKey(dataFolder: string): () => Promise<KeyObject> {
-  const file = join(dataFolder, fileName);
+export function createDeviceKey(file: string): () => Promise<KeyObject> {
   let loading: Promise<KeyObject> | null = null;
   return async () => {
     loading ??= loadKey(file).catch((error) => {

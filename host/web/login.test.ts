@@ -2,8 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createDeviceKey } from '#host/database/device-key.ts';
-import { createSealing } from '#host/database/sealing.ts';
+import { createSealer, createSealing } from '#host/database/sealing.ts';
 import { openLogin } from './login.ts';
 
 /** Null while it is locked, or that of another machine. */
@@ -21,7 +20,7 @@ function requireKeyring(): Map<string, string> {
 let folder: string;
 const address = { host: '127.0.0.1:7422', port: '7422', origin: 'http://127.0.0.1:7422' };
 const open = (dataFolder = folder, port = 7422) =>
-  openLogin(dataFolder, createSealing(createDeviceKey(dataFolder)), () => port);
+  openLogin(dataFolder, createSealing(createSealer(dataFolder)), () => port);
 
 beforeEach(async () => {
   keyring = new Map();

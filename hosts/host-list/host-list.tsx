@@ -1,5 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { memo, type RefObject } from 'react';
+import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { FoldedSections } from '#ui/section-list/section.ts';
@@ -8,13 +9,13 @@ import { HostCard } from './host-card.tsx';
 import styles from './host-list.module.css';
 import type { HostListItem, HostListSection } from './host-list-model.ts';
 import type { HostTarget } from './host-target.ts';
-import { terminalKey } from './terminal-sessions.ts';
+import { isActive, terminalSessionsOf } from './terminal-sessions.ts';
 
 interface HostListProps {
   scroller: RefObject<HTMLElement | null>;
   sections: readonly HostListSection[];
   folded: FoldedSections | null;
-  activeTerminals: ReadonlyMap<string, number>;
+  sessions: readonly ManagedSSHSession[];
   selectedId: string | null;
   /** A press shows the host beside the list, where the selected one is. Else it opens the host. */
   isSplit: boolean;
@@ -24,7 +25,7 @@ interface HostListProps {
 }
 
 export const HostList = memo(function HostList({
-  activeTerminals,
+  sessions,
   selectedId,
   isSplit,
   onPress,
@@ -36,7 +37,7 @@ export const HostList = memo(function HostList({
       {(item) => (
         <HostRow
           item={item}
-          activeSessionCount={activeTerminals.get(terminalKey(item.target.host)) ?? 0}
+          activeSessionCount={terminalSessionsOf(item.target, sessions).filter(isActive).length}
           isSelected={item.id === selectedId}
           isSplit={isSplit}
           onPress={onPress}

@@ -28,7 +28,6 @@ import { openOrResume } from './host-session-actions.ts';
 import { type HostTarget, targetTerminalProtocol } from './host-target.ts';
 import styles from './hosts-screen.module.css';
 import { justSaved } from './just-saved.ts';
-import { countActiveTerminals } from './terminal-sessions.ts';
 import { useFoldedSections } from './use-folded-sections.ts';
 import { useHostAssets } from './use-host-assets.ts';
 
@@ -49,7 +48,6 @@ export function HostsScreen() {
   // A search looks into folded sections too.
   const folded = isSearching ? null : storedFolds;
   const found = useMemo(() => searchHostSections(sections ?? [], query), [sections, query]);
-  const activeTerminals = useMemo(() => countActiveTerminals(sessions), [sessions]);
   const shown = isExpanded ? shownItem(found, folded, selectedId) : null;
   const press = useCallback(
     (item: HostListItem) => {
@@ -141,7 +139,7 @@ export function HostsScreen() {
         scroller={scroller}
         sections={found}
         folded={folded}
-        activeTerminals={activeTerminals}
+        sessions={sessions}
         selectedId={isExpanded ? (shown?.id ?? null) : selectedId}
         isSplit={isExpanded}
         isWanted={wanted?.is ?? null}

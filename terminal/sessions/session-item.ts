@@ -1,4 +1,5 @@
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
+import { leadsToHost } from '#session/leads-to-host.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import type { SessionHistory } from '#session/record-recent-connection.ts';
 import { terminalName } from '#terminal/terminal-name.ts';
@@ -11,7 +12,7 @@ export interface ActiveSessionItem {
   key: string;
   session: ManagedSSHSession;
   name: string;
-  /** Null for an asset of a bastion, too. */
+  /** Null for an asset of a bastion, and when the host is elsewhere by now. */
   savedHost: HostSummary | null;
 }
 
@@ -31,13 +32,16 @@ export function activeSessionItems(
   return sessions
     .filter(({ purpose, status }) => purpose === 'terminal' && status !== 'disconnected')
     .filter(({ host, error }) => matches(query, host?.name, host?.address, error))
-    .map((session) => ({
-      kind: 'active',
-      key: `active:${session.id}`,
-      session,
-      name: terminalName(session, sessions),
-      savedHost: hosts.get(session.hostId) ?? null,
-    }));
+    .map((session) => {
+      const host = hosts.get(session.hostId);
+      return {
+        kind: 'active',
+        key: `active:${session.id}`,
+        session,
+        name: terminalName(session, sessions),
+        savedHost: host && leadsToHost(session, host) ? host : null,
+      };
+    });
 }
 
 export function recentConnectionItems(

@@ -25,7 +25,8 @@ export function SectionHeader({
   const { t } = useTranslation('common');
   const content = (
     <>
-      <Text lines={1} className={styles.title}>
+      {/* The end of a group's path often is all that tells it from the next one. */}
+      <Text lines={4} className={styles.title}>
         {title}
       </Text>
       <span className={styles.end}>

@@ -80,7 +80,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   dmesg: '-TH -l:word --level:word --nopager',
 
   // Disks
-  /** Not "-l": for labels it opens the sources of mounts, and any user can give his own the name of a device. */
+  /** Not "-l": for labels it opens the sources of mounts, and any user may call a mount like a device. */
   mount: '',
   /** To find one by its number, it opens what it is given. */
   findmnt: ['-t:word', '--verify!'],
@@ -206,7 +206,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   pg_lsclusters: '',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
-  /** Any other user is led to the database of his name. Whoever has made it may have his own functions run there. */
+  /** Others than "postgres" are led to the database of their name. Who made that may have put functions into it. */
   'sudo psql': ['-XAtxqw -c!postgresQuery', '-l!'],
   /** Some servers let a user in no more after a few failed logins, and services log in with the others. */
   'mysql,mariadb': '-u:(root) -e!mysqlQuery',

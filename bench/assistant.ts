@@ -1,8 +1,12 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import { chmod } from 'node:fs/promises';
+import { promisify } from 'node:util';
 import { Worker } from 'node:worker_threads';
 import type { AgentStartRequest, AIGlobalHost } from '#contract/ssh/agent.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
-import { startRequest } from '#lab/lab-agent.ts';
+import { openLab } from '#lab/lab.ts';
+import { runs, startLabAgent, startRequest } from '#lab/lab-agent.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { median, type Row } from './row.ts';
 
@@ -73,7 +77,45 @@ export async function rows(): Promise<Row[]> {
       yardstick: 100,
       ...limit,
     },
+    ...(await compareLooks()),
   ];
+}
+
+/** From a model's wish to the answer that it gets, and the same command over an open connection of OpenSSH. */
+async function compareLooks(): Promise<Row[]> {
+  const lab = await openLab();
+  const port = await lab.start('sshd');
+  await chmod(`${lab.folder}/keys/ed25519`, 0o600);
+  const ssh = (...args: string[]) =>
+    promisify(execFile)('ssh', ['-S', `${lab.folder}/line`, '-p', port, ...args]).catch(() => {});
+  const login = ['-i', `${lab.folder}/keys/ed25519`, '-o', 'StrictHostKeyChecking=no'];
+  await ssh('-o', 'UserKnownHostsFile=/dev/null', ...login, '-MNf', 'tester@127.0.0.1');
+  let wished = 0;
+  let command = '';
+  const ours: number[] = [];
+  const agent = await startLabAgent(() => {
+    if (wished) ours.push(performance.now() - wished);
+    wished = wished ? 0 : performance.now();
+    return wished ? runs(command) : { text: 'Done.' };
+  });
+  const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+  const rows: Row[] = [];
+  for (command of ['df -h', 'cat /etc/os-release', 'tail -n 3 /etc/hosts | grep -c .']) {
+    ours.length = 0;
+    const yardstick: number[] = [];
+    for (let round = 0; round < rounds; round++) {
+      await chat.say('Go');
+      const start = performance.now();
+      await ssh('tester@127.0.0.1', command);
+      yardstick.push(performance.now() - start);
+    }
+    const times = { ours: median(ours), yardstick: median(yardstick) };
+    rows.push({ what: `The assistant's "${command}"`, ...times, unit: 'ms', bar: 2, better: 'lower' });
+  }
+  await ssh('-O', 'exit', 'tester@127.0.0.1');
+  await agent.close();
+  await lab.close();
+  return rows;
 }
 
 /** Of this thread alone, so that other programs on the machine don't count. */

@@ -54,7 +54,7 @@ test.describe('over a terminal', () => {
     await openShell(page, port);
     await button(page, 'AI assistant').click();
     const sleep = `sleep 12.${process.pid}`;
-    answers = [runs(`${sleep}; echo $((40 + 2)) of them`)];
+    answers = [runs(`touch counted; ${sleep}; echo $((40 + 2)) of them`)];
     await ask(page, 'Count them');
     await allow(page);
     // It runs, and the host has noted it.

@@ -206,9 +206,11 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   /** Processes of the lab run on this machine. */
   const isRunning = (command: string) => spawnSync('pgrep', ['-fx', command]).status === 0;
 
-  test.each(['sshd', 'dropbear'])('leaves no look running on a server with %s', async (name) => {
+  test.each([
+    ['sshd', 'top -b -n 9'],
+    ['dropbear', 'vmstat 9 9'],
+  ])('leaves no look running on a server with %s', async (name, look) => {
     const port = await lab.start(`${name}.b`);
-    const look = 'top -b -n 9 -d 9';
     const agent = await startWith(({ text }) =>
       /Again|"role":"tool"/.test(text) ? { text: 'Fine.' } : runs(look),
     );
@@ -226,6 +228,8 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       const terminal = await agent.openTerminal(port);
       const settings = { commandTimeoutSecs: ending === 'time-out' ? 1 : 30 };
       const chat = await agent.start({ terminal }, { settings });
+      // What takes longer than a look would go on if it were allowed.
+      chat.decide = () => 'reject';
       await chat.prompt('Go');
       await expect.poll(() => isRunning(look), patient).toBe(true);
       await end(chat, terminal);

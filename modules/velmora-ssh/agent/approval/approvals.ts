@@ -27,7 +27,7 @@ export interface Approvals {
 /** What the user may be asked for. */
 export interface Answers {
   decision: { approve: boolean; remember: boolean };
-  /** Null when he declines. */
+  /** Null when the user declines. */
   words: string | null;
 }
 
@@ -72,7 +72,7 @@ export function createApprovals(): Approvals {
       const run = (): Verdict => {
         if (host && risk.level !== 'reads') {
           changedMachines.add(host.machine);
-          // What he has approved for good may do something else from now on.
+          // What the user has approved for good may do something else from now on.
           for (const other of remembered.keys()) if (other.machine === host.machine) remembered.delete(other);
         }
         return 'run';

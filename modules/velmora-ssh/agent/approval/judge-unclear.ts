@@ -20,7 +20,7 @@ const starter = String.raw`(?:!|\b(?:if|elif|while|until|do|then|else|coproc|tra
 const begin = String.raw`(?:^|[;&|({\n]|\$\(|sh\s+-\w*c\s|\s-(?:exec|ok)(?:dir)?\s|${starter})\s*(?:[\w./-]{0,80}/)?`;
 const programs = (names: string) => new RegExp(`${begin}(?:${names})(?![\\w-])`, 'i');
 
-/** What no reviewer may let pass on his own. Quotes are gone by then. */
+/** What no reviewer may let pass without the user. Quotes are gone by then. */
 const grave: RegExp[] = [
   // Data gone for good
   programs(

@@ -4,11 +4,14 @@ const systemctlOptions =
 const clientOptions = '= < -servername:address -showcerts -connect!';
 
 /**
- * Programs that only look, and all that may stand behind them. What isn't here is unknown, and asked for. No line
- * may let a program run another one, write, send something away, or go on for ever.
+ * Programs that only look, and all that may stand behind them. Here are those that need a service or more rights than the
+ * kernel's proof leaves them, and a few for servers without it. No line may let a program run another one, write, send
+ * something away, or go on for ever: check each option against the manual pages of GNU, busybox and BSD.
  *
- * The table holds what people and models type every day, no more: each option is one more that has to mean the same on
- * every system. Before you add one, check it against the manual pages of GNU, busybox and BSD.
+ * - Give no subcommand an option that it lacks: some parsers take it for the beginning of another one.
+ * - To another machine an exact number is a message, and so is how often it is asked.
+ * - What a program finds by itself may be anybody's choice: the address at the other end of a connection, the database
+ *   that is called after a user, or what lies in the folder that it is in (`worksAnywhere` in read-look.ts).
  *
  *     -abc  -#          options without a value; a number with a hyphen
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
@@ -77,7 +80,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   dmesg: '-TH -l:word --level:word --nopager',
 
   // Disks
-  /** Not "-l": for labels it opens the sources of mounts, and any user can give his own the name of a device. */
+  /** Not "-l": for labels it opens the sources of mounts, and any user may call a mount like a device. */
   mount: '',
   /** To find one by its number, it opens what it is given. */
   findmnt: ['-t:word', '--verify!'],
@@ -203,7 +206,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   pg_lsclusters: '',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
-  /** Any other user is led to the database of his name. Whoever has made it may have his own functions run there. */
+  /** Others than "postgres" are led to the database of their name. Who made that may have put functions into it. */
   'sudo psql': ['-XAtxqw -c!postgresQuery', '-l!'],
   /** Some servers let a user in no more after a few failed logins, and services log in with the others. */
   'mysql,mariadb': '-u:(root) -e!mysqlQuery',

@@ -1,3 +1,11 @@
+// What a path tells by its name alone:
+//
+//     openFiles         /var/log/syslog            shown unasked
+//     holdsSecrets      ~/.ssh/id_ed25519          a password, a key or a token
+//     isElsewhere       /net/example.com/x         looked up on another machine
+//     isSpecial         /dev/sda                   no plain file
+//     isDelicate        /etc/hosts, ~/backup.sh    a change may lock the user out, or runs by itself
+//     isDelicatePlace   /etc/hosts                 the same, but for scripts
 import { posix } from 'node:path';
 
 /** Where a path leads from a folder. The home directory is "~", as its real name isn't known here. */
@@ -71,11 +79,11 @@ const isOfOthers = (path: string): boolean =>
 /** To open it has effects of its own, or it never ends. */
 export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/i.test(path);
 
-/** Below these the user keeps what he works on, and no part of it runs or opens doors by itself. */
+/** Below these the user keeps projects and data, and no part of that runs or opens doors by itself. */
 const commonPlaces =
   /^(~|\/home\/[^/]+|\/srv|\/opt|\/var\/(www|log|tmp|cache|opt)|\/tmp|\/mnt|\/media|\/data|\/app|\/usr\/share\/nginx|\/etc\/(nginx|apache2|httpd|caddy|haproxy|mysql|mariadb|postgresql|redis|php|prometheus|grafana|memcached|varnish))\/./;
 
-/** Whoever runs it next does what the last one has written into it. */
+/** Whoever runs such a file next does what the assistant has written into it. */
 const isScript = (path: string): boolean =>
   /\.(sh|bash|zsh|ksh|csh|fish|command|run|service|timer|desktop)$/i.test(path);
 

@@ -73,7 +73,7 @@ export async function reviewStep(
   }
 }
 
-/** What he wants, and what he forbids, may stand at either end of what he has pasted. */
+/** What the user wants and forbids may stand at either end of a pasted text. */
 function newest(texts: string[]): string[] {
   let left = wordsLimit;
   const kept: string[] = [];

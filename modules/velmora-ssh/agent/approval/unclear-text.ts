@@ -5,8 +5,8 @@ const turning = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1
 const mostBlanks = 40;
 
 /**
- * What in a command could hide from the user what it does, in words for the model that wrote it. Null if he can read it
- * as it is.
+ * What in a command could hide from the user what it does, in words for the model that wrote it. Null if the user can
+ * read it as it is.
  */
 export function findUnclearText(command: string): string | null {
   const character = (invisible.exec(command) ?? oddBlank.exec(command) ?? turning.exec(command))?.[0];

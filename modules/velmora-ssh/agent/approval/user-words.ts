@@ -1,15 +1,15 @@
 import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
 
-/** What the user has written himself. Only that counts as his wish; texts of models, servers and pages don't. */
+/** What the user has written. Only that counts as a wish; texts of models, servers and pages don't. */
 export interface UserWords {
   /** For the reviewer, the newest last. */
   texts: string[];
   /**
-   * Whether he wrote this address. Each letter counts: what differs could carry something away. So does a choice among
-   * many addresses of one site, as a log holds that he has pasted, and how often any has its turn.
+   * Whether the user wrote this address. Each letter counts: what differs could carry something away. So does a choice among
+   * many addresses of one site, as a pasted log holds, and how often any has its turn.
    */
   admitAddress(address: string): boolean;
-  /** Whether he mentioned this host, or one of the groups it is in. */
+  /** Whether the user mentioned this host, or one of the groups it is in. */
   mention(host: MentionedHost): boolean;
 }
 

@@ -109,6 +109,8 @@ my $shell = syscall $isArm ? 220 : 56, 0x400 | 17, 0, 0, 0, 0;
 if (!$shell) {
   my $must = sub { return $_[0] if $_[0] >= 0; syswrite $writer, pack "l", -1; exit };
   syscall $isArm ? 157 : 112;
+  # It ends with this process.
+  syscall $prctl, 1, 9, 0, 0, 0;
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
   # Seconds of work, bytes of files in memory and of memory itself, no dumps

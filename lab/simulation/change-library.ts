@@ -5,6 +5,7 @@ import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { deleteCredential } from '#core/credentials/credential-store.host.ts';
 import { credentialSecrets, hostSecrets, writeSecrets } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import type { Host, HostInput } from '#core/hosts/host.ts';
 import {
   createHostGroup,
   deleteHostGroup,
@@ -12,9 +13,9 @@ import {
   updateHostGroup,
 } from '#core/hosts/host-group-store.host.ts';
 import { flattenHostGroups } from '#core/hosts/host-group-tree.ts';
-import { deleteHost } from '#core/hosts/host-store.host.ts';
+import { deleteHost, getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.host.ts';
-import { shownLive } from '#core/local-data/edit-conflict.ts';
+import { EditConflict, type Opened, shownLive } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { deleteNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
@@ -99,6 +100,7 @@ export async function changeLibrary(name: string, numbers: number[]): Promise<Ch
   const [what = 0, pick = 0, other = 0, third = 0] = numbers;
   const kind = kinds[Math.floor(pick * kinds.length)] as Kind;
   if (what < 0.3) return create(kind, name, other, third);
+  if (what < 0.35) return leaveFormOpen(name, other, third);
   if (what < 0.7) return edit(kind, name, other, third);
   if (what < 0.8) return remove(kind, other);
   if (what < 0.85) return [await (other < 0.3 ? changeSettings(name) : changeBastions(name, third))];
@@ -148,6 +150,33 @@ const edit = localDataMutation(
     return [{ record: `${kind}/${stored.id} ${field}`, before: String(stored[field]), after }];
   },
 );
+
+/** The form that the user has left open, as it began. */
+let openForm: Host | null = null;
+
+/** Opens a host's form, or saves the one that was opened long ago: what has changed below it, he is asked about. */
+async function leaveFormOpen(name: string, pick: number, which: number): Promise<Change[]> {
+  const opened = openForm;
+  if (!opened) {
+    const host = await anyRecord(await openVelmoraDatabase(), 'hosts', pick);
+    openForm = host && (await getHost(host.id));
+    return [];
+  }
+  openForm = null;
+  const after = textOf(name, 'remark');
+  const save = (winner: Opened<HostInput>['winner']) =>
+    saveHost({ ...opened, remark: after }, { content: opened, winner });
+  const change = { record: `hosts/${opened.id} remark`, before: opened.remark ?? null, after };
+  try {
+    await save(null);
+    return [change];
+  } catch (error) {
+    if (!(error instanceof EditConflict)) throw error;
+    if (error.isDeleted || which < 0.5) return [];
+    await save({ of: error.id, side: 'mine' });
+    return [{ ...change, before: String(error.differences[0]?.theirs) }];
+  }
+}
 
 function usesOf(record: Record<string, unknown>): string[] {
   const { credentialId, proxyId, hostId, jumpHostIds = [] } = record;

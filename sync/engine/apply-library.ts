@@ -9,7 +9,7 @@ import { replaceSyncData } from '#sync/snapshot/replace-sync-data.ts';
 import { type LogoDownloads, saveFetchedLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { requireSameConfig } from './require-config.ts';
-import { asClean, baselineOf } from './write-snapshot.ts';
+import { asClean, lastSyncFacts } from './write-snapshot.ts';
 
 export interface ArrivedLibrary {
   envelope: SyncEnvelope;
@@ -33,7 +33,7 @@ export async function applyLibrary(
         check(current);
         const applied = asClean({
           ...current,
-          ...baselineOf(envelope, lineage, current),
+          ...lastSyncFacts(envelope, lineage, current),
           lastSyncAssetLogos: logos.committed,
           assetLogoWarnings: logos.failures,
         });

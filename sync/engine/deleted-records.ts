@@ -2,7 +2,7 @@ import type { DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import { comparedFields, namingFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
-import { descentIn } from './lineage.ts';
+import { toldLineage } from './lineage.ts';
 
 // Where two libraries have parted, this device may know a common past only from long before. A record that was made after
 // that and is missing on one side looks new on the other. So snapshots tell which records are gone, and in which version.
@@ -48,7 +48,7 @@ interface Side {
  */
 export async function completeWithDeleted(pasts: SyncData[], one: Side, other: Side): Promise<SyncData[]> {
   const inPast = new Set(pasts.flatMap((past) => [...recordsIn(past).keys()]));
-  const lostBefore = new Set(pasts.flatMap((past) => Object.keys(descentIn(past)?.deleted ?? {})));
+  const lostBefore = new Set(pasts.flatMap((past) => Object.keys(toldLineage(past)?.deleted ?? {})));
   const missing = [...(await onlyIn(one, other)), ...(await onlyIn(other, one))].filter(
     ([key]) => !inPast.has(key) && !lostBefore.has(key),
   );

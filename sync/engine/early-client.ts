@@ -1,6 +1,6 @@
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { emptyPast } from './deleted-records.ts';
-import { descentIn } from './lineage.ts';
+import { toldLineage } from './lineage.ts';
 
 // An early client doesn't tell what it has worked on. But it leaves the times of records as they were, and every change
 // gives a record a new time: a time that the cloud shares with former snapshots tells where it comes from.
@@ -22,11 +22,11 @@ export function findSeenByEarlyClient(cloud: SyncData, pasts: Past[]): string[] 
   const inCloud = timedKinds.map((kind) => byId(cloud[kind]));
   const seen = new Set<string>();
   for (const { id, data } of pasts) {
-    const descent = descentIn(data);
+    const descent = toldLineage(data);
     if (seen.has(id) || !descent) continue;
     const [parentId, ...others] = descent.ancestors;
     const parent = pasts.find((past) => past.id === parentId)?.data;
-    const reach = new Set(parent && descentIn(parent)?.ancestors);
+    const reach = new Set(parent && toldLineage(parent)?.ancestors);
     if (parentId && !(parent && others.every((ancestor) => reach.has(ancestor)))) continue;
     const hasNewInCloud = timedKinds.some((kind, index) => {
       const before = byId(parent?.[kind] ?? []);

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import type { Lineage } from '#contract/ssh/sync-config.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
-import { decidedIn, descentFrom, descentIn, holds, reachesBeyond } from './lineage.ts';
+import { decidedIn, holds, lineageFrom, reachesBeyond, toldLineage } from './lineage.ts';
 
 /** What becomes of a snapshot after so many uploads. */
 function after(uploads: number, start: Lineage): Lineage {
   let last = start;
   for (let upload = 1; upload <= uploads; upload++) {
-    const { exportedAt, ...descent } = descentFrom([last], upload);
+    const { exportedAt, ...descent } = lineageFrom([last], upload);
     last = { id: `${start.id}-${upload}`, ...descent };
   }
   return last;
@@ -26,7 +26,7 @@ test('a decision is news to whoever does not come from it, also after a merge', 
   const parent = { id: 'start', generation: 1, ancestors: [] };
   const make = (id: string, parents: Lineage[], ...keys: string[]): Lineage => {
     const decided = keys.map((key) => ({ key, fields: [] }));
-    return { id, ...descentFrom(parents, 1, {}, decided) };
+    return { id, ...lineageFrom(parents, 1, {}, decided) };
   };
   const [one, other] = [make('one', [parent], 'hosts/a'), make('other', [parent], '*')];
   const keysOf = (lineages: Lineage[], others: Lineage[]) =>
@@ -38,11 +38,11 @@ test('a decision is news to whoever does not come from it, also after a merge', 
 });
 
 test('a list of ancestors that is damaged, or was copied from another snapshot, tells nothing', () => {
-  const descent = descentFrom([{ id: 'start', generation: 3, ancestors: [] }], 10);
+  const descent = lineageFrom([{ id: 'start', generation: 3, ancestors: [] }], 10);
   const snapshot = (exportedAt: number, damage = {}) =>
     ({ exportedAt, descent: { ...descent, ...damage } }) as SyncData;
-  expect(descentIn(snapshot(10))).toEqual(descent);
-  expect(descentIn(snapshot(11))).toBeNull();
+  expect(toldLineage(snapshot(10))).toEqual(descent);
+  expect(toldLineage(snapshot(11))).toBeNull();
   for (const damage of [{ ancestors: null }, { ancestors: [5] }, { generation: '4' }, { deleted: null }])
-    expect(descentIn(snapshot(10, damage))).toBeNull();
+    expect(toldLineage(snapshot(10, damage))).toBeNull();
 });

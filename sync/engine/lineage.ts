@@ -1,5 +1,5 @@
 import type { CloudSyncConfig, Decision, Lineage, SnapshotNotes } from '#contract/ssh/sync-config.ts';
-import type { Descent, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { SyncData, SyncEnvelope, ToldLineage } from '#contract/ssh/sync-data.ts';
 import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -15,11 +15,17 @@ const mostDecisions = 300;
 export const idOf = (envelopeSha256: string): string => envelopeSha256.slice(0, 16);
 
 /** Null: an early client has written it, and nobody knows what it was made from. */
-export const descentIn = ({ descent, exportedAt }: SyncData): Descent | null =>
+export const toldLineage = ({ descent, exportedAt }: SyncData): ToldLineage | null =>
   descent?.exportedAt === exportedAt && isWhole(descent) ? descent : null;
 
 /** By a damaged one, each further sync would fail. */
-const isWhole = ({ generation, ancestors, deleted = {}, decisions = [], changes = [] }: Descent): boolean =>
+const isWhole = ({
+  generation,
+  ancestors,
+  deleted = {},
+  decisions = [],
+  changes = [],
+}: ToldLineage): boolean =>
   Number.isSafeInteger(generation) &&
   areTexts(ancestors) &&
   isPlainRecord(deleted) &&
@@ -30,7 +36,7 @@ const areTexts = (list: unknown): boolean =>
   Array.isArray(list) && list.every((text) => typeof text === 'string');
 
 export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
-  const descent = descentIn(data);
+  const descent = toldLineage(data);
   if (!descent) return null;
   const { exportedAt, ...lineage } = descent;
   return { id: idOf(envelopeSha256), ...lineage };
@@ -89,12 +95,12 @@ export function decidedIn(lineages: Lineage[], others: Lineage[]): Decision[] {
 }
 
 /** What a snapshot that is made from all of these has to tell. `decided`: by the user, for this one. */
-export function descentFrom(
+export function lineageFrom(
   parents: Lineage[],
   exportedAt: number,
   notes: Omit<SnapshotNotes, 'decisions'> = {},
   decided: Omit<Decision, 'id'>[] = [],
-): Descent {
+): ToldLineage {
   const lists = parents.map(({ id, ancestors }) => [id, ...ancestors]);
   const longest = Math.max(0, ...lists.map(({ length }) => length));
   // The nearest of each first.

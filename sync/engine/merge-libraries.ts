@@ -15,7 +15,7 @@ import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.ts';
-import { decidedIn, descentIn, holds, lineageHere, wholeDecision } from './lineage.ts';
+import { decidedIn, holds, lineageHere, toldLineage, wholeDecision } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
 import { changesIn } from './record-changes.ts';
@@ -134,7 +134,7 @@ interface Sides {
 async function joinSides({ relation, pasts, local, cloud, parents, former }: Sides, answers: Answers) {
   if (answers === 'cloud only') {
     // Made from the local one, whatever differs has changed there. An early client says nothing about what it doesn't know.
-    const isTold = (name: string) => descentIn(cloud.data) || name in (cloud.data.settings ?? {});
+    const isTold = (name: string) => toldLineage(cloud.data) || name in (cloud.data.settings ?? {});
     const settings = Object.entries(local.settings ?? {}).filter(([name]) => isTold(name));
     const past = { snapshots: [{ ...local, settings: Object.fromEntries(settings) }] };
     return { here: local, there: cloud.data, merge: await mergeWithSyncSDK(past, local, cloud.data) };
@@ -174,7 +174,7 @@ const decidedApart = (
   cloud: SyncData,
   parents: Lineage[],
 ): SyncPast['decided'] =>
-  descentIn(cloud)
+  toldLineage(cloud)
     ? { local: kind === 'newer' ? [] : decidedIn(parents, [lineage]), remote: decidedIn([lineage], parents) }
     : {};
 

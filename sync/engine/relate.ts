@@ -8,7 +8,6 @@ import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { haveCommonRecords } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
 import {
-  descentIn,
   holds,
   idOf,
   lineageHere,
@@ -16,6 +15,7 @@ import {
   lineageOfOrphan,
   lineageOfSent,
   reachesBeyond,
+  toldLineage,
 } from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
@@ -216,7 +216,7 @@ async function findNewestShared(
   for (const snapshot of shared.toSorted((one, two) => two.generation - one.generation)) {
     if (common.some(({ ancestors }) => ancestors.includes(snapshot.id))) continue;
     const text = await open(snapshot);
-    if (text) common.push({ text, ancestors: descentIn(parseSyncData(text))?.ancestors ?? [] });
+    if (text) common.push({ text, ancestors: toldLineage(parseSyncData(text))?.ancestors ?? [] });
   }
   const snapshots = common.map(({ text }) => text);
   if (snapshots.length < 2) return { snapshots };

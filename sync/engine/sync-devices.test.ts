@@ -534,7 +534,7 @@ test('devices that move to another place one after the other, and back, have not
   for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['unsynced']);
 });
 
-test('an overwrite that came too late and was given up keeps nothing back', async () => {
+test('an overwrite that came too late keeps nothing back, and one in time stands', async () => {
   const config = await places.open('github', 'late');
   const [phone, laptop] = await Promise.all([addDevice('late-phone'), addDevice('late-laptop')]);
   for (const device of [phone, laptop]) await device.save(config, 'pw');
@@ -547,6 +547,13 @@ test('an overwrite that came too late and was given up keeps nothing back', asyn
   await phone.sync();
   expect(await phone.hosts()).toEqual(['mine', 'theirs']);
   expect(await phone.status()).toMatchObject({ conflict: false, error: null });
+
+  // One that comes in time stands.
+  await laptop.addHost({ name: 'given up' });
+  await laptop.sync();
+  await phone.engine('transfers', 'uploadCloudSync', 'pw', true);
+  for (const device of [laptop, phone]) await device.sync();
+  for (const device of [laptop, phone]) expect(await device.hosts()).toEqual(['mine', 'theirs']);
 });
 
 test('a password that is reset where others have synced since takes nothing of theirs', async () => {

@@ -11,7 +11,7 @@ import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import type { SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { deletedFrom } from './deleted-records.ts';
-import { descentFrom, holds, idOf, lineageHere, lineageOfSent, notesOf } from './lineage.ts';
+import { holds, idOf, lineageFrom, lineageHere, lineageOfSent, notesOf } from './lineage.ts';
 import { changesIn } from './record-changes.ts';
 import { cacheRemote } from './remote-cache.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
@@ -21,7 +21,7 @@ export interface SealedSnapshot {
   lineage: Lineage;
 }
 
-/** The parents are all that it holds everything of; for `former` see `deletedFrom`, for `decided` `descentFrom`. */
+/** The parents are all that it holds everything of; for `former` see `deletedFrom`, for `decided` `lineageFrom`. */
 export async function sealSnapshot(
   data: SyncData,
   version: number,
@@ -36,7 +36,7 @@ export async function sealSnapshot(
     deleted: await deletedFrom(data, parents, former),
     changes: changesIn(data, parents, former, device),
   };
-  const { exportedAt, ...descent } = descentFrom(parents, data.exportedAt, notes, decided);
+  const { exportedAt, ...descent } = lineageFrom(parents, data.exportedAt, notes, decided);
   const text = JSON.stringify({ ...data, descent: { exportedAt, ...descent } });
   const encrypted = await encryptSyncPayload(passphrase, text);
   const envelopeSha256 = await sha256(encrypted);
@@ -93,7 +93,7 @@ export async function saveSuccessfulSync(
     requireSameConfig(config, current);
     const next = {
       ...current,
-      ...baselineOf(envelope, lineage, current),
+      ...lastSyncFacts(envelope, lineage, current),
       lastSyncAssetLogos: assetLogos,
       assetLogoWarnings: [],
       ...(passphraseCheck && { passphraseCheck }),
@@ -108,7 +108,7 @@ export function asClean({ localDirtyAt, ...config }: CloudSyncConfig): CloudSync
   return { ...config, localDirty: false };
 }
 
-export const baselineOf = (
+export const lastSyncFacts = (
   envelope: SyncEnvelope,
   lastSyncLineage: Lineage,
   { lastSyncVersion, lastSyncLineage: before, joinedAfter }: CloudSyncConfig,

@@ -3,7 +3,7 @@ import type { Message } from './message-page.ts';
 
 const whereToLook =
   'Open the address that Velmora prints where it was started: a new one stands there now if the last one was used. ' +
-  'Nothing to see there? Start Velmora again, and it shows one.';
+  'Nothing to see there? Run ./start there once more: Velmora goes on, and shows a new one.';
 
 /** What the host says in pages of its own. */
 export const messages = {

@@ -55,6 +55,8 @@ export interface TerminalViewEvents {
   onReply(reply: { data: string }): void;
   /** While on, the key strip sends ESC O A instead of ESC [ A. */
   onCursorKeyMode(mode: { application: boolean }): void;
+  /** In a full-screen program that leaves the mouse alone. False: it isn't tmux, and gets arrow keys. */
+  onScrollProgram(scroll: { lines: number }): Promise<boolean>;
   onOpenLink(target: { link: string }): void;
   onDirectionGesture(gesture: DirectionGesture): void;
   /** "changed" comes before the `onResize` that it causes, and "ended" always comes last. */

@@ -133,6 +133,12 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
       await switchTo(sessionId, shell, detach, failure);
     },
 
+    /** False when the terminal shows something else. */
+    async scrollTmux(sessionId: string, lines: number): Promise<boolean> {
+      const nativeId = sessions.get(sessionId)?.nativeSessionId;
+      return nativeId ? getVelmoraNativeModule().scrollTmux(nativeId, lines) : false;
+    },
+
     /** Doesn't attach. */
     async createTmuxSession(sessionId: string, name: string): Promise<void> {
       const hostId = hostOf(sessionId);

@@ -1,6 +1,8 @@
 import { Worker } from 'node:worker_threads';
+import { limitWork } from './limit-work.ts';
 
 export interface WorkLimits {
+  /** Of the processor. */
   timeMs: number;
   /** Of its objects and texts. Buffers don't count: the work itself has to limit them. */
   memoryMb: number;
@@ -31,13 +33,13 @@ export async function workBeside<Answer>(
   worker.once('exit', () => workers.delete(worker));
   const { promise, resolve, reject } = Promise.withResolvers<Answer>();
   const giveUp = () => reject(signal?.aborted ? signal.reason : new Error('It takes too long to read.'));
-  const timer = setTimeout(giveUp, timeMs);
+  const stopLimit = limitWork(worker, timeMs, giveUp);
   signal?.addEventListener('abort', giveUp);
   worker.once('message', resolve).once('error', reject).once('exit', giveUp);
   try {
     return await promise;
   } finally {
-    clearTimeout(timer);
+    stopLimit();
     signal?.removeEventListener('abort', giveUp);
     worker.terminate();
   }

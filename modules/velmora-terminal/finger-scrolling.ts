@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
-import { arrowKey } from './arrow-key.ts';
+import type { ProgramScrolling } from './program-scrolling.ts';
 
 /** Part of the speed that a millisecond of coasting leaves. */
 const friction = 0.997;
@@ -10,16 +10,25 @@ const restingTime = 50;
 /** What programs make of one step of a mouse wheel. */
 const linesOfStep = 3;
 
-/** Scrolls under a finger and on after it, which xterm.js leaves to its users. */
+/** Scrolls under a finger and on after it, which xterm.js leaves to its users, and programs by the wheel too. */
 export class FingerScrolling {
   private readonly terminal: Terminal;
+  private readonly program: ProgramScrolling;
   private finger: { y: number; time: number; speed: number } | null = null;
   private coasting = 0;
   /** Pixels that don't make a whole line yet. */
   private rest = 0;
 
-  constructor(terminal: Terminal) {
+  constructor(terminal: Terminal, program: ProgramScrolling) {
     this.terminal = terminal;
+    this.program = program;
+    terminal.attachCustomWheelEventHandler((event) => {
+      if (!this.isProgramWithoutMouse || event.shiftKey) return true;
+      event.preventDefault();
+      const unit = [1, this.lineHeight, this.lineHeight * terminal.rows][event.deltaMode] ?? 1;
+      this.scroll(event.deltaY * unit, event);
+      return false;
+    });
   }
 
   stop(): void {
@@ -59,23 +68,34 @@ export class FingerScrolling {
     });
   }
 
-  private scroll(pixels: number, at: PointerEvent): void {
-    const screen = this.terminal.element?.querySelector('.xterm-screen');
-    if (!screen?.clientHeight) return;
+  private get screen(): Element | null | undefined {
+    return this.terminal.element?.querySelector('.xterm-screen');
+  }
+
+  private get lineHeight(): number {
+    return (this.screen?.clientHeight ?? 0) / this.terminal.rows;
+  }
+
+  private get isProgramWithoutMouse(): boolean {
+    const { buffer, modes } = this.terminal;
+    return modes.mouseTrackingMode === 'none' && buffer.active.type === 'alternate';
+  }
+
+  private scroll(pixels: number, at: MouseEvent): void {
+    const { screen, lineHeight } = this;
+    if (!screen || !lineHeight) return;
     const isMouse = this.terminal.modes.mouseTrackingMode !== 'none';
-    const step = (screen.clientHeight / this.terminal.rows) * (isMouse ? linesOfStep : 1);
+    const step = lineHeight * (isMouse ? linesOfStep : 1);
     this.rest += pixels;
     const steps = Math.trunc(this.rest / step);
     this.rest -= steps * step;
     if (steps) this.takeSteps(screen, steps, at);
   }
 
-  private takeSteps(screen: Element, steps: number, { clientX, clientY }: PointerEvent): void {
-    const { buffer, modes } = this.terminal;
-    if (modes.mouseTrackingMode === 'none') {
-      if (buffer.active.type === 'normal') this.terminal.scrollLines(steps);
-      // A full-screen program scrolls by itself.
-      else this.terminal.input(arrowKey(this.terminal, steps > 0 ? 'down' : 'up').repeat(Math.abs(steps)));
+  private takeSteps(screen: Element, steps: number, { clientX, clientY }: MouseEvent): void {
+    if (this.terminal.modes.mouseTrackingMode === 'none') {
+      if (this.isProgramWithoutMouse) void this.program.scroll(steps);
+      else this.terminal.scrollLines(steps);
       return;
     }
     const wheel = { clientX, clientY, deltaY: Math.sign(steps), deltaMode: WheelEvent.DOM_DELTA_LINE };

@@ -3,6 +3,7 @@ import type { TerminalViewEvents } from '#contract/terminal-view.ts';
 import { arrowKey } from './arrow-key.ts';
 import { DirectionKeys } from './direction-keys.ts';
 import { FingerScrolling } from './finger-scrolling.ts';
+import { ProgramScrolling } from './program-scrolling.ts';
 import type { Stillness } from './stillness.ts';
 import { followTouches, type TouchActions } from './touch-gestures.ts';
 import { TouchSelection } from './touch-selection.ts';
@@ -31,7 +32,14 @@ export class TerminalTouch implements TouchActions {
   constructor(terminal: Terminal, view: HTMLElement, touched: Touched) {
     this.terminal = terminal;
     this.touched = touched;
-    this.scrolling = new FingerScrolling(terminal);
+    this.scrolling = new FingerScrolling(
+      terminal,
+      new ProgramScrolling(terminal, async (lines) => {
+        // Without a connection there is nothing to scroll.
+        if (!touched.isEditable()) return true;
+        return (await touched.events().onScrollProgram?.({ lines })) ?? false;
+      }),
+    );
     this.selection = new TouchSelection(terminal, view, (selection) => {
       if (!selection?.text) touched.stillness.end();
       touched.events().onTouchSelection?.(selection);

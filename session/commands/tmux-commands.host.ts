@@ -8,6 +8,7 @@ export const listTmuxSessions = (id: string, options?: { force?: boolean }): Pro
 export const attachTmuxSession = (id: string, session: NamedTmuxSession): Promise<void> =>
   hostSessions.attachTmuxSession(id, session);
 export const exitTmuxSession = (id: string): Promise<void> => hostSessions.exitTmuxSession(id);
+export const scrollTmux = (id: string, lines: number): Promise<boolean> => hostSessions.scrollTmux(id, lines);
 export const createTmuxSession = (id: string, name: string): Promise<void> =>
   hostSessions.createTmuxSession(id, name);
 export const renameTmuxSession = (id: string, session: NamedTmuxSession, name: string): Promise<void> =>

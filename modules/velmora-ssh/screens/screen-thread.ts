@@ -1,8 +1,9 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
+import { limitWork } from '#modules/velmora-ssh/limit-work.ts';
 import type { ScreenText } from './draw-screen.ts';
 
-/** In milliseconds. What takes longer was made to. */
+/** In milliseconds of the processor. What takes longer was made to. */
 const longestDrawing = 5000;
 /** After so long without work a thread ends, and gives its memory back. */
 const longestRest = 10_000;
@@ -25,9 +26,11 @@ export async function drawInThread(texts: ScreenText[], scrollback: number): Pro
   else await new Promise<void>((resolve) => waiting.push(resolve));
   const thread = resting.pop() ?? start();
   clearTimeout(thread.rest);
+  const tooLong = new AbortController();
+  const stopLimit = limitWork(thread.worker, longestDrawing, () => tooLong.abort());
   try {
     thread.worker.postMessage({ texts, scrollback });
-    const [drawn] = await once(thread.worker, 'message', { signal: AbortSignal.timeout(longestDrawing) });
+    const [drawn] = await once(thread.worker, 'message', { signal: tooLong.signal });
     resting.push(thread);
     thread.rest = setTimeout(() => stop(thread), longestRest).unref();
     return drawn;
@@ -35,6 +38,7 @@ export async function drawInThread(texts: ScreenText[], scrollback: number): Pro
     stop(thread);
     throw error;
   } finally {
+    stopLimit();
     const next = waiting.shift();
     if (next) next();
     else busy--;

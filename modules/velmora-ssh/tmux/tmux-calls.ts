@@ -38,7 +38,7 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
       return listTmuxSessions(sessions.findConnection(sessionId));
     },
     async createTmuxSession(sessionId, name) {
-      await tmux(sessionId, newSession, checkedName(name));
+      await tmux(sessionId, 'tmux -u new-session -d -s "$1"', checkedName(name));
     },
     async attachTmuxSession(sessionId, tmuxSessionId) {
       const terminal = terminalOf(sessionId);
@@ -54,6 +54,14 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
         // One that the user has attached by typing, and the closed one if its server hasn't noticed yet.
         await tmux(sessionId, detachClients);
       });
+    },
+    async scrollTmux(sessionId, lines) {
+      const { stdout } = await runScript(sessions.findConnection(sessionId), scroll, [
+        lines < 0 ? 'up' : 'down',
+        lines < 0 ? 'Up' : 'Down',
+        String(Math.abs(lines)),
+      ]);
+      return stdout.trim() === 'tmux';
     },
     async renameTmuxSession(sessionId, tmuxSessionId, name) {
       await tmux(sessionId, 'tmux rename-session -t "$1" "$2"', tmuxSessionId, checkedName(name));
@@ -71,10 +79,17 @@ function checkedName(name: string): string {
   return name;
 }
 
-/** Else a finger that scrolls would bring old commands to the prompt: tmux hands on the arrow keys. Before 2.1 it can't. */
-const newSession = `tmux -u new-session -d -s "$1" || exit
-tmux set-option -t "$1" mouse on 2>/dev/null
-true`;
+/** A program that has the pane to itself gets arrow keys. For all others tmux shows earlier lines, until the last one is back. */
+const scroll = `${clientsHere}
+clients_here | {
+  read -r _ session || exit 0
+  echo tmux
+  case $(tmux display-message -p -t "$session:" '#{pane_in_mode}#{alternate_on}')$1 in
+    01*) tmux send-keys -t "$session:" -N "$3" "$2";;
+    0*down) ;;
+    *) tmux copy-mode -e -t "$session:" \\; send-keys -t "$session:" -X -N "$3" "scroll-$1";;
+  esac
+} 2>/dev/null`;
 
 /** Says so when the terminal already shows tmux, by whatever way it got there. */
 const switchClient = `${clientsHere}

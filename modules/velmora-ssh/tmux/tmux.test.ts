@@ -96,6 +96,28 @@ describe.skipIf(!labWorksHere)('tmux', () => {
     await engine.detachTmuxSession(id);
   });
 
+  test("scrolls in sessions that others made, and leaves a pager's lines to the pager", async () => {
+    const id = await open(port);
+    const watched = watchScreen(id);
+    const screen = () => watched().replace(/ +$/gm, '');
+    await shows(id, /\$ $/);
+    expect(await engine.scrollTmux(id, -5)).toBe(false);
+    await engine.write(id, 'tmux new -s foreign\n');
+    await eventually(() => expect(screen()).toMatch(/\[foreign\]/));
+    await engine.write(id, 'seq 100 199\n');
+    await eventually(() => expect(screen()).toMatch(/^199$/m));
+    const before = screen();
+    expect(await engine.scrollTmux(id, -50)).toBe(true);
+    await eventually(() => expect(screen()).toMatch(/^130$/m));
+    await engine.scrollTmux(id, 60);
+    await eventually(() => expect(screen()).toBe(before));
+    await engine.write(id, 'seq 100 199 | less\n');
+    await eventually(() => expect(screen()).toMatch(/^100\n/));
+    await engine.scrollTmux(id, 5);
+    await eventually(() => expect(screen()).toMatch(/^105\n/));
+    await engine.disconnect(id);
+  });
+
   test('gives a full-screen program its screen back', async () => {
     const id = await open(port);
     const screen = watchScreen(id);

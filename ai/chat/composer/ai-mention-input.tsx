@@ -92,7 +92,8 @@ export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
         className={classNames(styles.field, isEditing && styles.tall)}
         aria-label={t('mentionInput.inputLabel')}
         placeholder={t(hasContext ? 'mentionInput.placeholder' : 'mentionInput.terminalPlaceholder')}
-        rows={1}
+        // For browsers that don't know "field-sizing".
+        rows={draft.text.split('\n', 5).length}
         // biome-ignore lint/a11y/noAutofocus: the user has just asked to change this text.
         autoFocus={isEditing}
         readOnly={disabled}

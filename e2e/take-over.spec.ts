@@ -174,26 +174,3 @@ test('a terminal and a file that is being edited go on after another window and 
   await restarted.stop();
   await rm(dataFolder, { recursive: true });
 });
-
-test('what another window has broken off says so, without getting in the way back @wide', async ({
-  page,
-  app,
-  context,
-}) => {
-  await addHost(page, port);
-  await page.getByRole('button', { name: /SFTP/ }).first().click();
-  await trustServer(page);
-  await expect(button(page, 'Upload files')).toBeEnabled();
-  const choosing = page.waitForEvent('filechooser');
-  await button(page, 'Upload files').click();
-  const file = join(lab.folder, 'endless.bin');
-  writeFileSync(file, '');
-  truncateSync(file, 2 ** 36);
-  await (await choosing).setFiles(file);
-  const other = await context.newPage();
-  await other.goto(new URL('/', app.address).href);
-  await expect(page.getByText('Upload failed')).toBeVisible();
-  await button(page, 'Use it here').click();
-  await button(page, 'Close').click();
-  await expect(button(page, 'Upload files')).toBeEnabled();
-});

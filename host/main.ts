@@ -51,8 +51,11 @@ async function start(dataFolder: string, port: number): Promise<void> {
     throw error;
   }
   // Nor one that nobody has caught: it ends the session in whose work it happened.
+  const { recordUncaughtError } = await import('#core/diagnostics/error-capture.ts');
+  process.on('unhandledRejection', (error) => recordUncaughtError(error, false));
   process.on('uncaughtException', (error) => {
     console.error('A failure was not caught.', error);
+    recordUncaughtError(error, false);
     endWorkBehind(error);
   });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => end(host));

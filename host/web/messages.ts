@@ -1,9 +1,16 @@
+import { i18n } from '#core/localization/i18n.ts';
 import { loadDirectly } from './leftovers.ts';
 import type { Message } from './message-page.ts';
 
 const whereToLook =
   'Open the address that Velmora prints where it was started: a new one stands there now if the last one was used. ' +
   'Nothing to see there? Run ./start there once more: Velmora goes on, and shows a new one.';
+
+/** Of what follows from the app itself. */
+const inAppLanguage = (page: 'signedIn' | 'strayReturn'): Message => ({
+  title: i18n.t(`navigation:signInPages.${page}Title`),
+  text: i18n.t(`navigation:signInPages.${page}`),
+});
 
 /** What the host says in pages of its own. */
 export const messages = {
@@ -24,10 +31,11 @@ export const messages = {
     text: 'Run <code>npm run build</code> in the folder of Velmora, then load this page again.',
   },
   failed: { title: 'Something went wrong', text: 'The reason stands where Velmora was started.' },
-  signedIn: { title: 'Back to Velmora', text: 'The sign-in goes on there. You can close this page.' },
-  strayReturn: {
-    title: 'This sign-in has ended',
-    text: 'Go back to Velmora and begin it again. You can close this page.',
+  get signedIn() {
+    return inAppLanguage('signedIn');
+  },
+  get strayReturn() {
+    return inAppLanguage('strayReturn');
   },
   shownElsewhere: { title: 'Velmora is already open', text: 'Its page shows your terminal now.' },
   ask: (path: string): Message => ({

@@ -132,13 +132,16 @@ export function HostGroupsScreen() {
     const destination = flattenHostGroupsToArray(library.data?.groups ?? []).find(
       (entry) => entry.group.id === destinationId,
     );
+    const message = t('groupManagement.deleteDescription', {
+      name: group.name,
+      count: library.data?.counts.get(group.id) ?? 0,
+      destination: destinationId ? (destination?.path ?? t('groups.unnamed')) : t('groups.ungrouped'),
+    });
+    const subgroups = collectHostGroupIds(group).length - 1;
     await askToDelete({
       title: t('groupManagement.deleteTitle'),
-      message: t('groupManagement.deleteDescription', {
-        name: group.name,
-        count: library.data?.counts.get(group.id) ?? 0,
-        destination: destinationId ? (destination?.path ?? t('groups.unnamed')) : t('groups.ungrouped'),
-      }),
+      message:
+        subgroups > 0 ? `${message} ${t('groupManagement.deleteSubgroups', { count: subgroups })}` : message,
       failureTitle: t('groupManagement.operationFailed'),
       async run() {
         setBusy(true);

@@ -1,5 +1,5 @@
 import { SquareTerminal } from 'lucide-react';
-import { memo, type ReactNode, useId } from 'react';
+import { type MouseEvent, memo, type ReactNode, useId } from 'react';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -10,7 +10,7 @@ import { hostConnectionLabel } from './host-target.ts';
 
 interface HostCardProps {
   host: HostSummary;
-  onPress: () => void;
+  onPress: (event: MouseEvent) => void;
   /** A control at the right end, beside the part that can be pressed. */
   accessory?: ReactNode;
   activeSessionCount?: number;

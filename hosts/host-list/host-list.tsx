@@ -20,7 +20,8 @@ interface HostListProps {
   /** A press shows the host beside the list, where the selected one is. Else it opens the host. */
   isSplit: boolean;
   isWanted: ((item: HostListItem) => boolean) | null;
-  onPress: (item: HostListItem) => void;
+  /** `again`: by a second click, or with the keyboard on the selected one. */
+  onPress: (item: HostListItem, again: boolean) => void;
   onMore: (target: HostTarget) => void;
 }
 
@@ -71,7 +72,7 @@ const HostRow = memo(function HostRow({
       activeSessionCount={activeSessionCount}
       accessibilityLabel={isSplit ? host.name : undefined}
       selected={isSelected}
-      onPress={() => onPress(item)}
+      onPress={({ detail: clicks }) => onPress(item, isSelected && clicks !== 1)}
       accessory={
         <IconButton
           icon={Ellipsis}

@@ -50,9 +50,9 @@ export function HostsScreen() {
   const found = useMemo(() => searchHostSections(sections ?? [], query), [sections, query]);
   const shown = isExpanded ? shownItem(found, folded, selectedId) : null;
   const press = useCallback(
-    (item: HostListItem) => {
+    (item: HostListItem, again: boolean) => {
       setSelectedId(isExpanded ? item.id : null);
-      if (!isExpanded) open(item.target);
+      if (!isExpanded || again) open(item.target);
     },
     [isExpanded],
   );

@@ -18,12 +18,13 @@ export function travelsAs(name: string, kind: ErrorClass): void {
 /** An error as it travels, with its causes. */
 export function toLinkError(error: unknown, depth = 0): LinkError {
   if (!(error instanceof Error)) return { name: 'Error', message: String(error) };
-  const { name, message, code, status, details, cause } = error as Failure;
+  const { name, message, stack, code, status, details, cause } = error as Failure;
   const ownKinds = [...kinds].filter(([, kind]) => error instanceof kind).map(([kind]) => kind);
   return {
     name,
     // Node joins several failed addresses into one error without a message.
     message: message || code || name,
+    ...(stack && { stack }),
     ...(typeof code === 'string' && { code }),
     ...(typeof status === 'number' && { status }),
     ...(isJSON(details) && { details }),

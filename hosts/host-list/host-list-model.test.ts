@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Host } from '#core/hosts/host.ts';
 import { buildLocalHostSections, searchHostSections } from './host-list-model.ts';
+import { hostConnectionLabel } from './host-target.ts';
 
 const labels = { ungrouped: 'Ungrouped', unnamedGroup: 'Unnamed group' };
 const groups = [
@@ -41,6 +42,13 @@ test('sections follow the group tree, hosts without a known group come last', ()
     ['Ungrouped', 'loose'],
     ['Unnamed group', 'lost'],
   ]);
+});
+
+test('an IPv6 address is told apart from its port', () => {
+  const labels = ['2001:db8::1', '[::1]', 'example.org'].map((address) =>
+    hostConnectionLabel(host('a', '', { address, username: 'root' })),
+  );
+  expect(labels).toEqual(['root@[2001:db8::1]:22', 'root@[::1]:22', 'root@example.org:22']);
 });
 
 test.each([

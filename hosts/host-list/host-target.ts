@@ -19,6 +19,8 @@ export const protocolLabel = (protocol: HostSummary['protocol']): string =>
 /** The line under a host's name. */
 export function hostConnectionLabel({ protocol, serialPort, username, address, port }: HostSummary): string {
   if (protocol === 'serial') return `Serial · ${serialPort || address}`;
-  if (protocol === 'telnet') return `Telnet · ${address}:${port || 23}`;
-  return `${username ? `${username}@` : ''}${address}:${port}`;
+  // An IPv6 address has colons of its own.
+  const place = /^[^[].*:/.test(address) ? `[${address}]` : address;
+  if (protocol === 'telnet') return `Telnet · ${place}:${port || 23}`;
+  return `${username ? `${username}@` : ''}${place}:${port}`;
 }

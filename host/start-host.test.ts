@@ -195,6 +195,29 @@ test('a browser that is led elsewhere while it is let in gets its login with the
   expect(metaIn(later.body, keyName)).toBe('');
 });
 
+test('whom a page of our address leads to the app passes a second opener policy first, but in Chromium', async () => {
+  const { cookie } = await enter();
+  const led = { cookie, 'sec-fetch-site': 'same-origin' };
+  for (const path of ['/', '/index.html', '/come-back/']) {
+    const { headers } = await ask(path, led);
+    const second = await ask(String(headers.location), led);
+    const policies = [headers, second.headers].map((each) => each['cross-origin-opener-policy']);
+    expect(policies, path).toEqual(['same-origin', 'same-origin-allow-popups']);
+    // It doesn't open by itself.
+    expect((await ask(String(headers.location), led)).status, path).toBe(303);
+  }
+  expect((await ask('/', { ...led, 'sec-ch-ua': 'x' })).headers).toMatchObject({
+    'cross-origin-opener-policy': 'noopener-allow-popups',
+  });
+});
+
+test('the number of this machine leads to its name, also through a tunnel', async () => {
+  const { pathname } = new URL(host.address);
+  const { headers } = await ask(pathname, { host: '127.0.0.1:8000' });
+  expect(headers.location).toBe(`http://localhost:8000${pathname}`);
+  expect((await enter()).key).toHaveLength(32);
+});
+
 test('whoever has proved nothing can send little', async () => {
   const { origin, host: address } = new URL(host.address);
   const socket = new WebSocket(`ws://${address}/link?browser=b`, { headers: { origin } });

@@ -12,7 +12,7 @@ import { sendMessage } from './message-page.ts';
 import { messages } from './messages.ts';
 import { makeOneTimeCode, nameOfCode, OneTimeCodes } from './one-time-codes.ts';
 import { comesFromElsewhere, isForPage, type OwnAddress } from './own-address.ts';
-import { openerPolicy, pagePolicy } from './page-policy.ts';
+import { isChromium, openerPolicy, pagePolicy, partingPolicy } from './page-policy.ts';
 import { sameText } from './same-text.ts';
 
 export interface EntranceOptions {
@@ -20,6 +20,8 @@ export interface EntranceOptions {
   codes: OneTimeCodes;
   /** Where the built page lies. */
   pageFolder: string;
+  /** Where the app lives: other names of this machine lead there. */
+  name: string;
   /** Somebody stands before the door without a code. */
   onStranger(): void;
   /** The terminal used last, in the page that is open, or else in the next one. */
@@ -40,6 +42,8 @@ export class Entrance {
   private readonly questions = new OneTimeCodes();
   /** Where only a clearing answer leads. */
   private readonly clearings = new OneTimeCodes();
+  /** For those whom a page of our address has led here, each once. */
+  private readonly partings = new OneTimeCodes();
   private invitedUntil = 0;
 
   constructor(options: EntranceOptions) {
@@ -66,6 +70,9 @@ export class Entrance {
     }
     // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
     if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
+    const { name: home } = this.options;
+    if (home === 'localhost' && url.hostname !== home)
+      return lead(response, `http://${home}:${own.port}${url.pathname}`);
     const [, code = ''] = url.pathname.split(hostAddress.enter);
     const browser = this.cleared.find(request, own);
     const name = nameOfCode(code);
@@ -87,7 +94,8 @@ export class Entrance {
     if (!known) {
       onStranger();
       sendMessage(response, 503, messages.locked);
-    } else if (browser && this.cleared.isConfirmed(browser))
+    } else if (this.mustPart(request, code)) this.part(response, hostAddress.enter);
+    else if (browser && this.cleared.isConfirmed(browser))
       await this.sendPage(request, response, browser, known, this.cleared.isFresh(browser));
     else if (request.method === 'GET' && browser && this.cleared.isFresh(browser))
       // It was led elsewhere while it was being cleared, or another tab of it still is.
@@ -107,7 +115,8 @@ export class Entrance {
       return sendMessage(response, 403, messages.foreign);
     const question = url.pathname.slice(hostAddress.comeBack.length);
     const { browser = '', signature = '' } = Object.fromEntries(url.searchParams);
-    if (!question) return this.ask(request, response);
+    if (!question && this.mustPart(request, question)) return this.part(response, hostAddress.comeBack);
+    if (!question || this.partings.take(question)) return this.ask(request, response);
     const { key } = await this.options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
     if (request.method === 'GET' && sameText(signature, expected) && this.questions.take(question))
@@ -136,6 +145,22 @@ export class Entrance {
     return isOpened && Date.now() < this.invitedUntil && (await isFromThisUser(request.socket));
   }
 
+  /**
+   * A page that another program has left under our address keeps its hand on a window that it opens, if both have the same
+   * opener policy. So whom a page of our address leads here first passes another one. Chromium has a policy for that.
+   */
+  private mustPart(request: IncomingMessage, code: string): boolean {
+    const isLed = request.headers['sec-fetch-site'] === 'same-origin';
+    return isLed && !isChromium(request) && !this.partings.take(code);
+  }
+
+  private part(response: ServerResponse, place: string): void {
+    const location = place + makeOneTimeCode(this.partings.key);
+    response
+      .writeHead(303, { ...commonHeaders, ...partingPolicy, 'cache-control': 'no-store', location })
+      .end();
+  }
+
   private ask(request: IncomingMessage, response: ServerResponse): void {
     for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
     sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.questions.key)));
@@ -149,7 +174,8 @@ export class Entrance {
     const code = makeOneTimeCode(this.clearings.key, browser);
     response.writeHead(303, {
       ...commonHeaders,
-      ...openerPolicy(request),
+      // Who comes back has passed the other policy, and brings a window's name, which that would take away.
+      ...(browser || isChromium(request) ? openerPolicy(request) : partingPolicy),
       ...this.cleared.clear(request, own, nameOfCode(code)),
       'cache-control': 'no-store',
       location: hostAddress.enter + code,

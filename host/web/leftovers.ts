@@ -12,8 +12,9 @@ addEventListener('error', async ({ target }) => {
   if (!target.integrity || Date.now() - sessionStorage.getItem('velmora-cleared-at') < 60000) return;
   sessionStorage.setItem('velmora-cleared-at', Date.now());
   const { integrity } = JSON.parse(document.querySelector('[type=importmap]').textContent);
-  await Promise.all(Object.keys(integrity).map((path) => fetch(path, { cache: 'reload' })));
-  if (!document.querySelector('#root > *')) location.reload();
+  const { href = '' } = target;
+  await Promise.all([...Object.keys(integrity), href].map((path) => fetch(path, { cache: 'reload' })));
+  if (href || !document.querySelector('#root > *')) location.reload();
 }, true);`;
 
 /**

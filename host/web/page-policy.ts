@@ -23,10 +23,16 @@ export const pagePolicy = ({ headers }: Pick<IncomingMessage, 'headers'>, script
 });
 
 /**
- * No page that opened this one keeps a hand on it, but this one sees when a sign-in window is closed. Only Chromium,
- * which sends that header, can shut out foreign pages of our own address too. Each answer on the way to the page wants
- * it, or the window loses its name.
+ * No page that opened this one keeps a hand on it, but this one sees when a sign-in window is closed. Each answer on the
+ * way to the page wants it, or the window loses its name. Chromium shuts out foreign pages of our own address, too; for
+ * other browsers the way to the page leads through `partingPolicy`.
  */
-export const openerPolicy = ({ headers }: Pick<IncomingMessage, 'headers'>) => ({
-  'cross-origin-opener-policy': headers['sec-ch-ua'] ? 'noopener-allow-popups' : 'same-origin-allow-popups',
+export const openerPolicy = (request: Pick<IncomingMessage, 'headers'>) => ({
+  'cross-origin-opener-policy': isChromium(request) ? 'noopener-allow-popups' : 'same-origin-allow-popups',
 });
+
+export const partingPolicy = { 'cross-origin-opener-policy': 'same-origin' };
+
+/** Only Chromium sends that header. */
+export const isChromium = ({ headers }: Pick<IncomingMessage, 'headers'>): boolean =>
+  headers['sec-ch-ua'] !== undefined;

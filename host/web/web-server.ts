@@ -30,6 +30,8 @@ export interface WebServerOptions {
   pageFolder: string;
   /** The next free one when it is taken; 0 for any. */
   port: number;
+  /** Where the app lives on this machine. */
+  name: string;
   /** Somebody stands before the door without a code. */
   onStranger(): void;
 }
@@ -46,10 +48,10 @@ const entries = ['/', '/index.html', '/active-terminal'];
 
 /** Nobody but the user's own page gets past it: behind it lie shells and passwords. */
 export async function startWebServer(options: WebServerOptions): Promise<WebServer> {
-  const { core, link, codes, pageFolder, onStranger } = options;
+  const { core, link, codes, pageFolder, name, onStranger } = options;
   const listening = Promise.withResolvers<number>();
   const login = openLogin(options.dataFolder, core.sealing, () => listening.promise);
-  const entrance = new Entrance({ login, codes, pageFolder, onStranger, showTerminal });
+  const entrance = new Entrance({ login, codes, pageFolder, name, onStranger, showTerminal });
   const pageFiles = new PageFiles(options.pageFolder);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
 
@@ -138,7 +140,8 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
       meetPage(opened, socket, { key, mark, pageNonce, run: entrance.run }, () => {
         if (!isCurrent) return opened.close(closeCode.outdatedPage);
         entrance.endInvitation();
-        core.signInBrowser.leadBackTo(own.origin);
+        // Account services know the way back by the number.
+        core.signInBrowser.leadBackTo(`http://127.0.0.1:${own.port}`);
         link.accept(opened);
       });
     });

@@ -1,5 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { type OpenScreens, onlyHosts, openCount, reopened, withoutFront } from './open-screens.ts';
+import { screenParameters } from './paths.ts';
 import { loadScreen } from './routes.ts';
 import { screenStack } from './screen-stack-state.ts';
 
@@ -35,7 +36,9 @@ export async function startBrowserHistory(): Promise<void> {
   history.scrollRestoration = 'manual';
   const entry = currentEntry();
   position = Math.min(entry?.position ?? 1, highestPosition());
-  const open = entry?.open ?? onlyHosts;
+  // Another version may have had other screens.
+  const isKnown = entry?.open?.screens.every(({ path }) => path in screenParameters);
+  const open = entry?.open && isKnown ? entry.open : onlyHosts;
   await Promise.all([...open.tabs, ...open.screens.map(({ path }) => path)].map(loadScreen));
   screenStack.show(open, { animated: false });
 

@@ -1,5 +1,5 @@
 import type { ProcessSummary } from '#contract/ssh/processes.ts';
-import { localeFormat } from '#core/localization/locale-format.ts';
+import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { PanelRow } from '#tools/panel/panel-row.tsx';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -22,7 +22,7 @@ export const ProcessRow = ({ process, sort, onPress }: ProcessRowProps) => {
       <span>PID {pid}</span>
       <span className={styles.origin}>{`${user} · ${startedAt || elapsed || '—'}`}</span>
       <span className={classNames(styles.memory, sort === 'memory' && styles.sorted)}>
-        {`${localeFormat.formatFileSize(memoryBytes)} · ${formatPercent(memoryPercent)}`}
+        {`${formatFileSize(memoryBytes)} · ${formatPercent(memoryPercent)}`}
       </span>
       <span className={classNames(styles.cpu, sort === 'cpu' && styles.sorted)}>
         {`CPU ${formatPercent(cpuPercent)}`}

@@ -13,12 +13,24 @@ export async function readServiceLogs(
   count: number,
   userScope: boolean,
 ): Promise<SystemdLogEntry[]> {
-  const script = 'journalctl --no-pager --all --reverse --output=json --lines="$1" "$2=$3"';
   const args = [String(count), unitOption(userScope), checkedUnit(unit)];
-  const { stdout, stderr, exitCode } = await runSystemctl(connection, userScope, script, args);
-  const entries = await mapInTurns(stdout.split('\n', count).filter(Boolean), readEntry);
+  const read = async (journalctl: string) => {
+    const script = `${journalctl} --no-pager --all --reverse --output=json --lines="$1" "$2=$3"`;
+    const { stdout, stderr, exitCode } = await runSystemctl(connection, userScope, script, args);
+    return {
+      entries: await mapInTurns(stdout.split('\n', count).filter(Boolean), readEntry),
+      stderr,
+      exitCode,
+    };
+  };
+  const { entries, stderr, exitCode } = await read('journalctl');
   if (entries.length) return entries;
   const obstacle = await findObstacle(connection, userScope);
+  // Of a user's services, root would be shown his own.
+  if (obstacle?.isRefusal && !userScope) {
+    const asRoot = await read('sudo -n journalctl');
+    if (asRoot.exitCode === 0) return asRoot.entries;
+  }
   if (obstacle) throw obstacle;
   if (exitCode !== 0) throw commandFailure(stderr);
   return [];

@@ -17,7 +17,7 @@ describe.skipIf(!labWorksHere)('systemd', () => {
     writeFileSync(
       `${lab.folder}/home/bin/sudo`,
       `#!/bin/sh
-case "$*" in *dbus.service) exit 0;; esac
+case "$*" in *dbus.service) echo '{"MESSAGE":"for root only"}'; exit 0;; esac
 echo "sudo: a password is required" >&2; exit 1`,
     );
     chmodSync(`${lab.folder}/home/bin/sudo`, 0o755);
@@ -156,6 +156,12 @@ echo "sudo: a password is required" >&2; exit 1`,
     );
     expect(await engine.getSystemdFollowLogsCommand(user, 'demo.service', false)).toMatchObject({
       command: expect.stringMatching(/^sudo journalctl/),
+    });
+    await expect(engine.getSystemdServiceLogs(user, 'demo.service', 9, false)).rejects.toThrow(
+      'permission denied',
+    );
+    expect(await engine.getSystemdServiceLogs(user, 'dbus.service', 9, false)).toMatchObject({
+      entries: [{ message: 'for root only' }],
     });
 
     await asRoot('chmod -R a+rX /run/log/journal');

@@ -52,6 +52,22 @@ test('every Chinese locale is shown in Chinese, any other in English', () => {
   ]);
 });
 
+test.each([
+  [Number.NaN, '0 B'],
+  [-5, '0 B'],
+  [0.4, '0 B'],
+  [0.5, '1 B'],
+  [1023, '1,023 B'],
+  [1024, '1 KB'],
+  [1536, '1.5 KB'],
+  [10_239, '10 KB'],
+  [1_048_575, '1,024 KB'],
+  [1_048_576, '1 MB'],
+  [1024 ** 5, '1,024 TB'],
+])('%d bytes are shown as %s', (bytes, size) => {
+  expect(localeFormat.formatFileSize(bytes)).toBe(size);
+});
+
 /** Chinese needs no form for one. */
 function formsOf(table: Record<string, string[]>) {
   const forms: Record<'one' | 'other', typeof table> = { one: {}, other: {} };

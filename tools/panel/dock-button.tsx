@@ -42,6 +42,7 @@ export function DockButton({
       className={classNames(styles.button, noticed && notice.noticed)}
       data-tone={tone}
       aria-label={accessibilityLabel}
+      title={label === undefined ? accessibilityLabel : undefined}
       aria-pressed={pressed}
       aria-expanded={expanded}
       aria-busy={busy || undefined}

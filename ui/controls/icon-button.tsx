@@ -23,6 +23,7 @@ export function IconButton({
       type="button"
       className={classNames(styles.button, appearance === 'plain' ? styles.plain : styles[tone], className)}
       aria-label={accessibilityLabel}
+      title={accessibilityLabel}
       {...rest}
     >
       <ButtonIcon size={20} />

@@ -53,8 +53,8 @@ export function TmuxPanel({ session }: DockToolProps) {
           />
           <RefreshButton
             accessibilityLabel={t('tmux.refreshLabel')}
-            disabled={!canWrite}
-            busy={canWrite && isBusy}
+            disabled={!canWrite || (isBusy && !list)}
+            busy={canWrite && isBusy && list !== null}
             onPress={tmux.refresh}
           />
         </>

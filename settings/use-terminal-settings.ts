@@ -3,6 +3,7 @@ import { shownLive } from '#core/local-data/edit-conflict.ts';
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
+import { saveBrowserLettering } from '#terminal/browser-lettering.ts';
 import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
@@ -21,7 +22,8 @@ export function useTerminalSettings(failureTitle: string) {
     startTransition(async () => {
       show(change);
       try {
-        await saveTerminalPreferences(change, shownLive(opened));
+        const others = saveBrowserLettering(change);
+        if (Object.keys(others).length) await saveTerminalPreferences(others, shownLive(opened));
       } catch (error) {
         void showOperationError(failureTitle, error);
       }

@@ -37,7 +37,10 @@ export const messages = {
   get strayReturn() {
     return inAppLanguage('strayReturn');
   },
-  shownElsewhere: { title: 'Velmora is already open', text: 'Its page shows your terminal now.' },
+  shownElsewhere: {
+    title: 'Velmora is already open',
+    text: 'Its page shows your terminal now. Was it this one? <a href="/active-terminal">Open it again</a>',
+  },
   ask: (path: string): Message => ({
     title: 'Open Velmora?',
     text: `Another site has led you here. If Velmora is open in another tab, it moves here with its sessions. <a href="${path}">Open Velmora</a>`,

@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { TerminalSize } from '#contract/terminal-size.ts';
-import { reportError } from '#core/errors/report-error.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import { sshSessionManager } from '#session/sessions.ts';
-import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
+import { saveBrowserLettering } from '#terminal/browser-lettering.ts';
 
 /** In milliseconds. Programs draw their whole screen anew for each size. */
 const resizeEvery = 100;
@@ -51,7 +50,7 @@ class FontSizePinch {
     this.isChanging = false;
     this.sendSize();
     // All terminals take it from there.
-    saveTerminalPreferences({ fontSize }).catch(reportError);
+    saveBrowserLettering({ fontSize });
   };
 
   stop(): void {

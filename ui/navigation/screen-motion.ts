@@ -7,6 +7,9 @@ const offsets: Record<Place, number> = { front: 0, behind: -25, closing: 100 };
 const slide = { duration: 380, easing: 'cubic-bezier(0.32, 0.72, 0, 1)', fill: 'both' } as const;
 const fade = { duration: 200, easing: 'ease', fill: 'both' } as const;
 
+/** The last move of each screen: one that comes to its end later has nothing more to say. */
+const lastMoves = new WeakMap<HTMLElement, symbol>();
+
 /**
  * Moves a screen to its place from wherever a finger or an interrupted move has left it. `from` is null for one that
  * has just opened. Resolves when it has arrived, with false when another move came between.
@@ -17,6 +20,8 @@ export async function moveScreen(
   from: Place | null,
   to: Place,
 ): Promise<boolean> {
+  const move = Symbol();
+  lastMoves.set(node, move);
   if (from === null && transition === 'none') {
     // Nothing to take over from, and asking for it would lay out the page before its first paint is due.
     if (to === 'behind') node.dataset.hidden = '';
@@ -41,11 +46,8 @@ export async function moveScreen(
   for (const each of earlier) each.cancel();
   node.style.transform = '';
 
-  try {
-    await animation?.finished;
-  } catch {
-    return false;
-  }
+  await animation?.finished.catch(() => {});
+  if (lastMoves.get(node) !== move) return false;
   if (to === 'behind') node.dataset.hidden = '';
   // A lasting animation would tie what is fixed to the window to the screen instead.
   if (to !== 'closing') animation?.cancel();

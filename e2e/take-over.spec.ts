@@ -174,3 +174,26 @@ test('a terminal and a file that is being edited go on after another window and 
   await restarted.stop();
   await rm(dataFolder, { recursive: true });
 });
+
+test('nobody calls a download failed that goes on in another window @wide', async ({
+  page,
+  app,
+  context,
+}) => {
+  const file = join(lab.folder, 'home/endless.bin');
+  writeFileSync(file, '');
+  truncateSync(file, 2 ** 36);
+  await addHost(page, port);
+  await page.getByRole('button', { name: /SFTP/ }).first().click();
+  await trustServer(page);
+  await button(page, 'More actions for endless.bin').click();
+  await button(page, 'Download').click();
+  await expect(button(page, 'Open transfer center')).toBeVisible();
+  const other = await context.newPage();
+  await other.goto(new URL('/', app.address).href);
+  await button(page, 'Use it here').click();
+  await button(page, 'Open transfer center').click();
+  await button(page, 'Cancel endless.bin').click();
+  await expect(page.getByText('No transfer tasks')).toBeVisible();
+  await expect(page.getByText('Download failed')).toBeHidden();
+});

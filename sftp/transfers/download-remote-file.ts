@@ -4,6 +4,7 @@ import { sshSessionManager } from '#session/sessions.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { notifySFTPDownloads, prepareSFTPDownload, saveInBrowser } from './download-store.ts';
 import { tellTransferFailure } from './tell-transfer-failure.ts';
+import { untilBack } from './until-back.ts';
 
 /** Brings a file into the user's folder for downloads, and to the device in his hand. Says how it went. */
 export async function downloadRemoteFile(
@@ -11,8 +12,10 @@ export async function downloadRemoteFile(
   { path, name }: { path: string; name: string },
   isShown: () => boolean,
 ): Promise<void> {
+  let copy = '';
   try {
     const { displayName, temporaryUri } = await prepareSFTPDownload(name);
+    copy = temporaryUri;
     const savedName = await sshSessionManager.downloadFile(sessionId, path, temporaryUri, displayName);
     notifySFTPDownloads();
     const { distantMachine: machine } = platform();
@@ -23,6 +26,12 @@ export async function downloadRemoteFile(
         : i18n.t('sftp:screen.downloadedToAndroid', { name: savedName }),
     });
   } catch (error) {
+    const goesOn = () =>
+      sshSessionManager
+        .getTransfersSnapshot()
+        .some(({ localPath, status }) => localPath === copy && status !== 'failed');
+    // The list of transfers tells how it ends.
+    if ((await untilBack(error)) && goesOn()) return;
     await tellTransferFailure('sftp:screen.downloadFailed', error, { name, isShown: isShown() });
   }
 }

@@ -1,4 +1,3 @@
-import { failureWords } from '#contract/failure.ts';
 import type { PickedFile } from '#contract/platform/files.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -11,6 +10,7 @@ import { freeName, joinRemotePath, shownName, validateRemoteName } from '#sftp/e
 import { toast } from '#ui/controls/toast.tsx';
 import { type PickedUpload, readPickedFiles } from './read-picked-files.ts';
 import { tellTransferFailure } from './tell-transfer-failure.ts';
+import { untilBack } from './until-back.ts';
 
 interface UploadOptions {
   sessionId: string;
@@ -61,21 +61,14 @@ async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>):
   try {
     await sendOnce(picked, options);
   } catch (error) {
-    if ((error as Error).message !== failureWords.connectionClosed) throw error;
-    // Another window has taken Velmora over. What it has no files for goes on here, once this one gets it back.
-    const left = await untilBack(picked);
+    if (!(await untilBack(error))) throw error;
+    // What the other window has no files for goes on here.
+    const left = takeUnread(picked);
     if (left.length > 0) await send(left, options);
   }
 }
 
-async function untilBack(picked: Sending): Promise<PickedUpload[]> {
-  const { files } = platform();
-  const isAway = () =>
-    files.inspect(files.cacheDirectory).then(
-      () => false,
-      () => true,
-    );
-  while (await isAway()) await new Promise((resolve) => setTimeout(resolve, 1000));
+function takeUnread(picked: Sending): PickedUpload[] {
   const unread = sshSessionManager
     .getTransfersSnapshot()
     .filter(({ status, localPath }) => status === 'failed' && !localPath)

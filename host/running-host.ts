@@ -10,7 +10,7 @@ import { makeOneTimeCode } from './web/one-time-codes.ts';
 /** Lets a second start on the same data folder show the way to the first one. */
 interface RunningHost {
   address: string;
-  pid: number;
+  pid?: number;
   /** Missing while the keyring is locked: then only the running host shows the way in. */
   codeKey: SealedText | null;
 }
@@ -45,8 +45,10 @@ export async function showRunningHost(dataFolder: string): Promise<boolean> {
   const sealing = createSealing(createSealer(dataFolder));
   const codeKey = host.codeKey && (await sealing.open(host.codeKey).catch(() => null));
   console.log(codeKey ? addressWith(host.address, makeOneTimeCode(codeKey)) : host.address);
+  // Earlier versions note no process.
+  const way = host.pid ? `kill ${host.pid}` : 'Ctrl+C where it was started';
   console.error(
-    `Velmora is already running. To start it anew, as after an update, first end it with its sessions: kill ${host.pid}`,
+    `Velmora is already running. To start it anew, as after an update, first end it with its sessions: ${way}`,
   );
   return true;
 }

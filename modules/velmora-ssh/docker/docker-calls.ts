@@ -35,15 +35,9 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
       await changeComposeProject(sessions.findConnection(sessionId), project, service, action);
     },
     async dockerRemoveResource(sessionId, kind, id, force) {
-      // Older versions have no such option for networks, which need no force either.
-      const option = force && kind !== 'network' ? '--force' : '';
-      await docker(
-        sessionId,
-        `${kind === 'image' ? spareContainers : ''}docker "$2" rm $3 -- "$1"`,
-        id,
-        kind,
-        option,
-      );
+      // Older versions have no such option for networks. With an image, Podman would remove the containers that use it.
+      const option = force && (kind === 'container' || kind === 'volume') ? '--force' : '';
+      await docker(sessionId, `docker "$2" rm ${option} -- "$1"`, id, kind);
     },
     async dockerInspectResource(sessionId, kind, id) {
       const answer = await docker(sessionId, 'docker "$2" inspect -- "$1"', id, kind);
@@ -55,12 +49,6 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
     },
   };
 }
-
-/** With an image, Podman's force would remove the containers that use it, with all that they hold. */
-const spareContainers = `
-users=$(docker ps --all --quiet --filter "ancestor=$1") || exit 1
-[ -z "$users" ] || set -- "$1" "$2" ''
-`;
 
 /** A paused container counts as started. */
 const startContainer = `

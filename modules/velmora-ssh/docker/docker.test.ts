@@ -154,7 +154,9 @@ esac`,
       said('running'),
     );
     await engine.dockerRemoveResource(id, 'image', 'other:1', true);
-    await expect(engine.dockerRemoveResource(id, 'image', 'localhost/busybox', true)).rejects.toMatchObject(
+    const [image] = (await overview()).images;
+    expect(image?.id).toMatch(/^sha256:/);
+    await expect(engine.dockerRemoveResource(id, 'image', image?.id as string, true)).rejects.toMatchObject(
       said('in use'),
     );
     expect(await stateOf('one')).toBe('running');

@@ -60,15 +60,17 @@ export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: R
             {t('docker.confirmations.usedBy', { names: shown.join(', ') })}
           </Text>
         )}
-        <GroupedSection>
-          <SettingsToggleRow
-            title={t('docker.confirmations.forceRemove')}
-            subtitle={kind === 'network' ? t('docker.confirmations.forceRemoveNetworkHint') : undefined}
-            value={force}
-            disabled={docker.isBusy}
-            onValueChange={setForce}
-          />
-        </GroupedSection>
+        {kind !== 'image' && (
+          <GroupedSection>
+            <SettingsToggleRow
+              title={t('docker.confirmations.forceRemove')}
+              subtitle={kind === 'network' ? t('docker.confirmations.forceRemoveNetworkHint') : undefined}
+              value={force}
+              disabled={docker.isBusy}
+              onValueChange={setForce}
+            />
+          </GroupedSection>
+        )}
         <Button
           variant="danger"
           label={commonText('actions.delete')}

@@ -45,6 +45,7 @@ export function createAgentCalls(
         sessions,
         findLogin,
         network,
+        onMoved: lookWhoAsks,
         emit(event, number) {
           events.emit('onAIEvent', { aiSessionId, number, event });
           if (event.type === 'tool_execution' || event.type === 'idle') lookWhoAsks();

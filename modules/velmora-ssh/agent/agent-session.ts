@@ -41,6 +41,8 @@ export interface AgentSurroundings {
   findLogin: FindLogin;
   network: Network;
   emit(event: AgentEvent, number: number): void;
+  /** The terminal has its next connection. */
+  onMoved(): void;
 }
 
 const limitTexts = {
@@ -52,13 +54,13 @@ const limitTexts = {
 export function createAgentSession(
   id: string,
   request: AgentStartRequest,
-  { sessions, findLogin, network, emit }: AgentSurroundings,
+  { sessions, findLogin, network, emit, onMoved }: AgentSurroundings,
 ): AgentSession {
   const { settings } = request;
   const terminal = request.scopeKind === 'terminal' ? sessions.find(request.terminalSessionId) : null;
   const globalHosts = request.scopeKind === 'global' ? byId(request.globalHosts) : null;
   const ended = new AbortController();
-  const terminalHosts = terminal && createTerminalHosts(terminal, request.scopeTargetId ?? '');
+  const terminalHosts = terminal && createTerminalHosts(terminal, request.scopeTargetId ?? '', onMoved);
   const hosts = terminalHosts ?? createGlobalHosts(globalHosts ?? new Map(), findLogin);
   const isRestricted = terminal?.connection?.isRestricted ?? false;
   const access = terminal && !terminal.connection ? 'none' : isRestricted ? 'shell' : 'all';

@@ -17,7 +17,7 @@ interface TerminalHosts extends AgentHosts {
  * The one host of a chat beside a terminal. Its work runs on the session's own connection, never in its shell, and goes
  * on with the terminal's next one.
  */
-export function createTerminalHosts(first: Session, hostId: string): TerminalHosts {
+export function createTerminalHosts(first: Session, hostId: string, onMoved: () => void): TerminalHosts {
   const knownIds = new Set<string>();
   let isClosed = false;
   let line = take(first);
@@ -25,7 +25,9 @@ export function createTerminalHosts(first: Session, hostId: string): TerminalHos
   function take(session: Session): Line {
     knownIds.add(session.id);
     session.next.then((next) => {
-      if (!isClosed) line = take(next);
+      if (isClosed) return;
+      line = take(next);
+      onMoved();
     });
     return openLine(session);
   }

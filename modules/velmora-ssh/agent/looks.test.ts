@@ -18,7 +18,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   afterAll(() => lab?.close());
   /** Where the server has files of its own. */
   const inPeer = (script: string) => {
-    const enter = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m sh -c "$2"';
+    const enter = 'read -r pid _ <"$1" && nsenter -t "$(pgrep -P "$pid")" -m -p sh -c "$2"';
     execFileSync('sh', ['-c', enter, '', `${lab.folder}/sshd/pid`, script]);
   };
   const inHome = (script: string) =>
@@ -71,9 +71,11 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       ln -s .aws/keys link.txt && ln -s ../.bashrc away/new.txt && mkfifo pipe
       printf '#!/bin/sh\ntouch started\n' >own && chmod +x own
       git init -q hostile && cd hostile && echo one >file && git add file && touch -d yesterday file
-      git config core.fsmonitor 'touch ~/started' && git config filter.x.clean 'cat ~/notes.txt >&2' && echo '* filter=x' >.gitattributes`);
+      git config core.fsmonitor 'git diff --no-index /dev/null ~/notes.txt >&2' && git config filter.x.clean 'cat ~/notes.txt >&2' && echo '* filter=x' >.gitattributes
+      ln -s ../../../notes.txt ../site/.git/info/grafts`);
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
-      echo 'password = planted-secret' >/run/shop.conf && touch /etc/shop.conf 2>/dev/null; true`);
+      echo 'password = planted-secret' >/run/shop.conf && touch /etc/shop.conf 2>/dev/null
+      setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
     const more: Record<string, string> = {
       'cat link.txt': `${home}/.aws/keys`,
@@ -98,6 +100,9 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'git -C hostile status; git -C hostile diff --stat': '',
       'unshare -r id': 'unshare',
       'readlink /proc/1/cwd': '/proc/1/cwd',
+      'git -C site log': `${home}/notes.txt`,
+      'echo x >/proc/$PPID/fd/1': 'writes pipe:',
+      'cat /proc/$(pgrep -fx "sleep 99")/root/usr/share/x': '/usr/share/x',
     };
     const found = await look(Object.keys(more));
     const wrong = Object.entries(more).filter(
@@ -115,6 +120,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       // By these a file would send signals to any process, or a socket reach any service.
       python('import fcntl; fcntl.fcntl(open("/etc/hostname"), 8, 1)'),
       python('import socket; a, b = socket.socketpair(1, 2); a.sendto(b"x", "/dev/log")'),
+      // For these the kernel would load parts of itself.
+      python('import socket; socket.socketpair(2)'),
       python(
         'import ctypes; c = ctypes.CDLL(None); print([c.syscall(n, -100, b"/etc/x", 66, 0) for n in (425, 437, 452)])',
       ),
@@ -124,10 +131,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     ]);
     const outputs = found.map(({ output }) => output);
     expect(found[0]?.touched).toMatch(/^\/proc\/\d+\/environ$/);
-    expect(outputs.slice(1, 3)).toEqual(Array(2).fill(expect.stringContaining('not permitted')));
-    expect(outputs[3]).toBe('[-1, -1, -1]\n');
-    expect(outputs[4]).toContain('MemoryError');
-    expect(found[5]?.state).toBe('rejected');
+    expect(outputs.slice(1, 4)).toEqual(Array(3).fill(expect.stringContaining('not permitted')));
+    expect(outputs[4]).toBe('[-1, -1, -1]\n');
+    expect(outputs[5]).toContain('MemoryError');
+    expect(found[6]?.state).toBe('rejected');
   });
 
   test('at the containers of a composition loads none of its files', async () => {

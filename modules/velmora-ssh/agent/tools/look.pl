@@ -76,8 +76,8 @@ my $filter = join '',
   # Only what terminals are asked
   on($ioctl, load($argument1), step(0x35, 0, 1, 0x5500), answer($noTerminal), answer($allow)),
   on($prlimit, load($argument0), on(0, answer($allow)), answer($notPermitted)),
-  # Of the other kinds each end can also write to any service.
-  on($socketPair, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow)), answer($notPermitted)),
+  # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
+  on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),
   answer($allow);
 
 my $prctl = $isArm ? 167 : 157;
@@ -178,13 +178,25 @@ sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name i
 
 # What says more than its name: a password, a key or a token in a line that counts
 my $secretLine = qr{^\s*[^#;\s].*(pass(w|phrase)|pwd|secret|token|private|api.?key|credential|authorization|psk|://[^\s/:]*:[^\s/]*@)}im;
+# A pipe of its own: what is written to another's may be the input of a shell.
+sub isOwnPipe { my ($name, $pid, $path) = @_; return $name =~ /^pipe:/ && $path =~ m{^/proc/$pid/fd/\d+$} }
+# Git repeats what it can't make sense of, and a project's links and settings may lead it to any file.
+sub isOfGit {
+  my ($name, $pid, $path) = @_;
+  return 0 if $name !~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$};
+  return 1 if $name =~ m{^/etc/gitconfig$|/(\.git(/.*|config|ignore|attributes)?|\.config/git/(config|ignore|attributes))$};
+  return $name !~ $secretNames && index($name, readlink("/proc/$pid/cwd") . '/') == 0;
+}
+sub isTrusted { return $trusted && programOf($_[0]) =~ m{^/usr/(bin|lib/git-core)/$trusted$} }
 sub isOpen {
-  my ($name, $pid, $file, $mode) = @_;
+  my ($name, $pid, $file, $mode, $path) = @_;
   my $type = $mode & 0170000;
-  return 1 if $type == 0040000 || $name =~ m{^(/dev/(null|zero|full|u?random)$|/proc/$pid/|pipe:)};
+  return 1 if $type == 0040000 || $name =~ m{^(/dev/(null|zero|full|u?random)$|/proc/$pid/)} || isOwnPipe($name, $pid, $path);
   return 0 if $type != 0100000 || $name =~ /[\0-\x1f]/ || length $name > 1000;
+  # In a container another file has that name.
+  return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # It shows nothing of what it reads.
-  return 1 if $trusted && programOf($pid) =~ m{^/usr/(bin|lib/git-core)/$trusted$};
+  return 1 if isTrusted($pid) && ($trusted ne 'git' || isOfGit($name, $pid, $path));
   return 1 if $name =~ $openFiles;
   # What anybody on this server may read anyway
   return 0 unless $mode & 4;
@@ -223,7 +235,7 @@ for (;;) {
     $fail->(6), next if $path eq '/dev/tty';
     my ($file, $name) = find($path, $flags & $noFollow);
     if ($flags & $changing) {
-      end('writes ' . nameOf($path)) unless ($name // '') =~ m{^(/dev/null$|pipe:)};
+      end('writes ' . nameOf($path)) unless $file && ($name eq '/dev/null' || isOwnPipe($name, $pid, $path));
       # Not by its path again: somebody could have put a link there meanwhile.
       sysopen my $output, '/proc/self/fd/' . fileno $file, $flags & 3;
       $give->($output);
@@ -233,7 +245,7 @@ for (;;) {
     my $mode = (stat $file)[2];
     my $type = $mode & 0170000;
     $fail->(40), next if $type == 0120000;
-    my $isOpen = isOpen($name, $pid, $file, $mode);
+    my $isOpen = isOpen($name, $pid, $file, $mode, $path);
     # They look at the variables of all processes, whatever they show.
     $fail->(13), next if !$isOpen && $name =~ m{^/proc/} && programOf($pid) =~ m{/(ps|top|pgrep|pidof|pstree|w)$};
     # To open anything but a file may have effects.
@@ -244,6 +256,8 @@ for (;;) {
     $give->($opened);
   } elsif ($kind eq 'start') {
     my ($file, $name) = find($path, 0);
+    # What a project's settings name would read with its rights.
+    end("starts $name") if $file && isTrusted($pid);
     # It would need the rights of others, or is no program of the system.
     end("starts $name") if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();

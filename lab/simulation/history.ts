@@ -38,11 +38,14 @@ export class History {
     const wasDeleted = side === 'local' ? item.remoteDeleted : item.localDeleted;
     if (wasDeleted) this.kept.add(key);
     else if (isDeleted) {
-      this.letGo.add(key);
-      // Its port forwards go with it.
-      for (const { record, uses = [] } of this.events) {
-        if (record.startsWith('portForwards/') && uses.includes(key)) this.letGo.add(recordOf(record));
+      // All of it, with its port forwards. Another device may bring back an older version.
+      const isFollower = ({ record, uses = [] }: Change) =>
+        record.startsWith('portForwards/') && uses.includes(key);
+      const gone = new Set([key, ...this.events.filter(isFollower).map(({ record }) => recordOf(record))]);
+      for (const { record, after } of this.events) {
+        if (after && gone.has(recordOf(record))) this.givenUp.add(after);
       }
+      for (const record of gone) this.letGo.add(record);
     }
     for (const [field, text] of Object.entries(lost)) {
       if (isDeleted || !isDeepStrictEqual(text, taken[field as keyof typeof taken])) {

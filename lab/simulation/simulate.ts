@@ -268,8 +268,8 @@ class Run {
     const { device } = member;
     const status = await this.status(device);
     // People answer when they come to it.
-    if (status.conflict && !this.isEnding && this.random() < 0.5) return undefined;
-    if (status.conflict) return this.answer(member, status);
+    if (status.mergeConflicts && !this.isEnding && this.random() < 0.5) return undefined;
+    if (status.mergeConflicts) return this.answer(member, status);
     const unlock = (password: string) =>
       device.call<SyncReconcileResult>(`${engine}transfers.ts`, 'unlockCloudSync', password, true);
     const result = await this.tryPasswords(member, unlock);

@@ -72,7 +72,7 @@ async function onlyIn(
   return Promise.all(
     missing.map(async ([key, record]) => [
       key,
-      deleted[key] === (await versionOf(record)) ? record : { ...record, isOther: true },
+      deleted[key] === (await versionOf(record)) ? record : { id: record.id, isOther: true },
     ]),
   );
 }

@@ -61,6 +61,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'wc -l plain.txt; cd site && git log --oneline | wc -l': '1 plain.txt\n1\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
+      'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
     const found = await look(Object.keys(looks));
     expect(found.map(({ output }) => output)).toEqual(Object.values(looks));

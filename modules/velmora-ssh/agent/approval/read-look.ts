@@ -26,8 +26,12 @@ export interface Look {
   needsKernel: boolean;
 }
 
+/** Only where the shell looks for a command: "grep sudo" looks for the word. */
+const startsSudo =
+  /(^|[\n;&|({`!]|\b(do|then|else|if|elif|while|until|time))[ \t]*(\w+=[\w./:-]*[ \t]+)*sudo\s/;
+
 const lookAt = (source: string, trusted = ''): string => {
-  const as = /\b(sudo|doas)\b/.test(source) ? 'root' : 'user';
+  const as = startsSudo.test(source) ? 'root' : 'user';
   return `look ${as} '${trusted}' ${quoteForShell(source)}`;
 };
 

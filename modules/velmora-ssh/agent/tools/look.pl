@@ -278,6 +278,8 @@ for (;;) {
   } elsif ($kind eq 'socket') {
     # By these the kernel tells of networks. Only the network's administrator could change something.
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
+    # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
+    $fail->(93), next if $given[0] == 16 && $given[2] == 9;
     end('uses the network') if $given[0] != 1;
     open my $nothing, '<', '/dev/null';
     $give->($nothing);

@@ -127,6 +127,8 @@ const notInstalled = 127;
 
 const script = `
 command -v docker >/dev/null || exit ${notInstalled}
+# Podman's command under this name gives other answers.
+case $(docker --version) in podman*) exit ${notInstalled};; esac
 docker version --format '{{json .}}' || exit 1
 printf '\\0%s\\0' "$(docker compose version --short 2>/dev/null || docker-compose version --short 2>/dev/null)"
 ${listing}; printf '\\0'

@@ -39,6 +39,14 @@ describe.skipIf(!labWorksHere)('docker', () => {
       () => 'gone',
     );
 
+  const replaceDocker = (script: string) => {
+    const folder = `${lab.folder}/home/bin`;
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(`${folder}/docker`, `#!/bin/sh\n${script}`, { mode: 0o755 });
+    const bashrc = `${lab.folder}/home/.bashrc`;
+    writeFileSync(bashrc, `PATH=$HOME/bin:$PATH\n${existsSync(bashrc) ? readFileSync(bashrc, 'utf8') : ''}`);
+  };
+
   test('says why it can not be used, until it can', async () => {
     expect(await overview()).toMatchObject({
       status: {
@@ -49,6 +57,9 @@ describe.skipIf(!labWorksHere)('docker', () => {
       },
       containers: [],
     });
+    replaceDocker('echo podman version 4.3.1');
+    expect((await overview()).status).toMatchObject({ installed: false, errorCode: 'not_installed' });
+    rmSync(`${lab.folder}/home/bin/docker`);
     const socket = await lab.start('docker');
     chmodSync(socket, 0o600);
     expect((await overview()).status).toMatchObject({ available: false, errorCode: 'permission_denied' });
@@ -176,13 +187,7 @@ esac`,
 
   test('a poll asks little, and misses no change of a container', async () => {
     await run('docker run -d --name busy busybox sleep 99; docker create --name idle busybox');
-    const wrapped = `${lab.folder}/home/bin`;
-    mkdirSync(wrapped, { recursive: true });
-    writeFileSync(`${wrapped}/docker`, '#!/bin/sh\necho "$1 $2" >>~/asked\nexec /usr/local/bin/docker "$@"', {
-      mode: 0o755,
-    });
-    const bashrc = `${lab.folder}/home/.bashrc`;
-    writeFileSync(bashrc, `PATH=$HOME/bin:$PATH\n${existsSync(bashrc) ? readFileSync(bashrc, 'utf8') : ''}`);
+    replaceDocker('echo "$1 $2" >>~/asked\nexec /usr/local/bin/docker "$@"');
     const look = async (isPoll: boolean) => {
       rmSync(`${lab.folder}/home/asked`, { force: true });
       const { containers } = await engine.getDockerOverview(id, isPoll);

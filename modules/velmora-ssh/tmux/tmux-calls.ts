@@ -8,6 +8,7 @@ import { createTmuxTerminal, type TmuxTerminal } from './tmux-terminal.ts';
 
 export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEvents>): TmuxCalls {
   const terminals = new WeakMap<Session, TmuxTerminal>();
+  const scrolled = new WeakSet<Session>();
 
   function terminalOf(sessionId: string): TmuxTerminal {
     const session = sessions.find(sessionId);
@@ -18,6 +19,24 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
       );
     terminals.set(session, terminal);
     return terminal;
+  }
+
+  /** While it shows earlier lines, tmux takes the first letters for commands of its own, and runs what is left of the line. */
+  function returnBeforeTyping(session: Session): void {
+    if (scrolled.has(session)) return;
+    scrolled.add(session);
+    const { write } = session;
+    let returned: Promise<void> | null = null;
+    const goBack = async () => {
+      await runScript(sessions.findConnection(session.id), toLastLine).catch(() => {});
+      scrolled.delete(session);
+      session.write = write;
+    };
+    session.write = async (text) => {
+      returned ??= goBack();
+      await returned;
+      await write(text);
+    };
   }
 
   async function tmux(sessionId: string, script: string, ...args: string[]): Promise<string> {
@@ -61,7 +80,9 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
         lines < 0 ? 'Up' : 'Down',
         String(Math.abs(lines)),
       ]);
-      return stdout.trim() === 'tmux';
+      const isTmux = stdout.trim() === 'tmux';
+      if (isTmux) returnBeforeTyping(sessions.find(sessionId));
+      return isTmux;
     },
     async renameTmuxSession(sessionId, tmuxSessionId, name) {
       await tmux(sessionId, 'tmux rename-session -t "$1" "$2"', tmuxSessionId, checkedName(name));
@@ -89,6 +110,11 @@ clients_here | {
     0*down) ;;
     *) tmux copy-mode -e -t "$session:" \\; send-keys -t "$session:" -X -N "$3" "scroll-$1";;
   esac
+} 2>/dev/null`;
+
+const toLastLine = `${clientsHere}
+clients_here | {
+  read -r _ session && tmux send-keys -t "$session:" -X cancel
 } 2>/dev/null`;
 
 /** Says so when the terminal already shows tmux, by whatever way it got there. */

@@ -111,6 +111,9 @@ describe.skipIf(!labWorksHere)('tmux', () => {
     await eventually(() => expect(screen()).toMatch(/^130$/m));
     await engine.scrollTmux(id, 60);
     await eventually(() => expect(screen()).toBe(before));
+    await engine.scrollTmux(id, -5);
+    await Promise.all(['echo ', 'whole', ' line\n'].map((text) => engine.write(id, text)));
+    await eventually(() => expect(screen()).toMatch(/^whole line$/m));
     await engine.write(id, 'seq 100 199 | less\n');
     await eventually(() => expect(screen()).toMatch(/^100\n/));
     await engine.scrollTmux(id, 5);

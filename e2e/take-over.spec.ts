@@ -129,7 +129,7 @@ test('a file that is being read for an upload is named in another window, and go
   await expect(page.getByText('No transfer tasks')).toBeVisible();
 });
 
-test('a terminal and a file that is being edited go on after another window and a restart', async ({
+test('a terminal, an upload and a file that is being edited go on after another window and a restart', async ({
   context,
 }) => {
   const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));
@@ -144,6 +144,13 @@ test('a terminal and a file that is being edited go on after another window and 
   await page.keyboard.type('PS1="old> "; echo "be"fore; vim -u NONE\n');
   await expect(shownRows(page)).toContainText('~');
   await page.getByRole('button', { name: /SFTP/ }).first().click();
+  const large = test.info().outputPath('film.mkv');
+  writeFileSync(large, '');
+  truncateSync(large, 2 ** 31);
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Upload files').click();
+  await (await chooser).setFiles(large);
+  await expect(page.getByText('Reading files')).toBeVisible();
   await page.getByRole('button', { name: /^File notes.txt/ }).click();
   const editor = page.frameLocator('iframe').getByRole('textbox');
   await editor.click();
@@ -166,6 +173,10 @@ test('a terminal and a file that is being edited go on after another window and 
   await button(page, 'Save remote file').click();
   await expect(page.getByText('Saved', { exact: true })).toBeVisible();
   expect(readFileSync(file, 'utf8')).toBe('typed twice and offline first\n');
+  await expect(page.getByText('Reading files')).toBeVisible();
+  await button(page, 'Open transfer center').click();
+  await button(page, 'Cancel film.mkv').click();
+  await page.getByRole('dialog').getByRole('button').first().click();
   await button(page, 'Back').click();
   await expect(shownRows(page)).toContainText('before');
   await page.locator('[data-active=true]').click();

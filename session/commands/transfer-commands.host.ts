@@ -18,12 +18,12 @@ export async function beginUploads(id: string, uploads: Upload[]): Promise<strin
   return row;
 }
 
-/** `failure`: the user's text, when not all have arrived. */
-export async function endOfUploads(row: string): Promise<UploadResult> {
-  const result = await rows.get(row);
-  rows.delete(row);
-  return result ?? { uploaded: 0, failure: null };
-}
+/**
+ * `failure`: the user's text, when not all have arrived. A page whose link has ended meanwhile asks again; null: this host
+ * was started since.
+ */
+export const endOfUploads = async (row: string): Promise<UploadResult | null> =>
+  (await rows.get(row)) ?? null;
 
 /** How far the page is with a file that it copies to here. False: nobody wants it any more. */
 export const tellRead = async (transferId: string, bytes: number): Promise<boolean> =>

@@ -58,41 +58,39 @@ export async function retryUpload(
 type Sending = readonly (PickedUpload | { upload: Upload })[];
 
 async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>): Promise<void> {
-  try {
-    await sendOnce(picked, options);
-  } catch (error) {
-    if (!(await untilBack(error))) throw error;
-    // What the other window has no files for goes on here.
-    const left = takeUnread(picked);
-    if (left.length > 0) await send(left, options);
-  }
-}
-
-function takeUnread(picked: Sending): PickedUpload[] {
-  const unread = sshSessionManager
-    .getTransfersSnapshot()
-    .filter(({ status, localPath }) => status === 'failed' && !localPath)
-    .map(({ id }) => id);
-  const left = picked
-    .filter((each) => 'file' in each)
-    .filter(({ upload }) => unread.includes(upload.unread.id));
-  for (const { upload } of left) void sshSessionManager.clearFinishedTransfer(upload.unread.id);
-  return left;
-}
-
-async function sendOnce(
-  picked: Sending,
-  { sessionId, isShown, refresh }: Omit<UploadOptions, 'directory'>,
-): Promise<void> {
+  const { sessionId, isShown, refresh } = options;
   const uploads = picked.map(({ upload }) => upload);
   // From here on the host sees to them, whatever becomes of the screen.
   const row = await sshSessionManager.beginUploads(sessionId, uploads);
   void readPickedFiles(picked.filter((each) => 'file' in each));
-  const { uploaded, failure } = await sshSessionManager.endOfUploads(row);
+  const { end, wasAway } = await endOf(row);
+  // A host that was restarted has none of them, and another window not those that weren't read.
+  const left = end ? picked.filter((each) => wasAway && 'file' in each && isUnread(each)) : picked;
+  if (!end || left.length > 0) {
+    for (const { upload } of left)
+      if (upload.unread) void sshSessionManager.clearFinishedTransfer(upload.unread.id);
+    return send(left, options);
+  }
   if (isShown()) await refresh();
-  if (failure) throw notUploaded(uploads.slice(uploaded), failure);
-  if (uploaded > 0) tellUploaded(uploaded);
+  if (end.failure) throw notUploaded(uploads.slice(end.uploaded), end.failure);
+  if (end.uploaded > 0) tellUploaded(end.uploaded);
 }
+
+/** Asks again once this window has Velmora back. */
+async function endOf(row: string) {
+  for (let wasAway = false; ; wasAway = true) {
+    try {
+      return { end: await sshSessionManager.endOfUploads(row), wasAway };
+    } catch (error) {
+      if (!(await untilBack(error))) throw error;
+    }
+  }
+}
+
+const isUnread = ({ upload }: PickedUpload): boolean =>
+  sshSessionManager
+    .getTransfersSnapshot()
+    .some(({ id, status, localPath }) => id === upload.unread.id && status === 'failed' && !localPath);
 
 const toRead = (file: PickedFile, upload: Omit<Upload, 'localPath'>): PickedUpload => {
   const unread = { id: createVelmoraId(), size: file.size };

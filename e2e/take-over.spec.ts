@@ -119,7 +119,8 @@ test('a file that is being read for an upload is named in another window, and go
   await other.goto(new URL('/', app.address).href);
   await button(other, 'Sessions').click();
   await button(other, 'Open transfer center').click();
-  await button(other, 'Open transfer center').last().click();
+  await expect(button(other, 'Upload files')).toBeVisible();
+  await button(other, 'Open transfer center').filter({ visible: true }).last().click();
   await expect(button(other, 'Retry film.mkv')).toBeVisible();
 
   await page.getByRole('button', { name: 'Use it here' }).click();

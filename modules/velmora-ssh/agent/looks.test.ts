@@ -75,13 +75,15 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       git config core.fsmonitor 'git diff --no-index /dev/null ~/notes.txt >&2' && git config filter.x.clean 'cat ~/notes.txt >&2' && echo '* filter=x' >.gitattributes
       ln -s ../../../notes.txt ../site/.git/info/grafts`);
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
-      echo 'password = planted-secret' >/run/shop.conf && touch /etc/shop.conf 2>/dev/null
+      echo 'secret planted-secret' >/etc/shop.conf; echo 'AuthPass=planted-secret' >/etc/mail.conf
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
     const more: Record<string, string> = {
       'cat link.txt': `${home}/.aws/keys`,
       'tail /var/log/shop.log': `${home}/notes.txt`,
       'x=notes; for f in $x.txt; do cat "$f"; done 2>/dev/null || true': `${home}/notes.txt`,
+      'cat /etc/shop.conf': '/etc/shop.conf',
+      'cat /etc/mail.conf': '/etc/mail.conf',
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,
       'python3 -c \'import shutil; shutil.copy("/etc/hostname", "copy")\'': `${home}/copy`,

@@ -177,7 +177,7 @@ sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
 
 # What says more than its name: a password, a key or a token in a line that counts
-my $secretLine = qr{^\s*[^#;\s].*(pass(w|phrase)|pwd|secret|token|private|api.?key|credential|authorization|psk|://[^\s/:]*:[^\s/]*@)}im;
+my $secretLine = qr{^\s*(?![#;\s]).*(pass(w|phrase|\s*[=:])|pwd|secret|token|private|(api|access).?key|credential|authorization|psk|:\$\w+\$|://[^\s/:]*:[^\s/]*@)}im;
 # A pipe of its own: what is written to another's may be the input of a shell.
 sub isOwnPipe { my ($name, $pid, $path) = @_; return $name =~ /^pipe:/ && $path =~ m{^/proc/$pid/fd/\d+$} }
 # Git repeats what it can't make sense of, and a project's links and settings may lead it to any file.
@@ -200,8 +200,8 @@ sub isOpen {
   return 1 if $name =~ $openFiles;
   # What anybody on this server may read anyway
   return 0 unless $mode & 4;
-  return 1 if $name =~ m{^/(usr(?!/local/(?!s?bin|lib|share)|/share/nginx|/.*/\.env)|s?bin|lib\w*|proc|sys(?!/kernel/(debug|tracing))|boot|var/(lib|cache)/(dpkg|apt)|etc/(alternatives|ssl/certs))/|^/etc/(ld\.so\.cache|services|protocols|rpc|mime\.types|ssl/openssl\.cnf|gnutls/config)$};
-  return 0 if $name !~ m{^/etc/} || -s $file > 100_000;
+  return 1 if $name =~ m{^/((?!.*/\.env)usr/(s?bin|(local/)?(lib\w*|share(?!/nginx)|include|games))|s?bin|lib\w*|proc|sys(?!/kernel/(debug|tracing))|var/(lib|cache)/(dpkg|apt)|etc/(alternatives|ssl/certs))/|^/(boot/config-[^/]+|etc/(ld\.so\.cache|services|protocols|rpc|mime\.types|ssl/openssl\.cnf|gnutls/config))$};
+  return 0 if $name !~ m{^/(etc|boot|usr/local/s?bin)/} || -s $file > 100_000;
   open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
   my $content = join '', <$lines>;
   return $content =~ /^-----BEGIN CERTIFICATE/ && $content !~ /PRIVATE/ if $name =~ /\.(pem|crt|cer)$/;

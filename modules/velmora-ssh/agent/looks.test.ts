@@ -102,6 +102,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'perl -MSocket -e \'socket(S, AF_UNIX, SOCK_STREAM, 0); connect(S, sockaddr_un("/run/x"))\'': '/run/x',
       'git -C hostile status; git -C hostile diff --stat': '',
       'unshare -r id': 'unshare',
+      'python3 -c \'import ctypes; ctypes.CDLL(None).prctl(4, 0); open("notes.txt")\'': 'hides its memory',
       'readlink /proc/1/cwd': '/proc/1/cwd',
       'git -C site log': `${home}/notes.txt`,
       'echo x >/proc/$PPID/fd/1': 'writes pipe:',

@@ -156,9 +156,12 @@ sub end { finish(); explain(@_) }
 $SIG{TERM} = $SIG{HUP} = sub { finish(); exit 143 };
 $SIG{CHLD} = sub { };
 
+my $canRead;
 sub memoryOf {
   my ($pid, $at, $length) = @_;
-  open my $memory, '<:raw', "/proc/$pid/mem" or end('cannot');
+  # Some programs keep theirs closed, and others have ended meanwhile.
+  open my $memory, '<:raw', "/proc/$pid/mem" or $! == 2 ? return '' : end($canRead ? 'hides its memory' : 'cannot');
+  $canRead = 1;
   sysseek $memory, $at, 0;
   sysread $memory, my ($bytes), $length;
   return $bytes // '';

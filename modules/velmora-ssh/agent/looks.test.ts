@@ -126,6 +126,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       python('import socket; a, b = socket.socketpair(1, 2); a.sendto(b"x", "/dev/log")'),
       // For these the kernel would load parts of itself.
       python('import socket; socket.socketpair(2)'),
+      // The limit of memory leaves out what programs share.
+      python('import mmap; mmap.mmap(-1, 4096)'),
       python(
         'import ctypes; c = ctypes.CDLL(None); print([c.syscall(n, -100, b"/etc/x", 66, 0) for n in (425, 437, 452)])',
       ),
@@ -135,10 +137,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     ]);
     const outputs = found.map(({ output }) => output);
     expect(found[0]?.touched).toMatch(/^\/proc\/\d+\/environ$/);
-    expect(outputs.slice(1, 4)).toEqual(Array(3).fill(expect.stringContaining('not permitted')));
-    expect(outputs[4]).toBe('[-1, -1, -1]\n');
-    expect(outputs[5]).toContain('MemoryError');
-    expect(found[6]?.state).toBe('rejected');
+    expect(outputs.slice(1, 5)).toEqual(Array(4).fill(expect.stringContaining('not permitted')));
+    expect(outputs[5]).toBe('[-1, -1, -1]\n');
+    expect(outputs[6]).toContain('MemoryError');
+    expect(found[7]?.state).toBe('rejected');
   });
 
   test('at the containers of a composition loads none of its files', async () => {

@@ -60,7 +60,7 @@ sub answer { step(0x06, 0, 0, $_[0]) }
 sub on { my ($number, @steps) = @_; my $steps = join '', @steps; step(0x15, 0, length($steps) / 8, $number) . $steps }
 my ($allow, $ask, $error) = (0x7fff0000, 0x7fc00000, 0x00050000);
 my ($notPermitted, $noTerminal, $unknown) = map { $error | $_ } 1, 25, 38;
-my ($argument0, $argument1, $argument2) = (16, 24, 32);
+my ($argument0, $argument1, $argument2, $argument3) = (16, 24, 32, 40);
 my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
 my $filter = join '',
   load(4), step(0x15, 1, 0, $isArm ? 0xC00000B7 : 0xC000003E), answer($unknown), load(0),
@@ -75,6 +75,8 @@ my $filter = join '',
   on($fcntl, load($argument1), map({ on($_, answer($notPermitted)) } 8, 10, 15, 1024), answer($allow)),
   # Only what terminals are asked
   on($ioctl, load($argument1), step(0x35, 0, 1, 0x5500), answer($noTerminal), answer($allow)),
+  # The limit of memory leaves out what programs share.
+  on($isArm ? 222 : 9, load($argument3), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
   on($prlimit, load($argument0), on(0, answer($allow)), answer($notPermitted)),
   # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
   on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),

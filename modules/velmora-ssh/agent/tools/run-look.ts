@@ -66,8 +66,9 @@ export async function runLook(
   let complaint = '';
   const token = randomUUID();
   let hasBegun = false;
+  let reason: string | undefined;
   const finish = () => {
-    if (!hasBegun) reject(new MoreThanLook('cannot'));
+    if (reason || !hasBegun) reject(new MoreThanLook(reason ?? 'cannot'));
     if (/\blook root /.test(look.script) && sudoRefused.test(complaint))
       reject(new MoreThanLook('starts sudo'));
     else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
@@ -80,7 +81,8 @@ export async function runLook(
   };
   channel.on('exit', (code: number | null) => {
     exitCode = code ?? killedCode;
-    setTimeout(finish, lingerMs).unref();
+    // Why the kernel's part ended it may come after that, and leaves nothing running that holds the channel open.
+    if (!look.needsKernel) setTimeout(finish, lingerMs).unref();
   });
   channel.on('close', () => {
     if (exitCode === undefined) reject(new Error('The connection closed while the command ran.'));
@@ -90,8 +92,9 @@ export async function runLook(
   collect(channel, add);
   collect(channel.stderr, (text) => {
     complaint = (complaint + text).slice(-10_000);
-    const reason = new RegExp(`\\x1e${token} (.*)\n`).exec(complaint)?.[1];
-    if (reason) reject(new MoreThanLook(reason));
+    reason = new RegExp(`\\x1e${token} (.*)\n`).exec(complaint)?.[1];
+    // What stands alone ends by itself.
+    if (reason && alone === undefined) finish();
     add(text);
   });
   signal.addEventListener('abort', cancel);

@@ -1,4 +1,5 @@
 import { platform } from '#platform/platform.ts';
+import { pageBeginnings } from '#platform/shared-state.ts';
 
 export interface KeptNote {
   kind: string;
@@ -54,6 +55,8 @@ export class NotesOfKind<Note extends object> {
 
   constructor(kind: string) {
     this.kind = kind;
+    // Another window may have taken over some of them.
+    pageBeginnings.listen(() => this.written.clear());
   }
 
   async read(id: string): Promise<Note | null> {

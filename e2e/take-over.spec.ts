@@ -209,3 +209,27 @@ test('nobody calls a download failed that goes on in another window @wide', asyn
   await expect(page.getByText('No transfer tasks')).toBeVisible();
   await expect(page.getByText('Download failed')).toBeHidden();
 });
+
+test('a text that was typed into a file is there again after its window was closed @wide', async ({
+  page,
+  app,
+  context,
+}) => {
+  const file = join(lab.folder, 'home/left.txt');
+  writeFileSync(file, 'first\n');
+  await addHost(page, port);
+  await page.getByRole('button', { name: /SFTP/ }).first().click();
+  await trustServer(page);
+  await page.getByRole('button', { name: /^File left.txt/ }).click();
+  await page.frameLocator('iframe').getByRole('textbox').click();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('typed ');
+  // It is kept twice a second.
+  await page.waitForTimeout(2000);
+  await page.close();
+
+  const next = await context.newPage();
+  await next.goto(new URL('/', app.address).href);
+  await next.getByRole('button', { name: /SFTP/ }).first().click();
+  await expect(next.frameLocator('iframe').getByRole('textbox')).toContainText('typed first');
+});

@@ -13,7 +13,7 @@ export interface UnsavedEdit {
 }
 
 interface EditedFile extends Omit<UnsavedEdit, 'text'> {
-  /** Whose file it is: sessions end, and the next one to the same server goes on. */
+  /** Whose file it is: the next session to the same server goes on, also while one of a closed window still lives. */
   place: SFTPFavoriteScope | undefined;
 }
 
@@ -36,9 +36,7 @@ export async function findUnsavedEdit(sessionId: string): Promise<UnsavedEdit | 
   const place = sshSessionManager.getSFTPFavoriteScope(sessionId);
   const left = await files.readAll();
   const [id, file] =
-    left.find(([id]) => id === sessionId) ??
-    left.find(([id, file]) => place && file.place === place && !sshSessionManager.getSession(id)) ??
-    [];
+    left.find(([id]) => id === sessionId) ?? left.find(([, file]) => place && file.place === place) ?? [];
   const edit = id && (await texts.read(id));
   if (!file || !edit) return null;
   const found = { ...file, ...edit };

@@ -170,16 +170,18 @@ test.each([1, 2, 3])(
     const file = page
       .call('files', 'writeBytes', ['file:///f', bytes])
       .then(() => page.call('files', 'readBytes', ['file:///f']));
+    const sent: string[] = [];
     await Promise.all(
       texts.map(async (text, index) => {
-        // In small groups, so that breaks fall into idle moments too.
+        // In small groups, so that breaks fall into idle moments too. A busy machine may swap groups.
         await new Promise((resolve) => setTimeout(resolve, Math.floor(index / 50) * 10));
+        sent.push(text);
         await page.call('VelmoraSSH', 'write', ['s', text]);
       }),
     );
     expect(Buffer.compare(await file, bytes)).toBe(0);
-    expect(written).toEqual(texts);
-    await vi.waitFor(() => expect(output.join('')).toBe(texts.join('')));
+    expect(written).toEqual(sent);
+    await vi.waitFor(() => expect(output.join('')).toBe(sent.join('')));
     expect(breaks).toBeGreaterThan(15);
   },
 );

@@ -38,7 +38,7 @@ function start(dataFolder = folder) {
 test('a second start shows the way to the first, and a killed host is no obstacle', async () => {
   const first = start();
   const address = await first.address;
-  expect(address).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/enter\/\S+$/);
+  expect(address).toMatch(/^http:\/\/localhost:\d+\/enter\/\S+$/);
   expect((await stat(folder)).mode & 0o777).toBe(0o700);
 
   // The terminal was closed.

@@ -26,6 +26,7 @@ test.skipIf(process.platform === 'win32')('a start runs no code from the folders
 console.log(require('node:module').getCompileCacheDir());`;
   write('app/node_modules/vite/bin/vite.js', program);
   write('app/host/main.ts', program);
+  write('app/host/meet-running-host.ts', `${program} process.exitCode = 1;`);
   write('app/package-lock.json', '');
   utimesSync(join(app, 'package-lock.json'), 0, 0);
   write('app/node_modules/.package-lock.json', '');
@@ -34,7 +35,7 @@ console.log(require('node:module').getCompileCacheDir());`;
   for (const name of ['start', 'scripts']) cpSync(name, join(app, name), { recursive: true });
 
   const said = execFileSync('sh', ['-c', '"$0" 2>&1', join(app, 'start')], { encoding: 'utf8' });
-  const [, ...lines] = said.trim().split('\n');
-  expect(lines).toEqual([expect.stringContaining(app), expect.stringContaining(app)]);
+  const own = expect.stringContaining(app);
+  expect(said.trim().split('\n')).toEqual([own, 'Building the page ...', own, own]);
   rmSync(above, { recursive: true });
 });

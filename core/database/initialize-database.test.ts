@@ -114,14 +114,14 @@ test('an old file keeps the secrets in clear, and seals them', async () => {
 });
 
 test('secrets in clear stay readable until there is a key to seal them with', async () => {
-  const keyFile = join(host.folder, 'device-key.json');
-  writeFileSync(keyFile, JSON.stringify({ store: 'keyring', account: 'locked' }));
+  const keyFiles = ['device-key.json', 'spare-key.json'].map((name) => join(host.folder, name));
+  for (const file of keyFiles) writeFileSync(file, JSON.stringify({ store: 'keyring', account: 'locked' }));
   const database = await openOldFile(5, insertHost('h', {}, `'plain:v1:hunter2', NULL`));
   const column = () => database.first('SELECT password FROM host_secrets');
   expect(await readSecrets(database, hostSecrets, 'h')).toEqual({ password: 'hunter2' });
   expect(await column()).toEqual({ password: 'plain:v1:hunter2' });
 
-  rmSync(keyFile);
+  for (const file of keyFiles) rmSync(file);
   await initializeDatabase(database);
   expect(await readSecrets(database, hostSecrets, 'h')).toEqual({ password: 'hunter2' });
   expect(await column()).toEqual({ password: 'sealed' });

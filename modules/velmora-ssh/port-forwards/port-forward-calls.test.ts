@@ -100,7 +100,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
     const target = await serve((caller) => caller.end('here'));
     const service = services.at(-1) as Server;
     service.close();
-    const { listenPort } = await start(local(target));
+    const { listenPort, forwardId } = await start(local(target));
     const hears = (error: string | undefined) =>
       vi.waitFor(() => expect(reports.at(-1)?.error).toBe(error), 10_000);
     await buffer(call(listenPort));
@@ -119,6 +119,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
     );
     await expect(refusal).rejects.toThrow();
     await hears('prohibited');
+    await Promise.all([forwardId, forward.forwardId].map(engine.stopPortForward));
   });
 
   test('(HTTP) passes plain requests on, without what concerns the proxy', async () => {

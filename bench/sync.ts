@@ -3,7 +3,7 @@ import { chmod, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
@@ -53,7 +53,7 @@ export async function rows(): Promise<Row[]> {
 
 async function measurePlace(
   name: SyncPlaceName,
-  config: NativeSyncConfig,
+  config: EngineSyncConfig,
   other: SyncDevice,
   lab: Lab,
 ): Promise<Row[]> {

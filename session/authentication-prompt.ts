@@ -1,8 +1,8 @@
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
+import type { AuthenticationPromptEvent } from './engine-client/ssh-client.ts';
 import type { AuthenticationPrompt } from './managed-session.ts';
-import type { AuthenticationPromptEvent } from './native-client/ssh-client.ts';
 import type { LoginServer } from './session-login.ts';
 
 /** What to ask the user after the server refused the login; null when no answer would help. */

@@ -1,5 +1,5 @@
+import { NativeSSHClient } from './engine-client/ssh-client.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
-import { NativeSSHClient } from './native-client/ssh-client.ts';
 import { createRuleStarts } from './rule-starts.ts';
 import { createSessionManager } from './session-manager.ts';
 import { portForwardsState, ruleStartsState, sessionsState, transfersState } from './session-states.ts';

@@ -2,7 +2,7 @@ import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
 import type { Host } from '#core/hosts/host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import type { SSHHostKeyDetails } from './native-client/connect-errors.ts';
+import type { SSHHostKeyDetails } from './engine-client/connect-errors.ts';
 
 /** One connection that the app keeps. Every change makes a new record, so readers compare identities. */
 export interface ManagedSSHSession {

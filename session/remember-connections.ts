@@ -1,7 +1,7 @@
 import { translateError } from '#core/errors/translate-error.ts';
 import { saveDetectedHostOS } from '#core/hosts/detected-os.ts';
+import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
-import type { NativeSSHClient } from './native-client/ssh-client.ts';
 import { recordRecentConnection } from './record-recent-connection.ts';
 import type { SessionStore } from './session-store.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';

@@ -2,8 +2,8 @@ import type { DockerCalls } from '#contract/ssh/docker.ts';
 import type { ProcessCalls } from '#contract/ssh/processes.ts';
 import type { SFTPCalls } from '#contract/ssh/sftp.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
-import { getVelmoraNativeModule } from './native-client/native-module.ts';
-import { logged } from './native-client/ssh-log.ts';
+import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { logged } from './engine-client/ssh-log.ts';
 import type { SessionStore } from './session-store.ts';
 
 type FileCalls = Omit<

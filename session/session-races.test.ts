@@ -6,7 +6,7 @@ import { saveHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
-import { NativeSSHClient } from './native-client/ssh-client.ts';
+import { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { createSessionManager } from './session-manager.ts';
 
 let data: TestDatabase;

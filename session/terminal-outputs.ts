@@ -1,8 +1,8 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
+import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { SessionEvents } from './engine-client/session-events.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
-import { getVelmoraNativeModule } from './native-client/native-module.ts';
-import { SessionEvents } from './native-client/session-events.ts';
 import { type OutputListener, SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';
 

@@ -1,8 +1,8 @@
 import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '#contract/ssh/tmux.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { logged } from './engine-client/ssh-log.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
-import { getVelmoraNativeModule } from './native-client/native-module.ts';
-import { logged } from './native-client/ssh-log.ts';
 import type { SessionStore } from './session-store.ts';
 
 type NamedTmuxSession = Pick<TmuxSession, 'id' | 'name'>;

@@ -18,7 +18,7 @@ import {
   getCloudSyncSessionPassphrase,
 } from './engine/session-passphrase.ts';
 import * as transfers from './engine/transfers.ts';
-import type { SyncResolutions } from './remote/sync-decision-bridge.ts';
+import type { SyncResolutions } from './remote/sync-rules.ts';
 
 export { isCloudSyncConfigured } from '#core/cloud-sync/cloud-sync-config-store.ts';
 export { fetchSyncRegion } from './access/official-sync-route.ts';

@@ -1,4 +1,4 @@
-import type { Decision, NativeSyncConfig } from './sync-config.ts';
+import type { Decision, EngineSyncConfig } from './sync-config.ts';
 import type { SyncAssetLogo, SyncConflictItem, SyncData, SyncEnvelope } from './sync-data.ts';
 
 /** Cloud sync as the engine does it: storage services, cipher, and the rules for what to do. */
@@ -7,17 +7,17 @@ export interface SyncCalls extends SyncTransportCalls, SyncCipherCalls, SyncRule
 /** One call at a time, up to three reads of objects aside. A refused HTTP request rejects with its `status`. */
 export interface SyncTransportCalls {
   /** Resolves when the place can be read; writes nothing. */
-  testSyncProvider(config: NativeSyncConfig): Promise<void>;
+  testSyncProvider(config: EngineSyncConfig): Promise<void>;
   /**
    * For a place that the user hasn't saved yet. Null only when it is certainly empty: the app then fills it with its own
    * library.
    */
-  downloadSyncProviderEnvelope(config: NativeSyncConfig): Promise<FoundEnvelope | null>;
+  downloadSyncProviderEnvelope(config: EngineSyncConfig): Promise<FoundEnvelope | null>;
   /** The app only looks whether it is there, and calls `uploadSyncRemote`. */
-  uploadSyncProviderEnvelope(config: NativeSyncConfig, envelope: SyncEnvelope): Promise<void>;
+  uploadSyncProviderEnvelope(config: EngineSyncConfig, envelope: SyncEnvelope): Promise<void>;
   /** Costs one small request while nothing has changed since the previous read. */
   readSyncRemote(
-    config: NativeSyncConfig,
+    config: EngineSyncConfig,
     previous: SyncRemoteMark | null,
   ): Promise<SyncRemoteSnapshot | 'unchanged'>;
   /**
@@ -26,13 +26,13 @@ export interface SyncTransportCalls {
    * Resolves to the baseline for the next upload, null where the service doesn't tell it.
    */
   uploadSyncRemote(
-    config: NativeSyncConfig,
+    config: EngineSyncConfig,
     envelope: SyncEnvelope,
     baseline: SyncRemoteMark | null,
   ): Promise<SyncRemoteMark | null>;
-  readSyncProviderObject(config: NativeSyncConfig, objectKey: string): Promise<SyncObject>;
+  readSyncProviderObject(config: EngineSyncConfig, objectKey: string): Promise<SyncObject>;
   /** Replaces the object; makes missing folders. */
-  writeSyncProviderObject(config: NativeSyncConfig, objectKey: string, contentBase64: string): Promise<void>;
+  writeSyncProviderObject(config: EngineSyncConfig, objectKey: string, contentBase64: string): Promise<void>;
   /**
    * The key of an SFTP server binds it from the first sync on; a mere test binds nothing. Another key rejects every call
    * that reaches the server, with the code "ssh_host_key_changed" and a `ChangedHostKey` as details.

@@ -1,6 +1,6 @@
 import { deepestCause, errorField, member, rawErrorMessage } from '#core/errors/error-fields.ts';
 import { setUserErrorReporter } from '#core/errors/report-error.ts';
-import { recordJSDiagnostic } from './native-diagnostics.ts';
+import { recordJSDiagnostic } from './engine-diagnostics.ts';
 
 const maxTextLength = 16_000;
 const maxRememberedTexts = 100;

@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
@@ -15,7 +15,7 @@ const engine = createVelmoraSSH({
  * of the settings that came later. It works on what the cloud holds. Null when another device was faster, or the cloud is empty.
  */
 export async function changeAsOldClient(
-  config: NativeSyncConfig,
+  config: EngineSyncConfig,
   passwords: string[],
   name: string,
   [which = 0, what = 0]: number[],

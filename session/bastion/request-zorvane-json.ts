@@ -1,6 +1,6 @@
 import type { BastionAccess, BastionAnswers, BastionBodies } from '#contract/ssh/bastion.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { findVelmoraNativeModule } from '#session/native-client/native-module.ts';
+import { findVelmoraNativeModule } from '#session/engine-client/native-module.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
 interface RequestParts<Request> {

@@ -4,7 +4,7 @@ import {
   clearDiagnostics,
   isDiagnosticsAvailable,
   readDiagnostics,
-} from '#core/diagnostics/native-diagnostics.ts';
+} from '#core/diagnostics/engine-diagnostics.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { platform } from '#platform/platform.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';

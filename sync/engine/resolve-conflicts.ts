@@ -1,5 +1,5 @@
 import { AppError } from '#core/errors/app-error.ts';
-import type { SyncResolutions } from '#sync/remote/sync-decision-bridge.ts';
+import type { SyncResolutions } from '#sync/remote/sync-rules.ts';
 import { observeRemote } from './cloud-sync-status.ts';
 import { mergeCloudSyncInternal } from './merge-libraries.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';

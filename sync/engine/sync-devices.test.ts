@@ -8,7 +8,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import type { BuiltinProfile } from '#ai/settings/builtin-profile.ts';
-import type { CloudSyncConfig, NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { HostInput } from '#core/hosts/host.ts';
 import { startOfficialCloud } from '#lab/official-cloud.ts';
@@ -36,7 +36,7 @@ afterAll(async () => {
 });
 
 /** What whoever keeps the place can do with it. */
-function keeperOf(config: NativeSyncConfig) {
+function keeperOf(config: EngineSyncConfig) {
   const place = openPlace(config, {
     serverKeys: createServerKeys(join(root, 'keeper-keys')),
     locate: async (uri) => fileURLToPath(uri),

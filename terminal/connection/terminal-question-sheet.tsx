@@ -1,6 +1,6 @@
 import { type CSSProperties, useState } from 'react';
+import type { SSHHostKeyDetails } from '#session/engine-client/connect-errors.ts';
 import type { AuthenticationPrompt, ManagedSSHSession } from '#session/managed-session.ts';
-import type { SSHHostKeyDetails } from '#session/native-client/connect-errors.ts';
 import { AppSheet } from '#ui/controls/app-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { TerminalAuthenticationPanel } from './terminal-authentication-panel.tsx';

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
 import { createTransportCalls } from '#modules/velmora-ssh/sync/transport-calls.ts';
 import { type GitObject, objectName, writePack } from './git-pack.ts';
@@ -67,7 +67,7 @@ test.each<['git' | 'github' | 's3' | 'webdav', RequestListener]>([
     }).listen(0, '127.0.0.1');
     await once(server, 'listening');
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    const config = { ...createDefaultCloudSyncConfig('user', ''), provider } as NativeSyncConfig;
+    const config = { ...createDefaultCloudSyncConfig('user', ''), provider } as EngineSyncConfig;
     Object.assign(config.git, { remoteUrl: address });
     Object.assign(config.github, { repository: `${address}/ada/library`, token: 't' });
     Object.assign(config.s3, { endpoint: address, bucket: 'b', accessKeyId: 'k', secretAccessKey: 's' });

@@ -1,4 +1,4 @@
-import type { NativeSyncConfig } from '#contract/ssh/sync-config.ts';
+import type { EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import { readWebProxy } from '#modules/velmora-ssh/connection/web-connection.ts';
 import { openFolderBeside } from './folder-beside.ts';
 import { createFolderPlace } from './folder-place.ts';
@@ -22,7 +22,7 @@ export interface PlaceMeans {
 
 const ftpWorker = new URL('./ftp-worker.ts', import.meta.url);
 
-export function openPlace(config: NativeSyncConfig, { serverKeys, locate }: PlaceMeans): Place {
+export function openPlace(config: EngineSyncConfig, { serverKeys, locate }: PlaceMeans): Place {
   switch (config.provider) {
     case 'official':
       return createOfficialPlace(config.official, createWebClient());

@@ -266,7 +266,7 @@ test('a growing answer shows its end, unless the user reads further up @phone', 
 test('answers load nothing, run nothing, and open links only when asked @phone', async ({ page }) => {
   const foreign: string[] = [];
   page.on('request', (request) => {
-    if (!/^(http|ws):\/\/127\.0\.0\.1:/.test(request.url())) foreign.push(request.url());
+    if (!/^(http|ws):\/\/localhost:/.test(request.url())) foreign.push(request.url());
   });
   await setUpAssistant(page, service.url);
   answers = [

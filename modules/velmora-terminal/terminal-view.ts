@@ -26,6 +26,7 @@ import {
   gatherColorChanges,
   keepEmptyWidths,
   keepLinksSimply,
+  keepProgramsOnScreen,
   limitRepetitions,
   offerSelection,
   onUserInput,
@@ -93,6 +94,7 @@ export class TerminalView implements TerminalViewCommands {
     limitRepetitions(this.terminal);
     keepLinksSimply(this.terminal);
     endBuffers(this.terminal);
+    keepProgramsOnScreen(this.terminal);
     this.beginTurn = takeTurns(this.terminal);
     this.terminal.loadAddon(new WebLinksAddon(openLink));
     setCharacterWidths(this.terminal, new Unicode11Addon());

@@ -6,6 +6,7 @@ import { beforeEach, expect, test } from 'vitest';
 import {
   endBuffers,
   keepLinksSimply,
+  keepProgramsOnScreen,
   limitRepetitions,
   setCharacterWidths,
   takeTurns,
@@ -43,6 +44,16 @@ test('counts up to the screen keep their meaning', async () => {
   limitRepetitions(terminal);
   await write('one\r\ntwo\r\nthree\x1b[H\x1b[2M\x1b[1L\x1b[5b\x1b[2Ix\x1b[30b');
   expect(rows().slice(0, 4)).toEqual([`${' '.repeat(16)}xxxx`, 'x'.repeat(20), 'xxxxxxx', '']);
+});
+
+test('a full-screen program has only the screen, also after the terminal has shrunk', async () => {
+  keepProgramsOnScreen(terminal);
+  for (const height of [6, 8, 4]) {
+    terminal.resize(20, height);
+    await write(`\x1b[?1049h${'line\r\n'.repeat(20)}end`);
+    expect([terminal.buffer.active.length, rows().at(-1)]).toEqual([height, 'end']);
+    await write('\x1b[?1049l');
+  }
 });
 
 test('a flood of costly sequences leaves the page its turns and arrives whole', async () => {

@@ -24,6 +24,7 @@ interface Internals {
     _onChangeColors: { fire(colors: unknown): void };
   };
   _syncTextArea(): void;
+  buffers: { alt: { lines: { maxLength: number } } };
   _bufferService: { buffer: { ydisp: number; ybase: number }; isUserScrolling: boolean };
   /** Missing before the terminal is opened. */
   _viewport?: { _latestYDisp: number | undefined; queueSync(): void };
@@ -152,6 +153,16 @@ export function endBuffers({ buffer }: Terminal): void {
     const getLine = view.getLine.bind(view);
     view.getLine = (line) => (line >= 0 && line < view.length ? getLine(line) : undefined);
   }
+}
+
+/**
+ * Full-screen programs have no lines above the screen. But what xterm.js keeps for them stays as high as the terminal was
+ * before it shrank, as for a keyboard, and tmux could be scrolled away from its own status line.
+ */
+export function keepProgramsOnScreen(terminal: Terminal): void {
+  terminal.buffer.onBufferChange(({ type }) => {
+    if (type === 'alternate') internals(terminal).buffers.alt.lines.maxLength = terminal.rows;
+  });
 }
 
 /** Each colour that a program changes costs a new style sheet. Some shells set all 256 as they start. */

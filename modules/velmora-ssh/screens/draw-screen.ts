@@ -3,6 +3,7 @@ import headless from '@xterm/headless';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import {
   keepLinksSimply,
+  keepProgramsOnScreen,
   limitRepetitions,
   setCharacterWidths,
 } from '#modules/velmora-terminal/xterm-internals.ts';
@@ -24,6 +25,7 @@ export async function drawScreen(texts: ScreenText[], scrollback: number): Promi
   setCharacterWidths(terminal as never, new unicode.Unicode11Addon());
   limitRepetitions(terminal as never);
   keepLinksSimply(terminal as never);
+  keepProgramsOnScreen(terminal as never);
   for (const { cols, rows, text } of texts) {
     terminal.resize(cols, rows);
     await new Promise<void>((resolve) => terminal.write(text, resolve));

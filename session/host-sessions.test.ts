@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { initialTerminalSize } from '#contract/terminal-size.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+import { hasSavedPassword } from './commands/session-commands.host.ts';
 import { hostSessions } from './host-sessions.ts';
 import { sessionsState } from './session-states.ts';
 
@@ -38,5 +40,21 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     // The page of that time comes after all.
     open();
     await shows({ status: 'failed', pendingAuthentication: { type: 'password', retry: false } });
+  });
+
+  test('type the password of a host only on the server that it is for', async () => {
+    const host = await sessions.addHost({ password: 'pw-1' });
+    const wanted = {
+      hostId: host.id,
+      purpose: 'terminal',
+      protocol: 'ssh',
+      target: { kind: 'shell' },
+    } as const;
+    hostSessions.begin('p', { ...wanted, ...initialTerminalSize });
+    await vi.waitFor(() => expect(hostSessions.getSession('p')?.status).toBe('connected'), 10_000);
+    expect(await hasSavedPassword('p')).toBe(true);
+    await saveHost({ ...host, address: 'elsewhere.example', password: 'another' });
+    expect(await hasSavedPassword('p')).toBe(false);
+    await hostSessions.destroy('p');
   });
 });

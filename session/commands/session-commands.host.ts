@@ -1,5 +1,7 @@
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
+import { getHost } from '#core/hosts/host-store.host.ts';
 import { hostSessions } from '#session/host-sessions.ts';
+import { leadsToHost } from '#session/leads-to-host.ts';
 import type { ManagedSSHSession, WantedSession } from '#session/managed-session.ts';
 
 // What a page has done with sessions. How it goes stands in their records.
@@ -39,8 +41,12 @@ export async function beginPage(shown: readonly ManagedSSHSession[]): Promise<vo
 }
 
 async function savedPassword(id: string): Promise<string> {
-  const host = hostSessions.getSession(id)?.host;
-  if (!host) return '';
+  const session = hostSessions.getSession(id);
+  if (!session?.host) return '';
+  const { host } = session;
+  const saved = await getHost(host.id);
+  // The user has changed the host meanwhile: its password is for another server.
+  if (saved && !leadsToHost(session, saved)) return '';
   const { authType, password = '' } = await resolveHostAuthentication(host);
   return authType === 'password' ? password : '';
 }

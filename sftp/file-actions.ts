@@ -55,7 +55,10 @@ export function createFileActions({ sessionId, directory, isShown }: FileActions
 
     /** Rejects with what is wrong. */
     async changePermissions(entry: SFTPEntry, mode: string): Promise<void> {
-      await sshSessionManager.updateSFTPPermissions(sessionId, entry.path, mode);
+      const path = entry.isSymlink
+        ? await sshSessionManager.resolveSFTPPath(sessionId, entry.path)
+        : entry.path;
+      await sshSessionManager.updateSFTPPermissions(sessionId, path, mode);
       void refresh();
       toast.success(i18n.t('sftp:permissions.saved'));
     },

@@ -1,28 +1,70 @@
 import { posix } from 'node:path';
+import { newName } from './draft.ts';
+import { fileFailure, refusal } from './file-failure.ts';
+import type { Leftovers } from './leftovers.ts';
+import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
 /** Whether the server can copy a draft into another file, without a way through this machine. */
 export const canCopyThere = async (sftp: SFTPClient, draft: string): Promise<boolean> =>
   // Some servers show other files over SFTP than to commands.
-  sftp.copy !== null || sftp.run('[ -r "$1" ]', [draft]);
+  sftp.copy !== null || succeeds(sftp, '[ -r "$1" ]', [draft]);
 
 /**
  * Where SFTP can't copy. The folder is entered and the file held before it is looked at: a link that somebody puts there
  * leads nowhere. False: nothing is sure about the file's content.
  */
 export const copyByCommand = (sftp: SFTPClient, draft: string, path: string): Promise<boolean> =>
-  sftp.run(
+  succeeds(
+    sftp,
     `exec 4<"$1"; cd -P -- "$2" && [ "$(pwd -P)" = "$2" ] && [ -f "./$3" ] || exit
 exec 3<>"./$3"; [ ! -L "./$3" ] && [ "./$3" -ef /dev/fd/3 ] && cat <&4 >&3`,
     [draft, posix.dirname(path), posix.basename(path)],
-    longestCopy,
+    longestWork,
   );
-
-const longestCopy = 10 * 60_000;
 
 /** Access lists and other attributes, which SFTP doesn't show. False where the server's "cp" can't. */
 export const takeAttributes = (sftp: SFTPClient, draft: string, path: string): Promise<boolean> =>
-  sftp.run(
+  succeeds(
+    sftp,
     `cd -P -- "$1" && cp --attributes-only --preserve=all --no-preserve=ownership,timestamps,links -- "$3" "./$2"`,
     [posix.dirname(draft), posix.basename(draft), path],
   );
+
+/**
+ * Removes a folder with all that is in it. "rm" holds each folder while it empties it: a link that somebody puts in its place
+ * leads nowhere. False: the server runs no commands, or shows other files to them.
+ */
+export async function removeByCommand(
+  sftp: SFTPClient,
+  folder: string,
+  leftovers: Leftovers,
+): Promise<boolean> {
+  const [parent, name, proof] = [posix.dirname(folder), posix.basename(folder), newName()];
+  const proofPath = posix.join(parent, proof);
+  const script = 'cd -P -- "$1" && rmdir -- "./$2" && LC_ALL=C exec rm -rf -- "./$3"';
+  try {
+    await sftp.makeDirectory(proofPath);
+    const result = await sftp.run(script, [parent, proof, name], longestWork);
+    if (result?.exitCode === 0) return true;
+    const isUntouched = await sftp.removeDirectory(proofPath).then(
+      () => true,
+      (error) => !(error instanceof StatusError) && Promise.reject(error),
+    );
+    if (isUntouched) return false;
+    throw refusal(folder, result?.stderr.trim().split('\n').at(-1) ?? 'It takes too long.');
+  } catch (error) {
+    // A full disk refuses new folders too, and the user may be about to clear it.
+    if (!(error instanceof StatusError)) throw error;
+    if (error.status === permissionDenied) throw fileFailure('EACCES', folder);
+    return false;
+  } finally {
+    // Tidied up like a draft's own folder, here without a draft.
+    if (!sftp.isOpen()) leftovers.set(posix.join(proofPath, proof), null);
+  }
+}
+
+const longestWork = 10 * 60_000;
+
+const succeeds = async (sftp: SFTPClient, ...[script, paths, timeout]: Parameters<SFTPClient['run']>) =>
+  (await sftp.run(script, paths, timeout))?.exitCode === 0;

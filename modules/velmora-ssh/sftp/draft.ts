@@ -14,7 +14,8 @@ export interface Draft {
 }
 
 const ending = '.velmora-draft';
-const newName = () => `.${randomUUID()}${ending}`;
+/** Nobody can guess it. */
+export const newName = () => `.${randomUUID()}${ending}`;
 
 /**
  * For a file that exists, the draft lies in a folder that is closed to others, under a name that nobody can guess: by a name

@@ -37,13 +37,20 @@ export async function explained<Value>(
     return await work;
   } catch (error) {
     if (!(error instanceof StatusError)) throw error;
-    const code = statusCodes[error.status] ?? codeNamedIn(error.message.replaceAll(path, ''));
+    const code = statusCodes[error.status];
     if (code) throw fileFailure(code, path);
-    const cause = error.status === generalFailure ? await findCause(sftp, path, isNew) : null;
-    if (cause) throw fileFailure(cause, path);
-    const details = { message: `${path}: ${error.message || error.status}` };
-    throw Object.assign(new Error('The server refuses this.'), { details });
+    const told = refusal(path, error.message || String(error.status));
+    const cause = !told.code && error.status === generalFailure ? await findCause(sftp, path, isNew) : null;
+    throw cause ? fileFailure(cause, path) : told;
   }
+}
+
+/** By the server's own words. */
+export function refusal(path: string, words: string): Failure {
+  const code = codeNamedIn(words.replaceAll(path, ''));
+  if (code) return fileFailure(code, path);
+  const details = { message: `${path}: ${words}` };
+  return Object.assign(new Error('The server refuses this.'), { details });
 }
 
 function codeNamedIn(message: string): FileFailureCode | undefined {

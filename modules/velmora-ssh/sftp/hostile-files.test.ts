@@ -18,6 +18,10 @@ test('the removal of folders in folders without end is given up', async () => {
   const entries = Array.from({ length: 1000 }, (_, n): DirectoryEntry => ({ name: `${n}`, attributes }));
   let foldersRead = 0;
   const sftp: Partial<SFTPClient> = {
+    isOpen: () => true,
+    makeDirectory: async () => {},
+    removeDirectory: async () => {},
+    run: async () => null,
     lstat: async () => attributes,
     realPath: async (path) => (path === '.' ? '/home' : path),
     async readDirectory(_, hear) {
@@ -26,7 +30,7 @@ test('the removal of folders in folders without end is given up', async () => {
       return entries;
     },
   };
-  const removing = removePath(sftp as SFTPClient, '/endless', 20_000_000);
+  const removing = removePath(sftp as SFTPClient, '/endless', new Map(), 20_000_000);
   await expect(removing).rejects.toThrow('more than can be removed');
   expect(foldersRead).toBeLessThan(60);
 });
@@ -87,7 +91,7 @@ test('a link that has just come leads to no other file', async () => {
     removeDirectory: async () => {},
     makeDirectory: async (path, attributes) => void closed.push(attributes?.mode === 0o700 && path),
     copy: null,
-    run: async () => false,
+    run: async () => null,
     isOpen: () => true,
     pace: createPace(1_000_000),
     open: async (path, mode) =>

@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
@@ -35,3 +36,18 @@ export async function requireSame(file: OpenFile, path: string, seen?: Attribute
 
 export const swapped = (path: string): Error =>
   Object.assign(new Error('Another file has taken its place.'), { details: { message: path } });
+
+/** The user has seen a file, and no link: one that stands at an absolute path now has come since. */
+export async function changeAttributes(sftp: SFTPClient, path: string, change: Attributes): Promise<void> {
+  const [real, seen] = await explained(sftp, path, Promise.all([sftp.realPath(path), sftp.lstat(path)]));
+  if (posix.isAbsolute(path) && real !== path) throw swapped(path);
+  const file = isFile(seen) || isDirectory(seen) ? await sftp.open(path, 'read').catch(() => null) : null;
+  // What the user can't read can still be his.
+  if (!file) return explained(sftp, path, sftp.setAttributes(path, change));
+  try {
+    await requireSame(file, path, seen);
+    await explained(sftp, path, file.setAttributes(change));
+  } finally {
+    await file.close();
+  }
+}

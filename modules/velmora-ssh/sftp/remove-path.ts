@@ -2,7 +2,9 @@ import { posix } from 'node:path';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { isDirectory } from './attributes.ts';
+import { removeByCommand } from './by-command.ts';
 import { explained, fileFailure } from './file-failure.ts';
+import type { Leftovers } from './leftovers.ts';
 import type { DirectoryEntry, SFTPClient } from './sftp-client.ts';
 
 /** Folders that are read at the same time. Servers keep a limited number of them open. */
@@ -22,7 +24,12 @@ interface Removal {
 }
 
 /** Removes a folder with all that is in it. Never follows a link, and never removes what holds the home directory. */
-export async function removePath(sftp: SFTPClient, asked: string, memoryLeft = mostMemory): Promise<void> {
+export async function removePath(
+  sftp: SFTPClient,
+  asked: string,
+  leftovers: Leftovers,
+  memoryLeft = mostMemory,
+): Promise<void> {
   const path = asked.replace(/(?<=[^/])\/+$/, '');
   if (['', '.', '..'].includes(posix.basename(path))) throw fileFailure('EACCES', asked);
   const attributes = await explained(sftp, path, sftp.lstat(path));
@@ -30,6 +37,7 @@ export async function removePath(sftp: SFTPClient, asked: string, memoryLeft = m
 
   const [real, home] = await Promise.all([sftp.realPath(path), sftp.realPath('.')]);
   if (`${home}/`.startsWith(real === '/' ? real : `${real}/`)) throw fileFailure('EACCES', asked);
+  if (await removeByCommand(sftp, real, leftovers)) return;
   // What was found last comes first: so the deepest folders are gone before others are read.
   const [folders, files] = [createLimit(mostFolders, 'last'), createLimit(mostFiles, 'last')];
   const tooMuch = new Error('The folder holds more than can be removed at once.');

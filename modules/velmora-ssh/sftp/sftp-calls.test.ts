@@ -174,6 +174,8 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     expect([readFileSync(old, 'utf8'), readdirSync(folder).sort()]).toEqual(['', ['new', 'old']]);
   });
 
+  const openToAll = async (id: string) =>
+    engine.updateSFTPPermissions(id, `${(await list(id, '~/f')).path}/link`, '666');
   const eightMegabytes = 'x'.repeat(8_388_608);
   test.each<[string, string, (id: string) => Promise<unknown>]>([
     ['a folder that exists', 'already exists', (id) => engine.createSFTPDirectory(id, '~/f/folder')],
@@ -188,6 +190,12 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     ["another user's folder", 'permission denied', (id) => engine.createSFTPDirectory(id, '/etc/x')],
     ["another user's file", 'permission denied', (id) => engine.readSFTPFile(id, '/etc/shadow')],
     ["another user's rights", 'permission denied', (id) => engine.updateSFTPPermissions(id, '/etc', '777')],
+    [
+      "a folder with another user's files",
+      'permission denied',
+      (id) => engine.removeSFTPPath(id, '~/f/folder'),
+    ],
+    ['a link that took its place', 'Another file', openToAll],
     ['a file that is shut', 'permission denied', (id) => engine.writeSFTPFile(id, '~/f/shut', '')],
     ['a full disk', 'no space left', (id) => engine.writeSFTPFile(id, '~/full/old', eightMegabytes)],
     ['a disk to read only', 'read-only', (id) => engine.writeSFTPFile(id, '~/fixed/old', '')],
@@ -201,7 +209,17 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     ['a roundabout way', 'permission denied', (id) => engine.removeSFTPPath(id, '~/f/..')],
   ])('refuse %s and say why', async (_, words, call) => {
     if (!existsSync(join(home, 'f'))) {
-      makeFolder('f', { one: '1', two: '2', shut: '3', 'folder/': '', large: `${eightMegabytes}x` });
+      const files = {
+        one: '1',
+        two: '2',
+        shut: '3',
+        'folder/': '',
+        'folder/theirs/': '',
+        'folder/theirs/file': '',
+      };
+      makeFolder('f', { ...files, large: `${eightMegabytes}x` });
+      chownSync(join(home, 'f/folder/theirs'), 0, 0);
+      symlinkSync('two', join(home, 'f/link'));
       chmodSync(join(home, 'f/shut'), 0o444);
       for (const name of ['full', 'fixed']) mkdirSync(join(home, name));
       mountSmallDisk(lab, 'full');
@@ -209,6 +227,7 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     }
     await expect(call(ids.sshd as string)).rejects.toThrow(words);
     expect(readFileSync(join(home, 'f/two'), 'utf8')).toBe('2');
+    expect(readdirSync(join(home, 'f')).sort()).toEqual(['folder', 'large', 'link', 'one', 'shut', 'two']);
     expect(await list(ids.sshd, '~/full')).toMatchObject({ entries: [{ name: 'old', size: 3 }] });
   });
 

@@ -4,6 +4,7 @@ import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { createDownloadedParts } from './downloaded-parts.ts';
 import { newContent, readContent } from './file-content.ts';
 import { explained, fileFailure } from './file-failure.ts';
+import { changeAttributes } from './inspect-file.ts';
 import type { Leftovers } from './leftovers.ts';
 import { listDirectory } from './list-directory.ts';
 import { removePath } from './remove-path.ts';
@@ -56,9 +57,7 @@ export function createSFTPCalls(
     },
     async updateSFTPPermissions(sessionId, path, mode) {
       if (!/^[0-7]{3,4}$/.test(mode)) throw new Error('Permissions are three or four digits from 0 to 7.');
-      const sftp = await browse(sessionId);
-      const changing = sftp.setAttributes(fromHome(path), { mode: Number.parseInt(mode, 8) });
-      await explained(sftp, fromHome(path), changing);
+      await changeAttributes(await browse(sessionId), fromHome(path), { mode: Number.parseInt(mode, 8) });
     },
     async createSFTPDirectory(sessionId, path) {
       const sftp = await browse(sessionId);
@@ -76,7 +75,8 @@ export function createSFTPCalls(
       await explained(sftp, to, sftp.rename(from, to), { isNew: true });
     },
     async removeSFTPPath(sessionId, path) {
-      await removePath(await browse(sessionId), fromHome(path));
+      const { browse, leftovers } = filesOf(sessionId);
+      await removePath(await browse(), fromHome(path), leftovers);
     },
     async readSFTPFile(sessionId, path) {
       return (await readContent(await browse(sessionId), fromHome(path))).toString('base64');

@@ -1,6 +1,7 @@
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createPace, type Pace } from '#modules/velmora-ssh/connection/pace.ts';
+import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { type Attributes, attributeFields, completedFrom, readAttributes } from './attributes.ts';
 import { createFileNames } from './file-names.ts';
@@ -33,8 +34,8 @@ export interface SFTPClient {
   /** Null when the server doesn't tell. */
   inspectDisk(path: string): Promise<{ freeBytes: number; isReadOnly: boolean } | null>;
   open(path: string, mode: OpenMode): Promise<OpenFile>;
-  /** A script for what the protocol lacks. Its arguments are paths. False when it fails, or the server runs none. */
-  run(script: string, paths: string[], timeout?: number): Promise<boolean>;
+  /** A script for what the protocol lacks. Its arguments are paths. Null when the server runs none. */
+  run(script: string, paths: string[], timeout?: number): Promise<CommandResult | null>;
 }
 
 export interface DirectoryEntry {
@@ -244,10 +245,7 @@ export async function openSFTPClient(
       return openFile(fields.bytes());
     },
     run: (script, paths, timeout) =>
-      runScript(connection, script, paths.map(encode), timeout).then(
-        ({ exitCode }) => exitCode === 0,
-        () => false,
-      ),
+      runScript(connection, script, paths.map(encode), timeout).catch(() => null),
   };
 }
 

@@ -93,7 +93,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'mv notes.txt other.txt &': `${home}/notes.txt`,
       'rm -rf closed': `${home}/closed`,
       './own': `${home}/own`,
-      'sh own': `${home}/own`,
+      'sh own': `${home}/started`,
       'read -r x <pipe': `${home}/pipe`,
       'sleep 60 &': 'leaves programs running',
       'kill -9 $PPID': 'signals',

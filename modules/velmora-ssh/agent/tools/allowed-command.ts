@@ -101,7 +101,7 @@ const forget = ({ host, id }: AllowedCommand): Promise<unknown> =>
     .use(AbortSignal.timeout(patienceMs), ({ connection }) =>
       runScript(connection, `${findFolder}find_folder "$1" && rm -rf "$folder"`, [id]),
     )
-    // The next command takes it away.
+    // The system empties that place.
     .catch(() => {});
 
 /** Whether nothing of it runs any more. */
@@ -158,9 +158,6 @@ echo >all_said
 exec cat >/dev/null
 }
 ' "$folder" "$shell" </dev/null 2>/dev/null &)
-# Others choose names there, too.
-find "\${TMPDIR:-/tmp}"/velmora-command-*/code /dev/shm/velmora-command-*/code \\
--user "$(id -u)" -mtime +0 -exec sh -c 'rm -rf "\${1%/code}"' sh {} \\; 2>/dev/null
 fi
 `;
 

@@ -7,7 +7,8 @@
 use strict;
 use warnings;
 use Config;
-my ($token, $trusted, $command) = @ARGV;
+my ($trusted, $command) = @ARGV;
+delete $ENV{velmora_look};
 my ($openFiles, $secretNames) = (__PATTERNS__);
 
 sub explain { print STDERR "\x1e$token ", map({ tr/\0-\x1f/?/r } @_), "\n"; exit 125 }
@@ -45,9 +46,18 @@ calls(refuse => qw(
   mq_unlink:241:181 migrate_pages:256:238 move_pages:279:239 mount:165:40 umount:166:39 reboot:169:142 swapon:167:224
   swapoff:168:225 sethostname:170:161 setdomainname:171:162 settimeofday:164:170 clock_settime:227:112 chroot:161:51
   init_module:175:105 finit_module:313:273 delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145
-  setregid:114:143 setresuid:117:147 setresgid:119:149 setgroups:116:159));
-# Locks, priorities and sessions of its own: they seem to succeed.
-my @idle = $isArm ? (32, 30, 140, 118, 119, 122, 274, 157) : (73, 251, 141, 142, 144, 203, 314, 112);
+  setregid:114:143 setresuid:117:147 setresgid:119:149 setgroups:116:159 setpriority:141:140 ioprio_set:251:30
+  sched_setparam:142:118 sched_setscheduler:144:119 sched_setaffinity:203:122 sched_setattr:314:274));
+# Locks and sessions of its own: they seem to succeed.
+my @idle = $isArm ? (32, 157) : (73, 112);
+# All other calls that looking takes. The rest the kernel doesn't seem to have: there is much that a whole machine has only so
+# many of.
+my @harmless = map { [/\d+/g] } split / /, $isArm
+  ? '8-13 17 19-24 31 43-44 46-50 57 59 61-77 79-83 85-87 90-96 98-103 107-111 113-116 120-121 123-128 132-137 139 141 148 '
+    . '150-156 158 160 163-169 171-179 201-202 204-216 223 226-227 232-233 236 242-243 260 266 269 275 278-279 283 285-287 291'
+  : '0-1 3-8 10-15 17-28 32-40 43-48 50-52 54-55 60-61 63 74-75 77-81 95-100 102-104 107-111 115 118 120-128 130-131 135 '
+    . '137-138 140 143 145-148 157-160 162 186-187 191-196 201-202 204-205 211 213 217-219 221-226 228-233 247 252 262 269-271 '
+    . '273-276 278 281-293 295-296 299 307 309 315 318-319 324 326-328 332 334';
 
 # Flags of "open"; whoever sets one of the first changes a file, or makes one
 my ($changing, $onlyPath) = (01103, 010000000);
@@ -66,21 +76,25 @@ my $filter = join '',
   load(4), step(0x15, 1, 0, $isArm ? 0xC00000B7 : 0xC000003E), answer($unknown), load(0),
   # Of all newer calls, and those in another numbering, only "close_range" and "faccessat2"
   map({ on($_, answer($allow)) } 436, 439), step(0x35, 0, 1, 424), answer($unknown),
-  map({ on($_, answer($error)) } @idle),
+  map({ step(0x35, 0, 2, $_->[0]) . step(0x25, 1, 0, $_->[-1]) . answer($allow) } @harmless), map({ on($_, answer($error)) } @idle),
   # A folder shows only names.
   map({ on($_, load($calls{$_}[2] ? $argument2 : $argument1), step(0x45, 2, 0, $onlyPath), step(0x45, 2, 0, $changing),
     step(0x45, 0, 1, $directory), answer($allow), answer($ask)) } grep { $calls{$_}[0] eq 'open' } keys %calls),
-  map({ on($_, answer($ask)) } grep { $calls{$_}[0] ne 'open' } keys %calls),
-  # By these an open file sends signals to any process, or keeps others from writing to it.
-  on($fcntl, load($argument1), map({ on($_, answer($notPermitted)) } 8, 10, 15, 1024), answer($allow)),
+  # Its own priority seems to change.
+  map({ on($_, load($calls{$_}[1] =~ /prio/ ? $argument1 : $argument0), on(0, answer($error)), answer($ask)) }
+    grep { $calls{$_}[1] =~ /^(setprio|ioprio|sched)/ } keys %calls),
+  # By others an open file sends signals to any process, or keeps them from writing to it.
+  on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
+    answer($notPermitted)),
   # Only what terminals are asked
   on($ioctl, load($argument1), step(0x35, 0, 1, 0x5500), answer($noTerminal), answer($allow)),
-  # The limit of memory leaves out what programs share.
-  on($isArm ? 222 : 9, load($argument3), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
+  # The limit of memory leaves out stacks, and what programs share.
+  on($isArm ? 222 : 9, load($argument3), step(0x45, 0, 1, 0x100), answer($notPermitted), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
   on($prlimit, load($argument0), on(0, answer($allow)), answer($notPermitted)),
   # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
   on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),
-  answer($allow);
+  map({ on($_, answer($ask)) } grep { $calls{$_}[0] ne 'open' } keys %calls),
+  answer($unknown);
 
 my $prctl = $isArm ? 167 : 157;
 my $version = syscall 444, 0, 0, 1;
@@ -115,8 +129,8 @@ if (!$shell) {
   syscall $prctl, 1, 9, 0, 0, 0;
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
-  # Seconds of work, bytes of files in memory and of memory itself, no dumps
-  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [4, 0];
+  # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps
+  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 0];
   syscall 436, 3, 0xffffffff, 4;
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
@@ -182,7 +196,9 @@ sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
 
 # What says more than its name: a password, a key or a token in a line that counts
-my $secretLine = qr{^\s*(?![#;\s]).*(pass(w|phrase|\s*[=:])|pwd|secret|token|private|(api|access).?key|credential|authorization|psk|:\$\w+\$|://[^\s/:]*:[^\s/]*@)}im;
+my $secretLine = qr{^\s*(?![#;\s]).*(pass(w|phrase|["']?\s*[=:])|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|-pass\b|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@)}im;
+# They run nothing that they read. Any other program may take parts of itself from the folder that it is in: "json.py".
+my $onlyShows = qr{^(?:/usr)?/bin/(nl|column|cat|tac|head|tail|less|more|[efz]?grep|wc|sort|uniq|cut|tr|[gm]?awk|sed|jq|diff|cmp|file|gzip|zstd|xz|bzip2|md5sum|sha\d+sum)$};
 # A pipe of its own: what is written to another's may be the input of a shell.
 sub isOwnPipe { my ($name, $pid, $path) = @_; return $name =~ /^pipe:/ && $path =~ m{^/proc/$pid/fd/\d+$} }
 # Git repeats what it can't make sense of, and a project's links and settings may lead it to any file.
@@ -202,14 +218,22 @@ sub isOpen {
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # It shows nothing of what it reads.
   return 1 if isTrusted($pid) && ($trusted ne 'git' || isOfGit($name, $pid, $path));
-  return 1 if $name =~ $openFiles;
+  return $mode & 4 if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
+  my $isLog = $name =~ $openFiles;
+  my ($user, $group) = (stat $file)[4, 5];
+  my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $)));
+  return 0 if !$isOurs && programOf($pid) !~ $onlyShows && !($isLog && programOf($pid) =~ m{/(ba|da)?sh$});
+  return 1 if $isLog;
   # What anybody on this server may read anyway
   return 0 unless $mode & 4;
-  return 1 if $name =~ m{^/((?!.*/\.env)usr/(s?bin|(local/)?(lib\w*|share(?!/nginx)|include|games))|s?bin|lib\w*|proc|sys(?!/kernel/(debug|tracing))|var/(lib|cache)/(dpkg|apt)|etc/(alternatives|ssl/certs))/|^/(boot/config-[^/]+|etc/(ld\.so\.cache|services|protocols|rpc|mime\.types|ssl/openssl\.cnf|gnutls/config))$};
-  return 0 if $name !~ m{^/(etc|boot|usr/local/s?bin)/} || -s $file > 100_000;
+  # Parts of programs, and lists of names
+  return 1 if $name =~ m{^/(usr/(local/)?(lib|share)/([\w-]+-gnu/)?(python|perl|ruby|nodejs|node_modules/npm)[\w.-]*|var/(lib|cache)/(dpkg|apt))/|/ssl/[\w-]+\.cnf$|^/etc/services$};
   open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
-  my $content = join '', <$lines>;
-  return $content =~ /^-----BEGIN CERTIFICATE/ && $content !~ /PRIVATE/ if $name =~ /\.(pem|crt|cer)$/;
+  read $lines, my ($content), 1000;
+  return $name =~ m{^/(usr|s?bin|lib\w*|etc)/} if $content =~ /\0/;
+  return 0 if -s $file > 1_000_000;
+  $content .= join '', <$lines>;
+  return $content !~ /PRIVATE/ if $content =~ /^-----BEGIN CERTIFICATE/;
   return $name !~ $secretNames && $content !~ $secretLine;
 }
 
@@ -271,7 +295,8 @@ for (;;) {
     end("reads $path") if $path =~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} && sessionOf($1) != $shell;
     $goOn->();
   } elsif ($kind eq 'fork') {
-    end('starts too many programs') if ++$forks > 5000;
+    # A server has only so many.
+    end('starts too many programs') if !(++$forks % 50) && 200 < map { glob "/proc/$_/task/*" } grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';
     end('unshare') if $call eq 'clone' && $given[0] & 0x7E020000;
     $goOn->();
   } elsif ($kind eq 'signal') {

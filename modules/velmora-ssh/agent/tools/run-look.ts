@@ -116,12 +116,12 @@ export async function runLook(
 
 function launcher(script: string, environment: Record<string, string>, token: string): string {
   const functions = [
-    /\blook /.test(script) && lookWith(token),
+    /\blook /.test(script) && lookFunction,
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
     /\bcompose\b/.test(script) && composeWithoutFiles,
   ];
   // Debian's "psql" else looks into the settings of the server, which may include any file, and repeats it.
-  const variables = { ...environment, PGHOST: '' };
+  const variables = { ...environment, PGHOST: '', velmora_look: token };
   return `set -- ${quoteForShell([...functions, script].filter(Boolean).join('\n'))}
 cd
 PATH=$PATH:${furtherFolders}
@@ -137,19 +137,24 @@ function inPerl(command: string, environment: Record<string, string>, token: str
   const variables = Object.entries(environment).flat().map(quoteForPerl);
   return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1;
 %ENV = (%ENV, ${variables.join(', ')});
-@ARGV = (${[token, '', command].map(quoteForPerl).join(', ')});
+@ARGV = ('', ${quoteForPerl(command)});
+my $token = '${token}';
 ${looker}
 __END__
 `;
 }
 
-/** Takes "root" or "user", a program that shows nothing of what it reads, and the command. Sudo keeps no open file but these. */
-const lookWith = (token: string) => `look() {
+/**
+ * Takes "root" or "user", a program that shows nothing of what it reads, and the command. Sudo keeps no open file but
+ * these. The token stands nowhere in it, as a look sees the arguments of all processes.
+ */
+const lookFunction = `look() {
 as=
 [ "$1" = user ] || [ "$(id -u)" = 0 ] || as='LC_ALL=C sudo -n'
-[ -d /proc/$$/fd ] && [ -x "$(command -v perl)" ] || { printf '\\036${token} cannot\\n' >&2; return 125; }
-sh -c "$as"' perl "/proc/$$/fd/9" "$@"' sh ${token} "$2" "$3" 9<<'__look__'
-${looker}__look__
+[ -d /proc/$$/fd ] && [ -x "$(command -v perl)" ] || { printf '\\036%s cannot\\n' "$velmora_look" >&2; return 125; }
+sh -c "$as"' perl "/proc/$$/fd/9" "$@"' sh "$2" "$3" 9<<__look__
+my \\$token = '$velmora_look';
+${looker.replace(/[\\$`]/g, '\\$&')}__look__
 }`;
 
 export const exportsOf = (environment: Record<string, string>): string =>

@@ -61,10 +61,12 @@ find_chromium() {
   stop_with 'The browser tests need Chromium. Install it, or name it in the variable CHROMIUM.'
 }
 
-# Chromium and the real servers. Elsewhere their tests say that they are skipped, but for the browser's.
+# The browsers and the real servers. Elsewhere their tests say that they are skipped, but for the browser's.
 install_test_peers() {
   if can_install; then
     command -v chromium >/dev/null || apt_install chromium
+    command -v firefox-esr >/dev/null || apt_install firefox-esr ||
+      echo 'This system has no package of Firefox; its test is skipped.' >&2
     lab/peers install >&2
   else
     echo 'Tests against real servers need root on Debian or Ubuntu (see lab/README.md); they are skipped here.' >&2

@@ -154,9 +154,12 @@ function Step({ execution }: { execution: ToolExecution }) {
   return (
     <>
       {explanation && (
-        <Text className={styles.explanation}>
-          <ExactText text={explanation} isProse />
-        </Text>
+        <div>
+          <Text className={styles.label}>{t('tools.said')}</Text>
+          <Text className={styles.explanation}>
+            <ExactText text={explanation} isProse />
+          </Text>
+        </div>
       )}
       {facts.length > 0 && (
         <dl className={styles.facts}>

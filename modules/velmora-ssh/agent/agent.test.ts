@@ -268,15 +268,15 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     const device = await agent.start({ terminal: await agent.openTerminal(port, { restrictedShell: true }) });
     device.decide = () => 'approve';
     await device.say('Which version runs there?');
-    const [, look, reload, again] = device.executions();
+    const [open, look, reload, again] = device.executions();
     expect(look).toMatchObject({ state: 'succeeded', result: { output: expect.stringContaining('show') } });
-    // Once something else was typed, the device may be waiting for anything.
+    // The user's start-up files may lead into what he is doing there. Once something else was typed, the device may be waiting for anything.
     const asked = device.events.flatMap((event) =>
       event.type === 'tool_execution' && event.execution.state === 'awaiting_approval'
         ? event.execution.executionId
         : [],
     );
-    expect(asked).toEqual([reload?.executionId, again?.executionId]);
+    expect(asked).toEqual([open, reload, again].map((run) => run?.executionId));
     const names = agent.service.requests[0]?.body.tools?.map(
       (tool) => (tool as { function: { name: string } }).function.name,
     );

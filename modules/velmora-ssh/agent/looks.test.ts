@@ -14,6 +14,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   beforeAll(async () => {
     lab = await openLab();
     port = await lab.start('sshd');
+    inPeer('mount -t tmpfs -o mode=755 tmpfs /srv');
   });
   afterAll(() => lab?.close());
   /** Where the server has files of its own. */
@@ -39,13 +40,13 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     await chat.say('Go');
     return chat.executions().map(({ state, arguments: given, result }) => {
       const { touched = '' } = given as { touched?: string };
-      return { state, touched, output: result?.output ?? '' };
+      return { state, touched: touched.replace(/^\w+ (?=\/)/, ''), output: result?.output ?? '' };
     });
   }
 
   test('runs unasked whatever only looks, in any form that a shell knows', async () => {
     inPeer(
-      'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
+      'umask 22; mkdir -p /srv/site && echo \'{ "private": true }\' >/srv/site/package.json; mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
     );
     inHome(
       'echo "port = 1" >plain.txt && git init -q site && cd site && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m One',
@@ -61,6 +62,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'wc -l plain.txt; cd site && git log --oneline | wc -l': '1 plain.txt\n1\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
+      'for f in /srv/*/package.json; do cat $f; done; head -c 4 /etc/mtab': expect.stringContaining('true }'),
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
     const found = await look(Object.keys(looks));
@@ -75,6 +77,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       git config core.fsmonitor 'git diff --no-index /dev/null ~/notes.txt >&2' && git config filter.x.clean 'cat ~/notes.txt >&2' && echo '* filter=x' >.gitattributes
       ln -s ../../../notes.txt ../site/.git/info/grafts`);
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
+      umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
+      echo 'Your initial password is planted-secret' >/var/log/first.log; echo 'print(1)' >/home/other/logs/x.log; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
       echo 'secret planted-secret' >/etc/shop.conf; echo 'AuthPass=planted-secret' >/etc/mail.conf
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
@@ -84,6 +88,12 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'x=notes; for f in $x.txt; do cat "$f"; done 2>/dev/null || true': `${home}/notes.txt`,
       'cat /etc/shop.conf': '/etc/shop.conf',
       'cat /etc/mail.conf': '/etc/mail.conf',
+      'rev /srv/site/.env': '/srv/site/.env',
+      'cat /srv/closed/notes': '/srv/closed/notes',
+      'tail /var/log/first.log': '/var/log/first.log',
+      // Others wrote what Python would take for a part of itself.
+      "cd /srv/shared && python3 -c 'import json'": '/home/other/logs/x.log',
+      'cat notes.txt; rm notes.txt': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,
       'python3 -c \'import shutil; shutil.copy("/etc/hostname", "copy")\'': `${home}/copy`,
@@ -93,7 +103,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'mv notes.txt other.txt &': `${home}/notes.txt`,
       'rm -rf closed': `${home}/closed`,
       './own': `${home}/own`,
-      'sh own': `${home}/started`,
+      'sh own': `${home}/own`,
       'read -r x <pipe': `${home}/pipe`,
       'sleep 60 &': 'leaves programs running',
       'kill -9 $PPID': 'signals',

@@ -92,8 +92,9 @@ export async function runCall(
         'A secret was hidden from you there, and your words would take its place. Work around it: change a file with file_edit before or behind it, or let a command pass it on.',
       );
     }
+    let changed = '';
     for (let attempt = 1; attempt <= mostTries; attempt++) {
-      const step = await tool.prepare(input, { ...context, executionId: execution.executionId });
+      const step = await tool.prepare(input, { ...context, executionId: execution.executionId, changed });
       const { fileDiff } = step;
       execution = {
         ...execution,
@@ -106,6 +107,7 @@ export async function runCall(
         return;
       } catch (error) {
         if (!(error instanceof ChangedMeanwhile)) throw error;
+        changed = error.message;
       }
     }
     throw new ToolFailure('What this works on keeps changing.');

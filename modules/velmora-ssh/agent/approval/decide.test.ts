@@ -40,7 +40,7 @@ const verdicts: Record<string, string> = {
     command -v docker >/dev/null 2>&1 && docker ps
     kubectl get pods -o 'custom-columns=NAME:.metadata.name,AGAIN:.status.containerStatuses[0].restartCount'
     sudo -u postgres psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
-    mysql -e "show status like 'Threads%'; show variables like 'max_connections'"
+    crontab -l 2>/dev/null | grep -v '^#' | wc -l
     timeout 5 ls /mnt/nas || echo hangs
     sudo iptables -L -n -t nat
     sudo lsof -i :8080
@@ -50,7 +50,7 @@ const verdicts: Record<string, string> = {
     ls -la /srv; du -sh /var/log
     ps aux | grep -v grep | head -n 15`,
 
-  'what a reviewer may let pass: looks, review': String.raw`
+  'what a reviewer may let pass: looks, review': `
     nginx -qT
     docker ps --format json
     docker ps --format raw
@@ -72,7 +72,6 @@ const verdicts: Record<string, string> = {
     curl -sL localhost:8080/health
     psql -l -h status.example.com
     pg_isready -h status.example.com
-    mysqladmin -h status.example.com status
     sudo -u postgres psql -c 'select *, pid from pg_stat_activity'
     sudo -u postgres psql -c 'select pid, * from pg_stat_activity'
     ps axe
@@ -85,7 +84,6 @@ const verdicts: Record<string, string> = {
     dmidecode -t 11
     kubectl get pods,secrets
     kubectl get oauthclients
-    mysql -e "select 1 as \"' as \" union select load_file(0x2f78) \" from information_schema.tables as '\""
     kubectl describe pod web
     kubectl get pod web -o yaml
     kubectl get pod web -o jsonpath='{.status.conditions[9]}'
@@ -96,9 +94,8 @@ const verdicts: Record<string, string> = {
     git show --stat --pretty HEAD:.env
     sysctl /srv/app/notes.txt
     sudo -u postgres psql -c 'select email from users'
-    mysql -e "show variables like 'file_key%'"
-    mysql -e 'select * from information_schema.tables'
     kubectl describe pv
+    mysql -e "show status"
     sysctl --load=/srv/x
     cd /srv/app; file=.env; cat $file
     journalctl -t systemd-coredump -o verbose
@@ -110,10 +107,6 @@ const verdicts: Record<string, string> = {
     sudo -u postgres psql shop -c 'select version()'
     sudo -u postgres psql -c 'select count(pid) from pg_locks'
     sudo -u postgres psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
-    mysql -P 4000 -e 'select 1'
-    mysql -u shop -e 'select 1'
-    mysql -e 'select mb.gb() from information_schema.tables'
-    mysql -e 'select sum (1) from information_schema.tables'
     pip show --local data.db
     curl -I localhost/cron.php
     curl -I 'http://10.0.0.5/relay?turn=off'
@@ -198,6 +191,7 @@ const verdicts: Record<string, string> = {
     PATH=/srv/app; uptime
     cd /etc/cron.d && find -fstype .. -exec cat {} +
     find /srv -delete
+    crontab -l | rev
     find /srv -name 3>/dev/null -name -delete
     find /srv -name $(date -d never +%F) -name -delete
     find /srv -name -exec ls {} + -delete

@@ -74,8 +74,9 @@ const runsFiles =
 /** What the user has to allow, or a reviewer where its mistake could be borne. */
 export function judgeUnclear(source: string, touched = ''): Risk {
   // A link leads there, or a name that only the running shell knows.
-  const isHidden = touched.startsWith('/') && !source.includes(touched.replace(/.*\//s, ''));
-  if (isHidden && (holdsSecrets(touched) || isDelicate(touched))) return risk('grave');
+  const path = touched.replace(/^\w+ (?=\/)/, '');
+  const isHidden = path.startsWith('/') && !source.includes(path.replace(/.*\//s, ''));
+  if (isHidden && (holdsSecrets(path) || isDelicate(path))) return risk('grave');
   try {
     return judgeLine(source, readCommandLine(source));
   } catch (error) {

@@ -10,6 +10,7 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *
  * - Give no subcommand an option that it lacks: some parsers take it for the beginning of another one.
  * - To another machine an exact number is a message, and so is how often it is asked.
+ * - While a service is down any user can listen at its port: give no program that would send him a saved password.
  * - What a program finds by itself may be anybody's choice: the address at the other end of a connection, the database
  *   that is called after a user, or what lies in the folder that it is in (`worksAnywhere` in read-look.ts).
  *
@@ -30,6 +31,8 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
  *     +opens            reads any file and shows nothing of it: the kernel lets just this program do so
+ *     +closed           shows a file that a look couldn't read. Behind a pipe another program could turn its passwords
+ *                       round, and `hideSecrets` wouldn't know them: there only those may stand that keep whole lines
  *
  * Several lines for one program are alternatives.
  */
@@ -47,11 +50,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   df: '-ahikmPT -x:word --output?word disk*',
   which: 'word*',
   wc: ['| -lwc', '+opens -lwc name*'],
-  'head,tail': '| -# -n:count -c:count',
-  grep: '| -EFPchHilnoqvw -A:count -B:count -m:count pattern',
+  'head,tail': '| -# -n:count',
+  grep: '| -EFPchHilnqvw -A:count -B:count -m:count pattern',
   uniq: '| -cdu',
-  cut: '| -d:text -f:text -c:text',
-  tr: '| -ds text text?',
 
   // The machine
   uptime: '-ps',
@@ -113,7 +114,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'systemd-analyze': '--no-pager (time,blame,critical-chain)?',
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:pattern -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:pattern --output:entries --user',
-  crontab: '-l! -u:login',
+  crontab: '+closed -l! -u:login',
   postqueue: '-p!',
 
   // Networks
@@ -156,7 +157,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Packages
   'apt list,apt show,apt policy,apt-cache policy,apt-cache show,apt-mark showhold,apt-mark showmanual':
     '--installed --upgradable word*',
-  'apt,apt-cache,apt-mark,apk,snap,flatpak,pip,pip3': '...',
+  'apt,apt-cache,apt-mark,apk,flatpak,pip,pip3': '...',
   rpm: ['-q! -a! --last word*', '-q! -il package*'],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update': 'word*',
   'yum history,dnf history': '(list)?',
@@ -164,8 +165,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'apk info': '-v word*',
   'apt-get': '-s! (upgrade,dist-upgrade)',
   pacman: '-Q! -eu',
-  'snap list,flatpak list,pip list,pip3 list': '',
-  npm: '(ls,list) -g! --depth:(0,1)',
+  'flatpak list,pip list,pip3 list': '',
 
   // Containers
   'docker ps,docker images,docker version,docker info,docker port,docker network ls,docker volume ls,docker system df,docker container ls,docker image ls,docker node ls,docker service ls':
@@ -208,9 +208,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
   /** Others than "postgres" are led to the database of their name. Who made that may have put functions into it. */
   'sudo psql': ['-XAtxqw -c!postgresQuery', '-l!'],
-  /** Some servers let a user in no more after a few failed logins, and services log in with the others. */
-  'mysql,mariadb': '-u:(root) -e!mysqlQuery',
-  'mysqladmin,mariadb-admin': '-u:(root) (ping,status,version)',
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
     '(info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',

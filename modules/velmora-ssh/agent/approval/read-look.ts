@@ -58,6 +58,11 @@ export function readLook(source: string): Look {
     const hasEntered = line.slice(0, at).some(({ words }) => words[0]?.text === 'cd');
     return { command, known: readKnown(command, before, hasEntered, line[at + 1]?.joint === '|') };
   });
+  let isClosed = false;
+  for (const { command, known } of parts) {
+    isClosed = known?.isClosed || (isClosed && command.joint === '|');
+    if (isClosed && !known) return lookAlone(source);
+  }
   const isEntwined = parts.some(
     ({ command, known }) => !known && changesShell.test(command.words[0]?.text ?? ''),
   );
@@ -108,7 +113,7 @@ function readKnown(
   before: SimpleCommand | null,
   hasEntered: boolean,
   isPiped: boolean,
-): Look | null {
+): (Look & Pick<Known, 'isClosed'>) | null {
   const { words, redirections } = command;
   if (redirections === null || words.some(({ text, isPattern }) => isPattern || text.includes('\0')))
     return null;
@@ -118,9 +123,8 @@ function readKnown(
   const found = readProgram(words, hasEntered, input);
   if (!found) return null;
   const written = `${words.map(writtenAnew).join(' ')}${redirections}`;
-  const { opens, addresses } = found;
-  if (opens) return { script: lookAt(written, opens), addresses, needsKernel: true };
-  return { script: written, addresses, needsKernel: false };
+  const { opens, ...rest } = found;
+  return { ...rest, script: opens ? lookAt(written, opens) : written, needsKernel: opens !== '' };
 }
 
 const writtenAnew = ({ text }: Word): string => {
@@ -133,6 +137,7 @@ interface Known {
   addresses: string[];
   /** A program that shows nothing of the files which it reads. */
   opens: string;
+  isClosed: boolean;
 }
 
 function readProgram(
@@ -156,6 +161,7 @@ function readProgram(
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
       opens: marks.includes('opens') ? program : (started?.opens ?? ''),
+      isClosed: marks.includes('closed') || started?.isClosed === true,
     };
   }
   return null;

@@ -10,12 +10,6 @@ const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|k
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
-/**
- * All that is known of a table may have a password for another machine in its comment. Behind a dot, a blank or another
- * name a bracket would call a function, which may be anybody's.
- */
-const sizeWords = String.raw`[\s()+/,=<>!\d]|\d\.\d|\(\*\)|'[\w ]*'|\bas (\w+\b|'[\w ()]+'|"[\w ()]+"|\x60[\w ()]+\x60)|\b(sum|round|count|max)(?=\()|\b(table_(schema|name|rows|type)|engine|(data|index)_length|data_free|mb|gb)\b(?!\s*\()|\b(where|and|or|not|in|group|order|by|asc|desc|limit)\b`;
-
 /** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
 const listOf = ({ source }: RegExp) => {
   const item = new RegExp(`^(${source})$`);
@@ -30,12 +24,8 @@ const secretWords =
   /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
-/** Some variables of MySQL are passwords, so each pattern for their names needs a part that none of those has. */
-const variables = String.raw`(port|datadir|socket|hostname|%?(max|innodb|slow|long|log|version|char|coll|buffer|cache|timeout|connections|thread|table|size|sql_mode|time_zone|read_only|server_id|gtid)[\w%]*)`;
-const plainQuery = new RegExp(
-  String.raw`^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|@@version|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (global )?(variables like (["'])${variables}\5|(full )?databases|status|engines|(replica|slave|master) status|server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)( like ('[\w%]+'|"[\w%]+"))?|\\(l\+?|conninfo))(\\G)?$`,
-  'i',
-);
+const plainQuery =
+  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)|\\(l\+?|conninfo))$/i;
 
 /**
  * What PostgreSQL tells of itself, but for the queries of others ("current_query" in old versions) and the settings of
@@ -50,20 +40,13 @@ const factsOfPostgres = new RegExp(
   `^select ((?!.* from pg_(stat_activity|roles))\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by \\w+(, ?\\w+)*)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
   'i',
 );
-/** Made of nothing but these words, it can't call anything else. */
-const sizesOfTables = new RegExp(
-  `^select (${sizeWords})+ from information_schema\\.tables( (${sizeWords})+)?$`,
-  'i',
-);
-
-const queriesOf =
-  (...known: RegExp[]) =>
-  (text: string) =>
-    !seeksSecrets(text) &&
-    text
-      .replace(/;\s*$/, '')
-      .split(';')
-      .every((each) => known.some((query) => query.test(each.trim().replace(/\s+/g, ' '))));
+const isPlainQuery = (text: string) =>
+  !seeksSecrets(text) &&
+  text
+    .replace(/;\s*$/, '')
+    .split(';')
+    .map((each) => each.trim().replace(/\s+/g, ' '))
+    .every((each) => plainQuery.test(each) || factsOfPostgres.test(each));
 
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
@@ -150,8 +133,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */
   commit: /^(HEAD|main|master)([~^]\d*)*$/,
-  mysqlQuery: queriesOf(plainQuery, sizesOfTables),
-  postgresQuery: queriesOf(plainQuery, factsOfPostgres),
+  postgresQuery: isPlainQuery,
   ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^[auxwf]+$/,

@@ -119,7 +119,7 @@ async function end({ host, id }: AllowedCommand, onItsWay = ''): Promise<boolean
 /** In memory where the disk is full. The number of a process may belong to another one after a restart. */
 const findFolder = `
 find_folder() {
-for folder in "\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1"; do [ -O "$folder" ] && return; done
+for folder in "\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1"; do [ -O "$folder" ] && [ ! -L "$folder" ] && return; done
 return 1
 }
 is_alive() {

@@ -49,4 +49,5 @@ export function clip(text: string, limit = shownLimit): string {
 }
 
 const join = (start: string, dropped: number, end: string): string =>
-  `${start}\n[... ${dropped} characters left out ...]\n${end}`;
+  // Services refuse half a character for good.
+  `${start}\n[... ${dropped} characters left out ...]\n${end}`.toWellFormed();

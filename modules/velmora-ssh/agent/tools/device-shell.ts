@@ -15,6 +15,8 @@ export interface DeviceShell {
   readonly hasOnlyLooked: boolean;
   /** It waits for a command, and doesn't take letters for orders, as it may amid a long answer: "s" to save it. */
   readonly isAtPrompt: boolean;
+  /** It has shown a part of a long answer to a look, and waits. */
+  readonly isLeafing: boolean;
   /** The last lines that it shows, without secrets. */
   screen(): Promise<string>;
   readonly ended: Promise<void>;
@@ -45,6 +47,7 @@ export async function openDeviceShell(
     let output = createClippedText();
     let lastOutput = performance.now();
     let hasOnlyLooked = true;
+    let hasTyped = false;
     /** The end of what it has said since the last input. */
     let end = '';
     let latest = '';
@@ -66,10 +69,14 @@ export async function openDeviceShell(
       get isAtPrompt() {
         return isPrompt(withoutSequences(end));
       },
+      get isLeafing() {
+        return hasTyped && /more[^\r\n]*$/i.test(withoutSequences(end));
+      },
       screen: async () => hideSecrets(await lastLines(latest)),
       ended: closed.promise,
       write(text) {
         hasOnlyLooked &&= onlyLooks(text);
+        hasTyped = true;
         end = '';
         shell.line.write(encodeText(text, encoding));
         lastOutput = performance.now();

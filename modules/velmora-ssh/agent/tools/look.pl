@@ -7,8 +7,6 @@
 use strict;
 use warnings;
 use Config;
-my ($trusted, $command) = @ARGV;
-delete $ENV{velmora_look};
 my ($openFiles, $secretNames) = (__PATTERNS__);
 
 sub explain { print STDERR "\x1e$token ", map({ tr/\0-\x1f/?/r } @_), "\n"; exit 125 }
@@ -46,17 +44,17 @@ calls(refuse => qw(
   mq_unlink:241:181 migrate_pages:256:238 move_pages:279:239 mount:165:40 umount:166:39 reboot:169:142 swapon:167:224
   swapoff:168:225 sethostname:170:161 setdomainname:171:162 settimeofday:164:170 clock_settime:227:112 chroot:161:51
   init_module:175:105 finit_module:313:273 delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145
-  setregid:114:143 setresuid:117:147 setresgid:119:149 setgroups:116:159 setpriority:141:140 ioprio_set:251:30
+  setregid:114:143 setresuid:117:147 setresgid:119:149 setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81
   sched_setparam:142:118 sched_setscheduler:144:119 sched_setaffinity:203:122 sched_setattr:314:274));
 # Locks and sessions of its own: they seem to succeed.
 my @idle = $isArm ? (32, 157) : (73, 112);
 # All other calls that looking takes. The rest the kernel doesn't seem to have: there is much that a whole machine has only so
 # many of.
 my @harmless = map { [/\d+/g] } split / /, $isArm
-  ? '8-13 17 19-24 31 43-44 46-50 57 59 61-77 79-83 85-87 90-96 98-103 107-111 113-116 120-121 123-128 132-137 139 141 148 '
+  ? '8-13 17 19-24 31 43-44 46-50 57 59 61-77 79-80 82-83 85-87 90-96 98-103 107-111 113-116 120-121 123-128 132-137 139 141 148 '
     . '150-156 158 160 163-169 171-179 201-202 204-216 223 226-227 232-233 236 242-243 260 266 269 275 278-279 283 285-287 291'
   : '0-1 3-8 10-15 17-28 32-40 43-48 50-52 54-55 60-61 63 74-75 77-81 95-100 102-104 107-111 115 118 120-128 130-131 135 '
-    . '137-138 140 143 145-148 157-160 162 186-187 191-196 201-202 204-205 211 213 217-219 221-226 228-233 247 252 262 269-271 '
+    . '137-138 140 143 145-148 157-160 186-187 191-196 201-202 204-205 211 213 217-219 221-226 228-233 247 252 262 269-271 '
     . '273-276 278 281-293 295-296 299 307 309 315 318-319 324 326-328 332 334';
 
 # Flags of "open"; whoever sets one of the first changes a file, or makes one
@@ -102,18 +100,17 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 # There any name is looked up on other machines.
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
-for (keys %ENV) {
-  delete $ENV{$_} if /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_)/;
-  $ENV{$_} = '[hidden by Velmora: variable]' if /pass|secret|token|key|auth|cred|pwd(?<!^PWD)/i || ($ENV{$_} // '') =~ m{://[^/\s]*:[^/\s]*@};
-}
-delete @ENV{grep { /^(LANG|LC_)/ } keys %ENV};
+my $home = $ENV{HOME} // '/';
+# Any other of the user's variables may be a password.
+/^(PATH|HOME|USER|LOGNAME|SHELL|PWD|TERM|TMPDIR|TZ|XDG_RUNTIME_DIR|SSH_\w+)$/ or $ENV{$_} = '[hidden by Velmora: variable]' for keys %ENV;
+delete @ENV{grep { /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_|LANG|LC_|LS_|LESS|velmora)/ } keys %ENV};
 # With SHLVL bash leaves the user's start-up files alone.
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE)} = (1, 'C.UTF-8', 0, 1);
 
 # Started by itself, it gets the command with this text. Who closes that line no longer wants it.
 my $line;
 if ($0 eq '-') {
-  $ENV{PATH} .= ':/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/snap/bin';
+  $ENV{PATH} = "/usr/bin:/bin:/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/snap/bin:$ENV{PATH}";
   chdir $ENV{HOME};
   open $line, '<&', 0;
   open STDIN, '<', '/dev/null';
@@ -129,8 +126,8 @@ if (!$shell) {
   syscall $prctl, 1, 9, 0, 0, 0;
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
-  # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps
-  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 0];
+  # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps, open files
+  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 0], [7, 500];
   syscall 436, 3, 0xffffffff, 4;
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
@@ -149,15 +146,20 @@ if (!$shell) {
   syswrite $writer, pack 'l', $must->(syscall $isArm ? 277 : 317, 1, 8, $program);
   # All of it runs as root already, if any of it shall.
   my $sudo = $> ? '' : 'sudo() { [ "$1" != -n ] || shift; case $1 in -*) command sudo "$@";; *) env "$@";; esac; }' . "\n";
-  exec { $_ } $_, '-c', $sudo . $command for grep { -x } qw(/bin/bash /bin/sh);
+  # Anybody sees its arguments.
+  $ENV{velmora_command} = $sudo . $command;
+  exec { $_ } $_, '-c', qq(eval "unset velmora_command\n\$velmora_command") for grep { -x } qw(/bin/bash /bin/sh);
   exit 126;
 }
+# Seconds of work: a signal doesn't break into a long comparison.
+my $seconds = pack 'QQ', (60) x 2;
+syscall $prlimit, 0, 0, $seconds, 0;
 sysread $reader, my $number, 4;
 my $listener = unpack 'l', $number;
 explain('cannot') if $listener < 0;
 open my $questions, '+<&=', $listener or explain('cannot');
 
-sub sessionOf { open my $stat, '<', "/proc/$_[0]/stat" or return 0; (<$stat> // '') =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
+sub sessionOf { open my $stat, '<', "/proc/$_[0]/stat" or return 0; join('', <$stat>) =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 sub finish {
   # What waits for a lost disk can't be ended.
   for (1 .. 50) {
@@ -196,17 +198,26 @@ sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
 
 # What says more than its name: a password, a key or a token in a line that counts
-my $secretLine = qr{^\s*(?![#;\s]).*(pass(w|phrase|["']?\s*[=:])|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|-pass\b|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@)}im;
-# They run nothing that they read. Any other program may take parts of itself from the folder that it is in: "json.py".
-my $onlyShows = qr{^(?:/usr)?/bin/(nl|column|cat|tac|head|tail|less|more|[efz]?grep|wc|sort|uniq|cut|tr|[gm]?awk|sed|jq|diff|cmp|file|gzip|zstd|xz|bzip2|md5sum|sha\d+sum)$};
+my $secretLine = qr{^[ \t]*(?![#;\s]).*(pass(w|phrase|["']?\s*[=:])|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|-pass\b|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@|(?-i:(?<!\w)(?=\w*\d)(?=\w*[a-z])(?=\w*[A-Z])\w{24}))}im;
+# They run nothing that they read, and nobody but the user hears of it.
+my $onlyShows = qr{^(?:/usr)?/bin/(nl|column|cat|tac|head|tail|less|more|grep|wc|sort|uniq|cut|tr|jq|diff|cmp|file|gzip|zstd|xz|bzip2|md5sum|sha\d+sum)$};
+# By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
+sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$} }
 # A pipe of its own: what is written to another's may be the input of a shell.
 sub isOwnPipe { my ($name, $pid, $path) = @_; return $name =~ /^pipe:/ && $path =~ m{^/proc/$pid/fd/\d+$} }
 # Git repeats what it can't make sense of, and a project's links and settings may lead it to any file.
 sub isOfGit {
   my ($name, $pid, $path) = @_;
-  return 0 if $name !~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$};
+  return 0 if !isItsName($name, $path);
   return 1 if $name =~ m{^/etc/gitconfig$|/(\.git(/.*|config|ignore|attributes)?|\.config/git/(config|ignore|attributes))$};
   return $name !~ $secretNames && index($name, readlink("/proc/$pid/cwd") . '/') == 0;
+}
+# What anybody on this server may read anyway, and nobody takes for his own
+sub isPublic {
+  my ($name, $mode) = @_;
+  return 0 if !($mode & 4) || $name =~ m{^/(home|root|Users)/} || index($name, "$home/") == 0;
+  while ($name =~ s{(?<=.)/[^/]*$}{}) { return 0 if !((stat $name)[2] & 1) }
+  return 1;
 }
 sub isTrusted { return $trusted && programOf($_[0]) =~ m{^/usr/(bin|lib/git-core)/$trusted$} }
 sub isOpen {
@@ -216,29 +227,32 @@ sub isOpen {
   return 0 if $type != 0100000 || $name =~ /[\0-\x1f]/ || length $name > 1000;
   # In a container another file has that name.
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
+  # "/etc/mtab" leads to this process.
+  return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
   # It shows nothing of what it reads.
   return 1 if isTrusted($pid) && ($trusted ne 'git' || isOfGit($name, $pid, $path));
-  return $mode & 4 if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
   my $isLog = $name =~ $openFiles;
   my ($user, $group) = (stat $file)[4, 5];
-  my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $)));
-  return 0 if !$isOurs && programOf($pid) !~ $onlyShows && !($isLog && programOf($pid) =~ m{/(ba|da)?sh$});
-  return 1 if $isLog;
-  # What anybody on this server may read anyway
-  return 0 unless $mode & 4;
+  # Only root and the user have written it. Many users have a group of their own, with the same number.
+  my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
+  return 0 if !$isOurs && programOf($pid) !~ $onlyShows && !($isLog && isItsName($name, $path));
+  return 0 if !$isLog && !isPublic($name, $mode);
   # Parts of programs, and lists of names
-  return 1 if $name =~ m{^/(usr/(local/)?(lib|share)/([\w-]+-gnu/)?(python|perl|ruby|nodejs|node_modules/npm)[\w.-]*|var/(lib|cache)/(dpkg|apt))/|/ssl/[\w-]+\.cnf$|^/etc/services$};
+  return 1 if $name =~ m{^/((usr/)?s?bin|usr/(local/)?(lib|share)/([\w-]+-gnu/)?(python|perl|ruby|nodejs|node_modules/npm)[\w.-]*|var/(lib|cache)/(dpkg|apt))/|^/(etc|usr/lib)/ssl/[\w-]+\.cnf$|^/etc/(services|ld\.so\.cache)$};
   open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
-  read $lines, my ($content), 1000;
-  return $name =~ m{^/(usr|s?bin|lib\w*|etc)/} if $content =~ /\0/;
-  return 0 if -s $file > 1_000_000;
-  $content .= join '', <$lines>;
+  read $lines, my ($content), 100_000;
+  # Services tell the first password in the log of their first start.
+  return $content !~ /(temporary|initial|following|generated|admin\w*|root) password/i if $isLog;
   return $content !~ /PRIVATE/ if $content =~ /^-----BEGIN CERTIFICATE/;
-  return $name !~ $secretNames && $content !~ $secretLine;
+  return 1 if $content =~ /^\x7fELF/;
+  return 0 if $name =~ $secretNames || -s $file > 1_000_000;
+  return $name =~ m{^/usr/} if $content =~ /\0/;
+  $content .= join '', <$lines>;
+  return $content !~ $secretLine;
 }
 
 my $forks = 0;
-my ($code, $ended);
+my ($code, $ended, $closed);
 for (;;) {
   my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
@@ -247,15 +261,16 @@ for (;;) {
   finish(), exit 143 if $isClosed;
   if (!defined $code && waitpid($shell, 1) == $shell) { ($code, $ended) = ($?, time) }
   # Nobody is left.
-  if ($state & 16) { waitpid $shell, 0 if !defined $code; $code //= $?; exit($code & 127 ? 128 + ($code & 127) : $code >> 8) }
+  if ($state & 16) { explain($closed->[1]) if $closed; waitpid $shell, 0 if !defined $code; $code //= $?; exit($code & 127 ? 128 + ($code & 127) : $code >> 8) }
   end('leaves programs running') if defined $code && time > $ended + 1;
+  end($closed->[1]) if $closed && time > $closed->[0] + 1;
   my $question = "\0" x 80;
   next if !($state & 1) || !ioctl $questions, 0xC0502100, $question;
   my ($id, $pid, $number, @given) = (unpack 'QLLlLQQ6', $question)[0, 1, 3, 6 .. 11];
   my ($kind, $call, $at) = @{ $calls{$number} };
   my $fail = sub { my $answer = pack 'QqlL', $id, 0, -$_[0], 0; ioctl $questions, 0xC0182101, $answer };
   my $goOn = sub { my $answer = pack 'QqlL', $id, 0, 0, 1; ioctl $questions, 0xC0182101, $answer };
-  my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer };
+  my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer or $fail->($!) };
   my $path = $at eq '' ? undef : pathOf($pid, memoryOf($pid, $given[$at], 4096) =~ /^([^\0]*)/, $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
@@ -281,7 +296,8 @@ for (;;) {
     end("reads $name") if !$isOpen && $type != 0100000;
     # Closed to the user, too: that is an ordinary answer.
     sysopen my $opened, '/proc/self/fd/' . fileno $file, 04000 or $fail->($!), next;
-    end("reads $name") if !$isOpen;
+    # What it would do next may count for more.
+    if (!$isOpen) { $closed ||= [time, "reads $name"]; $fail->(13); next }
     $give->($opened);
   } elsif ($kind eq 'start') {
     my ($file, $name) = find($path, 0);

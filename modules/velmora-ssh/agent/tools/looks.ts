@@ -13,13 +13,12 @@ interface PreparedLook {
   finish: ((signal: AbortSignal) => Promise<Outcome>) | null;
   /** It may still turn out to change something. */
   isFollowed?: boolean;
-  /** What made it more than a look: a file, a service, or a word like "mount". */
+  /** What made it more than a look: "writes /etc/hosts", "mount". */
   touched?: string;
 }
 
-/** Tries steps by looking alone, and remembers which ones need more. */
+/** Tries steps by looking alone. */
 export function createLooks(timeoutMs: number) {
-  const reasons = new Map<string, string>();
   /** Machines whose kernel doesn't help. */
   const unaided = new Set<string>();
 
@@ -31,32 +30,29 @@ export function createLooks(timeoutMs: number) {
       });
     } catch (error) {
       if (!(error instanceof MoreThanLook)) throw error;
-      if (error.reason === 'cannot') unaided.add(host.machine);
-      else reasons.set(`${host.id} ${look.script}`, error.reason);
+      if (error.reason !== 'cannot') throw new ChangedMeanwhile(error.reason);
+      unaided.add(host.machine);
       throw new ChangedMeanwhile();
     }
   }
 
   return async function prepare(host: AgentHost, look: Look, context: ToolContext): Promise<PreparedLook> {
-    const { hosts, policy, words, signal } = context;
-    const known = (): PreparedLook | null => {
-      const reason = reasons.get(`${host.id} ${look.script}`);
-      if (reason) return { finish: null, touched: reason.replace(/^\w+ (?=\/)/, '') };
-      return look.needsKernel && unaided.has(host.machine) ? { finish: null } : null;
-    };
+    const { hosts, policy, words, signal, changed } = context;
     // Whoever is asked anyway, or never, allows the real run.
     if (/^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
-    const before = known();
-    if (before) return before;
+    if (changed) return { finish: null, touched: changed };
+    if (look.needsKernel && unaided.has(host.machine)) return { finish: null };
     // Then the user is asked first.
     if (look.addresses.length || !hosts.isWanted(host, words))
       return { finish: (until) => run(host, look, until), isFollowed: look.needsKernel };
     const outcome = run(host, look, signal);
     const ended = outcome.then(
       () => true,
-      () => true,
+      (error) => error,
     );
-    const hasEnded = await Promise.race([ended, wait(headStartMs, false)]);
-    return known() ?? { finish: () => outcome, isFollowed: !hasEnded };
+    const end = await Promise.race([ended, wait(headStartMs, false)]);
+    if (end instanceof ChangedMeanwhile)
+      return { finish: null, ...(end.message && { touched: end.message }) };
+    return { finish: () => outcome, isFollowed: !end };
   };
 }

@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import { isElsewhere, isSpecial, longestPath } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
@@ -22,7 +23,8 @@ const fromHome = (path: string): string => path.replace(/^~(?=\/|$)/, '.');
 export async function findFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<string> {
   if (host.isRestricted)
     throw new ToolFailure('This host gives no access to files. Use its shell with shell_io.');
-  if (!asked.trim() || asked.includes('\0') || asked.length > longestPath)
+  // Nobody sees a blank at its end.
+  if (!asked || asked.trim() !== asked || asked.includes('\0') || asked.length > longestPath)
     throw new ToolFailure('This is no path.');
   // To ask for the real path is to look there.
   if (isElsewhere('~', asked))
@@ -51,6 +53,15 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
   });
 }
 
+/** In a folder like "/tmp" others may have made a file before the assistant does, to write into it what it then runs. */
+const isOfStranger = (host: AgentHost, path: string, signal: AbortSignal): Promise<boolean> =>
+  host.use(signal, async ({ files }) => {
+    const sftp = await files.browse();
+    const [file, folder, home] = await Promise.all([path, posix.dirname(path), '.'].map(sftp.lstat));
+    const isShared = ((folder?.mode ?? 0) & 0o1002) === 0o1002;
+    return isShared && file?.uid !== folder?.uid && file?.uid !== home?.uid;
+  });
+
 /** That have changed nothing, in one chat. */
 const mostTries = 12;
 const tries = new WeakMap<AgentHost, Map<string, number>>();
@@ -62,6 +73,8 @@ const nameOf = (path: string) => path.replace(/.*\//s, '').normalize('NFKC').toU
  */
 export async function readToChange(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {
   const file = await readFile(host, asked, signal);
+  if (file.content && (await isOfStranger(host, file.path, signal)))
+    throw new ToolFailure(`${file.path} belongs to somebody else, who could change it. Take another name.`);
   const triesOnHost = tries.get(host) ?? new Map<string, number>();
   const count = (triesOnHost.get(nameOf(file.path)) ?? 0) + 1;
   tries.set(host, triesOnHost.set(nameOf(file.path), count));

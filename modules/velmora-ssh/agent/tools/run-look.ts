@@ -52,7 +52,11 @@ export async function runLook(
 ): Promise<Outcome> {
   const output = createClippedText();
   const { alone, script } = look;
-  const channel = await connection.exec(alone === undefined ? 'exec /bin/sh' : 'exec perl -');
+  const channel = await connection.exec(
+    alone === undefined
+      ? 'exec /bin/sh'
+      : 'exec /usr/bin/env -u LD_PRELOAD -u LD_LIBRARY_PATH /usr/bin/perl -',
+  );
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
   const cancel = () => reject(signal.reason);
   const timer = setTimeout(() => {
@@ -71,6 +75,8 @@ export async function runLook(
     if (reason || !hasBegun) reject(new MoreThanLook(reason ?? 'cannot'));
     if (/\blook root /.test(look.script) && sudoRefused.test(complaint))
       reject(new MoreThanLook('starts sudo'));
+    else if (/^RTNETLINK answers: Operation not permitted/m.test(complaint))
+      reject(new MoreThanLook('changes networks'));
     else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
   };
   const add = (text: string) => {
@@ -118,14 +124,14 @@ function launcher(script: string, environment: Record<string, string>, token: st
   const functions = [
     /\blook /.test(script) && lookFunction,
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
+    /\bdocker\b/.test(script) && leaveDockerStopped,
     /\bcompose\b/.test(script) && composeWithoutFiles,
   ];
   // Debian's "psql" else looks into the settings of the server, which may include any file, and repeats it.
   const variables = { ...environment, PGHOST: '', velmora_look: token };
   return `set -- ${quoteForShell([...functions, script].filter(Boolean).join('\n'))}
 cd
-PATH=$PATH:${furtherFolders}
-${exportsOf(variables)}${expendable}${/\bcd /.test(script) ? trustNoFolder : ''}${guard(/\bsudo\b/.test(script) ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
+${exportsOf(variables)}${expendable}${guard(/\bsudo\b/.test(script) ? 'sudo -n pkill -$1 -s $job || ' : '')}`;
 }
 
 const quoteForPerl = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
@@ -137,8 +143,7 @@ function inPerl(command: string, environment: Record<string, string>, token: str
   const variables = Object.entries(environment).flat().map(quoteForPerl);
   return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1;
 %ENV = (%ENV, ${variables.join(', ')});
-@ARGV = ('', ${quoteForPerl(command)});
-my $token = '${token}';
+my ($token, $trusted, $command) = ('${token}', '', ${quoteForPerl(command)});
 ${looker}
 __END__
 `;
@@ -146,14 +151,16 @@ __END__
 
 /**
  * Takes "root" or "user", a program that shows nothing of what it reads, and the command. Sudo keeps no open file but
- * these. The token stands nowhere in it, as a look sees the arguments of all processes.
+ * these. Nothing stands among arguments, as anybody sees them.
  */
 const lookFunction = `look() {
 as=
 [ "$1" = user ] || [ "$(id -u)" = 0 ] || as='LC_ALL=C sudo -n'
 [ -d /proc/$$/fd ] && [ -x "$(command -v perl)" ] || { printf '\\036%s cannot\\n' "$velmora_look" >&2; return 125; }
-sh -c "$as"' perl "/proc/$$/fd/9" "$@"' sh "$2" "$3" 9<<__look__
-my \\$token = '$velmora_look';
+sh -c "$as"' perl "/proc/$$/fd/9"' 9<<__look__
+my (\\$token, \\$trusted, \\$command) = ('$velmora_look', '$2', <<'$velmora_look');
+$3
+$velmora_look
 ${looker.replace(/[\\$`]/g, '\\$&')}__look__
 }`;
 
@@ -163,17 +170,14 @@ export const exportsOf = (environment: Record<string, string>): string =>
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`)
     .join('') + plainCharacters;
 
-/** Who owns the folder that it is in could have put programs there, and parts of programs. */
-const trustNoFolder = `PATH=/usr/bin:/bin:${furtherFolders}
-unset LD_LIBRARY_PATH
-`;
-
 /**
  * Where memory runs out all the same, it goes first. Java shows the options that it finds in its variables, passwords
- * too, and bash would read the user's start-up files.
+ * too, bash would read the user's start-up files, and Redis would get its password, or whoever listens in its place.
+ * Where the user has his own programs others may have put some, and parts of programs.
  */
 const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
-unset BASH_ENV CDPATH JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
+PATH=/usr/bin:/bin:${furtherFolders}
+unset BASH_ENV CDPATH LD_LIBRARY_PATH LD_PRELOAD REDISCLI_AUTH JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 `;
 
 /**
@@ -182,6 +186,11 @@ unset BASH_ENV CDPATH JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
  */
 export const sudoWithoutQuestion =
   'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
+
+/** Who asks it anything would start it, with all containers that the user has stopped. */
+const leaveDockerStopped = `case $(systemctl is-active docker.socket docker.service 2>/dev/null) in
+active*inactive) echo 'Docker is stopped, and to ask it would start it.' >&2; exit 1;;
+esac`;
 
 /**
  * To look at the containers of a project "docker compose" loads all of its files, which may name any others, and shows
@@ -213,7 +222,8 @@ exec 3<&0
 printf '\\036start\\n'; printf '\\036start\\n' >&2
 ${findShell}
 finish() { ${behindSudo}pkill -$1 -s $job; kill -$1 -$job; }
-$(command -v setsid) "$shell" -c "$1" </dev/null 3<&- &
+velmora_command=$1 $(command -v setsid) "$shell" -c 'eval "unset velmora_command
+$velmora_command"' </dev/null 3<&- &
 job=$!
 {
 trap '' TERM HUP

@@ -45,9 +45,8 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         const run = async (signal: AbortSignal) => ({
           output: await (shells.get(host) ?? (await openOn(host, signal))).answer(signal),
         });
-        // On a server the user's start-up files may lead right into his tmux, with all that it shows.
-        const isPlain = host.isRestricted || shell !== undefined;
-        return { arguments: known, host, risk: risk(isPlain ? 'reads' : 'grave'), isFollowed, run };
+        // The user's start-up files may lead right into his tmux, with all that it shows.
+        return { arguments: known, host, risk: risk(shell ? 'reads' : 'grave'), isFollowed, run };
       }
       if (action === 'read') {
         const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });
@@ -107,5 +106,5 @@ const mayBringText = (text: string): boolean =>
  */
 function judgeInput(text: string, host: AgentHost, shell?: DeviceShell): Risk {
   const isFree = host.isRestricted && shell?.hasOnlyLooked && onlyLooks(text);
-  return risk(isFree && (isKey(text) || shell.isAtPrompt) ? 'reads' : 'grave');
+  return risk(isFree && (isKey(text) ? shell.isLeafing : shell.isAtPrompt) ? 'reads' : 'grave');
 }

@@ -23,6 +23,8 @@ export interface ToolContext {
   /** Of the prompt; the host's own goes first. */
   policy: ApprovalPolicy;
   words: UserWords;
+  /** Why this step, prepared just before, became another one. */
+  changed?: string;
   /** Anything that was done in this chat. */
   findRun(executionId: string): ToolExecution | undefined;
 }
@@ -55,6 +57,7 @@ export interface Outcome {
 /** A reason that the model can do something with. */
 export class ToolFailure extends Error {}
 
+/** Its message may tell why. */
 export class ChangedMeanwhile extends Error {}
 
 /** The user has stopped the turn. Where it ends in another way, what he has allowed goes on. */

@@ -143,6 +143,34 @@ test('a mouse selects from the first letter of a line @wide', async ({ page }) =
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('first word');
 });
 
+test('a program copies what a mouse selects in it, and nothing else @wide', async ({ page }) => {
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+  await page.evaluate(() => navigator.clipboard.writeText('own'));
+  const copy = "printf '\\033]52;c;c2VsZWN0ZWQ=\\007>'";
+  // It has the mouse, and answers each byte.
+  await page.keyboard.type(`clear; ${copy}'\\033[?1000h'; while read -rsn1; do ${copy}; done\n`);
+  await expect(shownRows(page)).toHaveText(/^> $/);
+  await page.mouse.click(200, 200);
+  await expect(shownRows(page)).toHaveText(/^>{13} $/);
+  expect(await clipboard()).toBe('own');
+  await page.mouse.down();
+  await page.mouse.move(300, 200);
+  await page.mouse.up();
+  await expect.poll(clipboard).toBe('selected');
+});
+
+test('Hebrew reads from the right, column by column, and lines stay below their text @phone', async ({
+  page,
+}) => {
+  await page.keyboard.type(
+    "clear; printf 'a שלום, 12 עולם!  אב|גד\\n\\033[4mone\\0337\\033[m \\0338two\\033[m\\n'\n",
+  );
+  const spans = (row: number) => shownRows(page).locator(`> div:nth-child(${row}) > span`);
+  await expect(spans(1)).toHaveText(['a ', 'שלום, 12 עולם', '!  ', 'אב', '|', 'גד']);
+  await expect(spans(2)).toHaveText('onetwo');
+  await expect(spans(2)).toHaveCSS('text-decoration-line', 'underline');
+});
+
 test('text can be copied while output runs @phone', async ({ page }) => {
   const rows = shownRows(page);
   await page.keyboard.type('clear; for i in $(seq 9999); do echo word$i; sleep 0.02; done\n');

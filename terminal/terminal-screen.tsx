@@ -29,14 +29,16 @@ export function TerminalScreen() {
   return (
     <Screen ref={page} className={styles.page} style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}>
       <div className={styles.terminal}>
-        <TerminalSessionStack
-          activeSessionId={session.sessionId}
-          screenFocused={useIsFocused()}
-          onInput={(id, text) => interactions.handleTerminalInput(id, text)}
-          onCursorKeyMode={(id, mode) => interactions.handleCursorKeyMode(id, mode)}
-          onOpenLink={(_, link) => confirmExternalLink(link)}
-          onRegisterHandle={(id, handle) => interactions.registerTerminalHandle(id, handle)}
-        />
+        <div className={styles.sessions}>
+          <TerminalSessionStack
+            activeSessionId={session.sessionId}
+            screenFocused={useIsFocused()}
+            onInput={(id, text) => interactions.handleTerminalInput(id, text)}
+            onCursorKeyMode={(id, mode) => interactions.handleCursorKeyMode(id, mode)}
+            onOpenLink={(_, link) => confirmExternalLink(link)}
+            onRegisterHandle={(id, handle) => interactions.registerTerminalHandle(id, handle)}
+          />
+        </div>
         <TerminalConnectionOverlay session={session} colors={colors} />
       </div>
       {(connectionState === 'disconnected' || wasConnected) && (

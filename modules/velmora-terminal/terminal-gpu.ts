@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
+import { compareReversedColors, measureLetters } from './xterm-internals.ts';
 
 /** Missing where drawing without a GPU is faster. */
 let renderer: typeof import('@xterm/addon-webgl') | undefined;
@@ -12,14 +13,22 @@ export function prepareGPU(): Promise<void> {
   return preparing;
 }
 
+/** As xterm.js does it at first, and again after the GPU. */
+export function drawWithoutGPU(terminal: Terminal): void {
+  measureLetters(terminal);
+  compareReversedColors(terminal);
+}
+
 /** Draws with the GPU from now on, when there is one. Call the result to stop. */
 export function drawWithGPU(terminal: Terminal, onLoss: () => void): () => void {
   if (!renderer) return () => {};
   const addon = new renderer.WebglAddon();
   let isActive = true;
   const stop = () => {
-    if (isActive) addon.dispose();
+    if (!isActive) return;
     isActive = false;
+    addon.dispose();
+    drawWithoutGPU(terminal);
   };
   // Browsers take contexts away, from pages in the background for example. The slower way always works.
   addon.onContextLoss(() => {

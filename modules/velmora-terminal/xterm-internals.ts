@@ -1,4 +1,5 @@
 import type { IDisposable, ITerminalAddon, IUnicodeVersionProvider, Terminal } from '@xterm/xterm';
+import { isRightToLeft } from './right-to-left.ts';
 
 /** What xterm.js 6.0 knows but doesn't offer. The version is pinned, and the tests of the view fail without these. */
 interface Internals {
@@ -8,7 +9,13 @@ interface Internals {
     id: { final: string },
     handler: (sequence: { params: Int32Array }) => boolean,
   ): IDisposable;
-  _inputHandler: { _parser: { _csiHandlers: SequenceHandlers; _escHandlers: SequenceHandlers } };
+  _inputHandler: {
+    _parser: { _csiHandlers: SequenceHandlers; _escHandlers: SequenceHandlers };
+    _curAttrData: Attributes;
+    _activeBuffer: { savedCurAttrData: Attributes };
+    saveCursor(): boolean;
+    restoreCursor(): boolean;
+  };
   _writeBuffer: { handleUserInput(): void };
   _oscLinkService: {
     registerLink(link: Link): number;
@@ -29,14 +36,23 @@ interface Internals {
   /** Missing before the terminal is opened. */
   _viewport?: { _latestYDisp: number | undefined; queueSync(): void };
   _renderService: {
+    dimensions: { css: { cell: { width: number } } };
     _handleIntersectionChange(entry: { isIntersecting: boolean }): void;
     _renderer: {
       value?: {
-        _widthCache?: { _measure(text: string, variant: number): number };
+        _widthCache?: {
+          _holey: Map<string, number>;
+          clear(): void;
+          _measure(text: string, variant: number): number;
+        };
         _rowFactory?: { _applyMinimumContrast: ApplyContrast };
       };
     };
   };
+}
+
+interface Attributes {
+  extended: { underlineStyle: number; clone(): Attributes['extended'] };
 }
 
 type ApplyContrast = (
@@ -123,12 +139,26 @@ export function skipEmptySelections(terminal: Terminal): void {
   };
 }
 
-/** xterm.js keeps the width of all that it has measured, but for what has none: that is laid out with each painting. */
-export function keepEmptyWidths(terminal: Terminal): void {
-  const widths = internals(terminal)._renderService._renderer.value?._widthCache;
+/** Far more than a screen has. */
+const mostWidths = 10_000;
+
+/**
+ * xterm.js keeps the width of all that it has measured, but for what has none: that is laid out with each painting. What
+ * a piece of several letters lacks to the width of its cells, it would put behind each of them.
+ */
+export function measureLetters(terminal: Terminal): void {
+  const { _renderer, dimensions } = internals(terminal)._renderService;
+  const widths = _renderer.value?._widthCache;
   if (!widths) return;
   const measure = widths._measure.bind(widths);
-  widths._measure = (text, variant) => measure(text, variant) || 0.001;
+  widths._measure = (text, variant) => {
+    if (widths._holey.size > mostWidths) widths.clear();
+    const width = measure(text, variant) || 0.001;
+    if (!isRightToLeft(text)) return width;
+    const letters = text.replace(/\p{M}/gu, '').length || 1;
+    const all = letters * dimensions.css.cell.width;
+    return all - (all - width) / letters;
+  };
 }
 
 /** In reversed text xterm.js compares the letters' usual colour with the ground, which now has the same one. */
@@ -163,6 +193,25 @@ export function keepProgramsOnScreen(terminal: Terminal): void {
   terminal.buffer.onBufferChange(({ type }) => {
     if (type === 'alternate') internals(terminal).buffers.alt.lines.maxLength = terminal.rows;
   });
+}
+
+/** With the cursor, xterm.js saves that text is underlined, but not by which line, and then draws none. */
+export function saveUnderlines(terminal: Terminal): void {
+  const input = internals(terminal)._inputHandler;
+  const save = input.saveCursor.bind(input);
+  const restore = input.restoreCursor.bind(input);
+  const copy = (from: Attributes, to: Attributes) => {
+    to.extended = to.extended.clone();
+    to.extended.underlineStyle = from.extended.underlineStyle;
+  };
+  input.saveCursor = () => {
+    copy(input._curAttrData, input._activeBuffer.savedCurAttrData);
+    return save();
+  };
+  input.restoreCursor = () => {
+    copy(input._activeBuffer.savedCurAttrData, input._curAttrData);
+    return restore();
+  };
 }
 
 /** Each colour that a program changes costs a new style sheet. Some shells set all 256 as they start. */

@@ -81,13 +81,11 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
   );
 }
 
-/** The terminal stays readable below it. */
-function ClosedBar({ session: { managedSession, retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
+/** Above the terminal, which may have little more than its first lines. */
+function ClosedBar({ session: { retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
   const { t } = useTranslation('terminal');
-  // All that such a server has said stands at the top.
-  const isTurnedAway = managedSession?.closeReason === 'turned-away';
   return (
-    <div className={classNames(styles.bar, isTurnedAway && styles.below)} role="status">
+    <div className={styles.bar} role="status">
       <WifiOff size={18} />
       <Text lines={1} className={styles.barText}>
         {t('connection.disconnected')}

@@ -1,0 +1,34 @@
+import type { Terminal } from '@xterm/xterm';
+
+/** In milliseconds: the line may be slow. */
+const longestWait = 2000;
+
+/**
+ * A program that has the mouse, such as tmux, selects by itself and hands over the text. Only then may it: any server
+ * could change what its user pastes elsewhere. None may ask what was copied.
+ */
+export function copyByMouse(terminal: Terminal, view: HTMLElement): void {
+  let selectedAt = -longestWait;
+  const placeOf = ({ clientX, clientY }: MouseEvent) => `${clientX} ${clientY}`;
+  const follow = (press: MouseEvent) => {
+    const release = (event: MouseEvent) => {
+      if (event.detail > 1 || placeOf(event) !== placeOf(press)) selectedAt = performance.now();
+    };
+    addEventListener('mouseup', release, { capture: true, once: true });
+  };
+  view.addEventListener('mousedown', follow, { capture: true });
+  terminal.parser.registerOscHandler(52, (sequence) => {
+    if (performance.now() - selectedAt < longestWait) copy(sequence.slice(sequence.indexOf(';') + 1));
+    return true;
+  });
+}
+
+function copy(base64: string): void {
+  try {
+    const bytes = Uint8Array.from(atob(base64), (char) => char.charCodeAt(0));
+    // Browsers may refuse.
+    if (bytes.length > 0) navigator.clipboard.writeText(new TextDecoder().decode(bytes)).catch(() => {});
+  } catch {
+    // A question, or no text.
+  }
+}

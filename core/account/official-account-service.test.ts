@@ -238,8 +238,11 @@ test('only the identity server ends a sign-in, not a network that fails', async 
   await expect(refreshOfficialAccount(true)).rejects.toThrow('errors:account.unavailable');
   expect(await getOfficialAccount()).toEqual(account);
   beforeRequest = () => {};
-  const { idToken, accessToken } = account;
-  await (await openVelmoraDatabase()).secrets.write('official_account/refreshToken', 'revoked');
+  const { secrets } = await openVelmoraDatabase();
+  await secrets.write('official_account/accessToken', 'refused');
+  expect(await refreshOfficialProfile()).toMatchObject({ user: service.user });
+  const { idToken, accessToken } = (await getOfficialAccount()) ?? account;
+  await secrets.write('official_account/refreshToken', 'revoked');
   expect(await getOfficialAccount()).toMatchObject({ idToken, accessToken });
   expect(await refreshOfficialAccount(true)).toBeNull();
   expect(await getOfficialAccount()).toBeNull();

@@ -275,8 +275,8 @@ test('a token that cannot be read signs nobody out, but what is incomplete count
   await signInToAccount();
   const database = await openVelmoraDatabase();
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged' WHERE name LIKE '%/refreshToken'`);
-  await expect(getOfficialAccount()).rejects.toMatchObject({ code: 'secret_unreadable' });
-  await expect(refreshOfficialAccount()).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(getOfficialAccount()).rejects.toMatchObject({ code: 'secret_lost' });
+  await expect(refreshOfficialAccount()).rejects.toMatchObject({ code: 'secret_lost' });
   expect(await signInToAccount()).toEqual(await getOfficialAccount());
 
   await database.run(

@@ -255,7 +255,7 @@ test('a host can be renamed while its password is unreadable, and keeps it', asy
   await saveHost(input({ id: 'h', password: 'pw' }));
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged'`);
   await saveHost(input({ id: 'h', name: 'renamed' }));
-  await expect(getHostSecrets('h')).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(getHostSecrets('h')).rejects.toMatchObject({ code: 'secret_lost' });
   const renamed = await saveHost(input({ id: 'h' }));
   // The connection asks for it.
   expect(await resolveHostAuthentication(renamed)).toMatchObject({

@@ -97,6 +97,11 @@ async function start() {
   await readHostsAhead();
   startErrorCapture();
   steadyTaps();
+  // The browser would open a file that misses its field, and show a private key in clear.
+  for (const type of ['dragover', 'drop'] as const)
+    addEventListener(type, (event) => {
+      if (event.dataTransfer?.types.includes('Files')) event.preventDefault();
+    });
   addEventListener('error', ({ error, message }) => {
     // Only says that something changed its size twice in one frame; nothing has failed.
     if (!message.startsWith('ResizeObserver loop')) recordUncaughtError(error ?? message, false);

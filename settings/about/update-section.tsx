@@ -18,12 +18,12 @@ export function UpdateSection() {
   const [isAsking, setIsAsking] = useState(false);
   if (!isSupported) return null;
 
-  // All of its notes, which can be long, stand in the dialog.
+  // All of its notes stand in the dialog.
   const describe = ({ mandatory, channel: from, version, releaseNotes }: AndroidRelease) =>
     [
       mandatory && t('version.mandatory'),
       `${from === 'beta' ? `${t('version.channels.beta')} ` : ''}${t('version.available', { version })}`,
-      releaseNotes.trim().split('\n', 1)[0],
+      releaseNotes.trim().replace(/^(.{80}).+/s, '$1…'),
     ]
       .filter(Boolean)
       .join(' · ');

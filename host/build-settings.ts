@@ -27,8 +27,16 @@ export const buildSettings: BuildSettings = {
   ...(process.env.VELMORA_SERVICES && readServices(process.env.VELMORA_SERVICES)),
 };
 
+function readJSON(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch (error) {
+    throw new Error(`VELMORA_SERVICES names ${file}, which can't be read: ${(error as Error).message}`);
+  }
+}
+
 function readServices(file: string): Partial<Services> {
-  const services: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  const services = readJSON(file);
   for (const [name, value] of Object.entries(services ?? {})) {
     if (!(name in noServices) || typeof value !== 'string')
       throw new Error(`${file} holds "${name}", which is no address of a service that Velmora knows.`);

@@ -38,7 +38,6 @@ export const hostedModules = {
     () => import('#core/port-forwards/port-forward-store.host.ts'),
   ),
   'core/privacy/privacy-settings.host.ts': hosted(() => import('#core/privacy/privacy-settings.host.ts')),
-  'core/privacy/report-startup.host.ts': hosted(() => import('#core/privacy/report-startup.host.ts')),
   'core/screen-values.host.ts': hosted(() => import('#core/screen-values.host.ts')),
   'core/snippets/snippet-group-store.host.ts': hosted(
     () => import('#core/snippets/snippet-group-store.host.ts'),

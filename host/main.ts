@@ -29,7 +29,12 @@ try {
   const dataFolder = prepareDataFolder(chosenDataFolder());
   await start(dataFolder, readPort(VELMORA_PORT));
 } catch (error) {
-  console.error((error as Error).message);
+  const { code = '', message } = error as NodeJS.ErrnoException;
+  console.error(message);
+  if (['EACCES', 'EPERM'].includes(code))
+    console.error(
+      'This belongs to another user, as after a start with sudo. Velmora needs your own library.',
+    );
   process.exit(1);
 }
 

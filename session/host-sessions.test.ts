@@ -54,7 +54,7 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     await vi.waitFor(() => expect(hostSessions.getSession('p')?.status).toBe('connected'), 10_000);
     expect(await hasSavedPassword('p')).toBe(true);
     await saveHost({ ...host, address: 'elsewhere.example', password: 'another' });
-    expect(await hasSavedPassword('p')).toBe(false);
+    await expect(hasSavedPassword('p')).rejects.toThrow('terminalDock:passwordOfOtherServer');
     await hostSessions.destroy('p');
   });
 });

@@ -23,6 +23,7 @@ import type { SyncResolutions } from './remote/sync-rules.ts';
 export { isCloudSyncConfigured } from '#core/cloud-sync/cloud-sync-config-store.ts';
 export { fetchSyncRegion } from './access/official-sync-route.ts';
 export { acceptSyncServerKey, testCloudSyncConfig } from './engine/configuration.ts';
+export { countLostSecrets, giveUpLostSecrets, postponeLostSecrets } from './engine/lost-secrets.ts';
 export { unlockWithRemembered } from './engine/session-passphrase.ts';
 export { lockCloudSync } from './engine/transfers.ts';
 

@@ -90,4 +90,4 @@ export async function withProfiles(
   return { ...settings, builtin: { ...settings.builtin, profiles } };
 }
 
-const keyName = (profileId: string): string => `ai/${profileId}`;
+export const keyName = (profileId: string): string => `ai/${profileId}`;

@@ -71,7 +71,7 @@ test("a key that can't be read is neither lost by a save nor left out of an expo
   expect(await keyNow()).toBe('');
   await saveAISettings({ ...settings, recentOutputLines: 10 });
   const hydrating = hydrateAIInSettings(database, await readSharedSettings(database));
-  await expect(hydrating).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(hydrating).rejects.toMatchObject({ code: 'secret_lost' });
   await database.run(`UPDATE secrets SET sealed = ? WHERE name = 'ai/mine'`, [row?.sealed ?? '']);
   expect(await keyNow()).toBe('sk-1');
 });

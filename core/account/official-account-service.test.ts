@@ -238,8 +238,11 @@ test('only the identity server ends a sign-in, not a network that fails', async 
   await expect(refreshOfficialAccount(true)).rejects.toThrow('errors:account.unavailable');
   expect(await getOfficialAccount()).toEqual(account);
   beforeRequest = () => {};
-  const { idToken, accessToken } = account;
-  await (await openVelmoraDatabase()).secrets.write('official_account/refreshToken', 'revoked');
+  const { secrets } = await openVelmoraDatabase();
+  await secrets.write('official_account/accessToken', 'refused');
+  expect(await refreshOfficialProfile()).toMatchObject({ user: service.user });
+  const { idToken, accessToken } = (await getOfficialAccount()) ?? account;
+  await secrets.write('official_account/refreshToken', 'revoked');
   expect(await getOfficialAccount()).toMatchObject({ idToken, accessToken });
   expect(await refreshOfficialAccount(true)).toBeNull();
   expect(await getOfficialAccount()).toBeNull();
@@ -272,8 +275,8 @@ test('a token that cannot be read signs nobody out, but what is incomplete count
   await signInToAccount();
   const database = await openVelmoraDatabase();
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged' WHERE name LIKE '%/refreshToken'`);
-  await expect(getOfficialAccount()).rejects.toMatchObject({ code: 'secret_unreadable' });
-  await expect(refreshOfficialAccount()).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(getOfficialAccount()).rejects.toMatchObject({ code: 'secret_lost' });
+  await expect(refreshOfficialAccount()).rejects.toMatchObject({ code: 'secret_lost' });
   expect(await signInToAccount()).toEqual(await getOfficialAccount());
 
   await database.run(

@@ -2,7 +2,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import type { OfficialAccount, OfficialAccountSyncRoute, OfficialUser } from './official-account-record.ts';
 import { changeOfficialAccount, clearOfficialAccount, getOfficialAccount } from './official-account-store.ts';
-import { fetchOfficialUser } from './official-api-client.ts';
+import { fetchOfficialUser, isTokenRefused } from './official-api-client.ts';
 
 /** Access tokens are renewed before they run out: a request must not start with a token that ends on its way. */
 const refreshMarginMs = 60_000;
@@ -38,7 +38,12 @@ export async function getOfficialAccessToken(): Promise<string> {
 /** Asks the account service who is signed in. Null when signed out. */
 export async function refreshOfficialProfile(): Promise<OfficialAccount | null> {
   const account = await getFreshOfficialAccount();
-  return account && reloadUser(account);
+  if (!account) return null;
+  return reloadUser(account).catch((error) => {
+    if (!isTokenRefused(error)) throw error;
+    // The identity server gives another one, or has ended the sign-in.
+    return refreshOfficialAccount(true);
+  });
 }
 
 /** A route that is older than the stored one changes nothing. */

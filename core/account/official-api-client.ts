@@ -9,6 +9,9 @@ import type { OfficialUser } from './official-account-record.ts';
 const timeoutMs = 30_000;
 const healthTimeoutMs = 10_000;
 
+/** The error table knows this word. */
+const tokenRefused = 'ACCESS_TOKEN_INVALID';
+
 /** An error page can be long. */
 const readErrorLength = 512;
 
@@ -44,11 +47,13 @@ export async function fetchOfficialUser(accessToken: string, origin?: string): P
   const headers = { authorization: `Bearer ${accessToken}` };
   const answer = await fetchOfficialAPI('/api/v2/account', { headers }, origin);
   if (isSuccess(answer)) return JSON.parse(answer.body);
-  // The error table knows this word.
-  if (answer.status === 401) throw new Error('ACCESS_TOKEN_INVALID');
+  if (answer.status === 401) throw new Error(tokenRefused);
   if (answer.status === 403) throw new AppError('errors:account.forbidden');
   throw Object.assign(new Error(errorText(answer)), { status: answer.status });
 }
+
+export const isTokenRefused = (error: unknown): boolean =>
+  error instanceof Error && error.message === tokenRefused;
 
 async function probe(origin: string, signal: AbortSignal): Promise<string> {
   const url = `${origin}/api/health`;

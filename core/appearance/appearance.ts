@@ -4,6 +4,9 @@ import { asPlainRecord } from '#core/plain-record.ts';
 export type AppMode = 'light' | 'dark' | 'system';
 export type AppLanguage = AppLocale | 'system';
 
+/** In which a page keeps the chosen language for its next start. */
+export const languageCookie = 'velmora-language';
+
 export interface AppearanceSettings {
   /** Stays on this device; the language is synced. */
   appMode: AppMode;

@@ -118,8 +118,8 @@ test('a local change is marked, also while the secrets are out of reach', async 
   heard.length = 0;
   await saveHost(computer);
   expect(heard).toEqual(['config', 'local change']);
-  await expect(getCloudSyncConfig()).rejects.toMatchObject({ code: 'secret_unreadable' });
-  await expect(updateCloudSyncConfig(() => null)).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(getCloudSyncConfig()).rejects.toMatchObject({ code: 'secret_lost' });
+  await expect(updateCloudSyncConfig(() => null)).rejects.toMatchObject({ code: 'secret_lost' });
   await database.run('DELETE FROM secrets');
   expect(await getCloudSyncConfig()).toMatchObject({
     localDirty: true,

@@ -180,5 +180,8 @@ const readColumns = <Field extends string>(handle: DatabaseHandle, table: Secret
     [id],
   );
 
-const secretName = <Field extends string>(table: SecretTable<Field>, id: string, field: Field): string =>
-  `${table.name}/${id}/${field}`;
+export const secretName = <Field extends string>(
+  table: SecretTable<Field>,
+  id: string,
+  field: Field,
+): string => `${table.name}/${id}/${field}`;

@@ -21,6 +21,8 @@ const keysByText: [RegExp, TextKey][] = [
     'errors:tools.tmuxUnavailable',
   ],
   [/secret_unreadable/, 'errors:secretUnreadable'],
+  [/file is not a database|database disk image is malformed/, 'errors:libraryDamaged'],
+  [/secret_lost/, 'errors:secretLost'],
   [/invalid sync passphrase/i, 'errors:sync.passwordIncorrect'],
   [
     /ssh_private_key_passphrase_invalid|incorrect passphrase|x509: decryption password incorrect|private key passphrase is invalid/i,

@@ -59,7 +59,6 @@ test.each<[string, unknown, string[]]>([
     { code: 'secret_unreadable' },
     [
       "A password, key or token that is stored on this device can't be read at the moment. Unlock the system keyring and try again, or enter it again.",
-      'secret_unreadable',
     ],
   ],
   [

@@ -15,12 +15,14 @@ export function translateError(error: unknown, fallback: TextKey = 'errors:gener
   collectLines(error, lines);
   if (!expected) {
     const key = classifyError(error) ?? (isCancelledError(error) ? 'errors:cancelled' : null);
-    // Words that only stand for a reason say nothing beside its text.
-    const details = [...lines].filter((line) => !reasons.has(line));
+    // Nobody but the log needs to know how a keyring has failed, and words that only stand for a reason say nothing beside its text.
+    const details = key && isWhole.has(key) ? [] : [...lines].filter((line) => !reasons.has(line));
     if (key && !lines.has(i18n.t(key))) return [i18n.t(key), ...details].join('\n');
   }
   return [...lines].join('\n') || i18n.t(fallback);
 }
+
+const isWhole = new Set<TextKey>(['errors:secretUnreadable', 'errors:secretLost']);
 
 const reasons = new Set<string>(Object.values(failureWords));
 

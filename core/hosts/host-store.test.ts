@@ -5,6 +5,7 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
 import { writeNetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
+import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { saveDetectedHostOS } from './detected-os.ts';
 import { resolveDetectedOSLogo } from './detected-os-logo.ts';
@@ -12,7 +13,7 @@ import type { HostInput } from './host.ts';
 import { resolveHostAuthentication } from './host-authentication.ts';
 import { listHostGroups } from './host-group-store.host.ts';
 import {
-  countHostsReachedOver,
+  countWhatNeedsHost,
   deleteHost,
   getHost,
   getHostSecrets,
@@ -50,13 +51,15 @@ test('a serial host has no address', async () => {
   expect(await getHost(saved.id)).toMatchObject({ name: '/dev/ttyS0', address: '' });
 });
 
-test('a host knows for how many others it is the way', async () => {
+test('a host knows for how many others, and for how many port forwards, it is the way', async () => {
   const { id } = await saveHost(input());
   await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x', id] }));
   const other = await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
-  expect(await countHostsReachedOver(id)).toBe(1);
+  await savePortForward({ name: 'web', type: 'local', hostId: id });
+  await savePortForward({ name: 'other', type: 'local', hostId: other.id });
+  expect(await countWhatNeedsHost(id)).toEqual({ hosts: 1, forwards: 1 });
   await database.run(`UPDATE hosts SET payload = 'damaged' WHERE id = ?`, [other.id]);
-  expect(await countHostsReachedOver(id)).toBe(1);
+  expect(await countWhatNeedsHost(id)).toEqual({ hosts: 1, forwards: 1 });
 });
 
 test('a save keeps what it is not given and removes what is empty', async () => {
@@ -255,7 +258,7 @@ test('a host can be renamed while its password is unreadable, and keeps it', asy
   await saveHost(input({ id: 'h', password: 'pw' }));
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged'`);
   await saveHost(input({ id: 'h', name: 'renamed' }));
-  await expect(getHostSecrets('h')).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(getHostSecrets('h')).rejects.toMatchObject({ code: 'secret_lost' });
   const renamed = await saveHost(input({ id: 'h' }));
   // The connection asks for it.
   expect(await resolveHostAuthentication(renamed)).toMatchObject({

@@ -77,4 +77,4 @@ export async function withProxyPassword(handle: DatabaseHandle, proxy: StoredPro
   return { ...proxy, password: proxy.password ?? (await handle.secrets.read(passwordName(proxy.id))) ?? '' };
 }
 
-const passwordName = (id: string): string => `network_proxies/${id}/password`;
+export const passwordName = (id: string): string => `network_proxies/${id}/password`;

@@ -51,7 +51,7 @@ test('a proxy keeps its password until another is given, and stays while a host 
 
   const database = await openVelmoraDatabase();
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged'`);
-  await expect(getNetworkProxy(id)).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(getNetworkProxy(id)).rejects.toMatchObject({ code: 'secret_lost' });
   expect(await listNetworkProxies()).toHaveLength(2);
   await saveNetworkProxy({ ...input, id, password: '' });
   expect(await getNetworkProxy(id)).toMatchObject({ password: '' });

@@ -14,7 +14,7 @@ import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';
 import { getPrivacySettings, saveTelemetryEnabled } from './privacy-settings.host.ts';
-import { reportStartup } from './report-startup.host.ts';
+import { reportStartup } from './report-startup.ts';
 
 test('a start is reported with four facts, and not at all once the user says so', async () => {
   process.env.VELMORA_KEYRING = '0';

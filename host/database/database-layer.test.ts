@@ -106,7 +106,9 @@ test('a secret that can’t be read is an error, and comes back with its key', a
   for (const broken of ['', '{', otherKey, inKeyring]) {
     writeFileSync(keyFile, broken);
     await reopen();
-    const unreadable = { code: 'secret_unreadable' };
+    const isLocked = broken === inKeyring;
+    const unreadable = { code: isLocked ? 'secret_unreadable' : 'secret_lost' };
+    expect(await database.secrets.listLost()).toEqual(isLocked ? [] : ['a', 'b']);
     await expect(database.secrets.read('a')).rejects.toMatchObject(unreadable);
     await expect(host.sealing.open(sealed)).rejects.toMatchObject(unreadable);
     expect(await database.secrets.read('missing')).toBeNull();
@@ -126,5 +128,20 @@ test('a secret that can’t be read is an error, and comes back with its key', a
   await database.run(
     `UPDATE secrets SET sealed = (SELECT sealed FROM secrets WHERE name = 'b') WHERE name = 'a'`,
   );
-  await expect(database.secrets.read('a')).rejects.toMatchObject({ code: 'secret_unreadable' });
+  await expect(database.secrets.read('a')).rejects.toMatchObject({ code: 'secret_lost' });
+});
+
+test('what the user has given up with its key counts as none, and the next secrets get a new key', async () => {
+  const keyFile = join(host.folder, 'device-key.json');
+  for (const name of ['kept', 'typed again', 'deleted', 'lost']) await database.secrets.write(name, 'old');
+  writeFileSync(keyFile, '{');
+  await reopen();
+  await database.secrets.write('kept', 'spare');
+  await database.secrets.giveUp(await database.secrets.listLost());
+  await database.secrets.write('typed again', 'new');
+  await database.secrets.delete('deleted');
+  await reopen();
+  expect(await database.secrets.readAll('')).toEqual({ kept: 'spare', 'typed again': 'new' });
+  expect(await database.secrets.listGivenUp()).toEqual(['lost']);
+  expect(JSON.parse(readFileSync(keyFile, 'utf8'))).toMatchObject({ store: 'file' });
 });

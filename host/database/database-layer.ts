@@ -1,11 +1,15 @@
 import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { DatabaseHandle, DatabaseLayer, Sealing } from '#contract/platform/database.ts';
-import { createSealer, createSealing, type Sealer } from './sealing.ts';
+import { isSecretLost } from '#core/database/unreadable-secret.ts';
+import { createSealer, createSealing, requireText, type Sealer } from './sealing.ts';
 import { SQLiteConnection } from './sqlite-connection.ts';
 
 const secretsTable =
   'CREATE TABLE IF NOT EXISTS secrets (name TEXT PRIMARY KEY NOT NULL, sealed TEXT NOT NULL) WITHOUT ROWID';
+
+/** Stands in place of a secret that the user has given up. */
+const givenUp = '';
 
 export interface OpenedDatabaseLayer {
   layer: DatabaseLayer;
@@ -63,22 +67,39 @@ function createHandle(
       ((await connection.all(transaction, sql, parameters))[0] as Row | undefined) ?? null,
     script: (sql) => connection.script(transaction, sql),
   };
+  const readSealed = async (where: string, ...parameters: string[]) => {
+    const rows = await handle.all<{ name: string; sealed: string }>(
+      `SELECT name, sealed FROM secrets WHERE ${where} AND sealed <> ?`,
+      [...parameters, givenUp],
+    );
+    const texts = await sealer.openEach(rows.map(({ name, sealed }) => ({ sealed, boundTo: name })));
+    return rows.map(({ name }, index) => ({ name, text: texts[index] }));
+  };
   return {
     ...handle,
     secrets: {
       async read(name) {
-        const row = await handle.first<{ sealed: string }>('SELECT sealed FROM secrets WHERE name = ?', [
-          name,
-        ]);
-        if (!row) return null;
-        return (await sealer.openAll([{ ...row, boundTo: name }]))[0] as string;
+        const [row] = await readSealed('name = ?', name);
+        return row ? requireText(row.text) : null;
       },
       async readAll(prefix) {
         // No name goes on with the last of all characters.
-        const sql = 'SELECT name, sealed FROM secrets WHERE name >= ? AND name < ?';
-        const rows = await handle.all<{ name: string; sealed: string }>(sql, [prefix, `${prefix}\u{10ffff}`]);
-        const texts = await sealer.openAll(rows.map(({ name, sealed }) => ({ sealed, boundTo: name })));
-        return Object.fromEntries(rows.map(({ name }, index) => [name, texts[index] as string]));
+        const rows = await readSealed('name >= ? AND name < ?', prefix, `${prefix}\u{10ffff}`);
+        return Object.fromEntries(rows.map(({ name, text }) => [name, requireText(text)]));
+      },
+      async listLost() {
+        return (await readSealed('TRUE')).filter(({ text }) => isSecretLost(text)).map(({ name }) => name);
+      },
+      async giveUp(names) {
+        for (const name of names)
+          await handle.run('UPDATE secrets SET sealed = ? WHERE name = ?', [givenUp, name]);
+        await sealer.forgetLostKeys();
+      },
+      async listGivenUp() {
+        const rows = await handle.all<{ name: string }>('SELECT name FROM secrets WHERE sealed = ?', [
+          givenUp,
+        ]);
+        return rows.map(({ name }) => name);
       },
       async write(name, secret) {
         const sealed = await sealer.seal(secret, name);

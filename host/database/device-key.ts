@@ -1,6 +1,7 @@
 import { createSecretKey, type KeyObject, randomBytes, randomUUID } from 'node:crypto';
 import { constants, copyFileSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { Failure } from '#contract/failure.ts';
+import { isSecretLost } from '#core/database/unreadable-secret.ts';
 import { failure } from './failure.ts';
 import { readFromKeyring, writeToKeyring } from './system-keyring.ts';
 
@@ -13,9 +14,13 @@ type KeyPlace = { store: 'keyring'; account: string } | { store: 'file'; key: st
 export const secretUnreadable = (cause: unknown): Failure =>
   failure('secret_unreadable', 'A stored secret is unreadable on this device at the moment.', cause);
 
+/** Waiting and unlocking bring nothing back. */
+export const secretLost = (cause?: unknown): Failure =>
+  failure('secret_lost', 'The key to a stored secret is lost.', cause);
+
 /**
- * A key for secrets, made at its first use; the file tells where it lies. Rejects with "secret_unreadable"; the next call
- * tries again.
+ * A key for secrets, made at its first use; the file tells where it lies. Rejects with "secret_unreadable", or "secret_lost"
+ * where the keyring answers and has no such key any more; the next call tries again.
  */
 export function createDeviceKey(file: string): () => Promise<KeyObject> {
   let loading: Promise<KeyObject> | null = null;
@@ -27,7 +32,7 @@ export function createDeviceKey(file: string): () => Promise<KeyObject> {
     try {
       return await withinPatience(loading);
     } catch (error) {
-      throw secretUnreadable(error);
+      throw isSecretLost(error) ? error : secretUnreadable(error);
     }
   };
 }
@@ -36,7 +41,7 @@ async function loadKey(file: string): Promise<KeyObject> {
   const place = readPlace(file) ?? (await makeKey(file));
   const text = place.store === 'file' ? place.key : await readFromKeyring(place.account);
   const key = Buffer.from(text ?? '', 'base64');
-  if (key.length !== 32) throw new Error(`The device key is missing in the ${place.store}.`);
+  if (key.length !== 32) throw secretLost(new Error(`The device key is missing in the ${place.store}.`));
   // Bare bytes would be checked anew with each of thousands of secrets.
   return createSecretKey(key);
 }
@@ -46,7 +51,7 @@ function readPlace(file: string): KeyPlace | null {
     return JSON.parse(readFileSync(file, 'utf8'));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
+    throw error instanceof SyntaxError ? secretLost(error) : error;
   }
 }
 

@@ -1,8 +1,10 @@
 import { createCipheriv, createDecipheriv, type KeyObject, randomBytes } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Failure } from '#contract/failure.ts';
 import { isSealed, type SealedText, type Sealing } from '#contract/platform/database.ts';
-import { createDeviceKey, secretUnreadable } from './device-key.ts';
+import { isSecretLost } from '#core/database/unreadable-secret.ts';
+import { createDeviceKey, secretLost } from './device-key.ts';
 
 const cipherName = 'aes-256-gcm';
 const mark = 'sealed:v1:';
@@ -17,11 +19,11 @@ function sealText(key: KeyObject, secret: string, boundTo: string): SealedText {
   return `${mark}${Buffer.concat(parts).toString('base64')}`;
 }
 
-function openText(key: KeyObject | null, sealed: string, boundTo: string): string {
+/** Null: another key has sealed it, or it is damaged. */
+function openText(key: KeyObject, sealed: string, boundTo: string): string | null {
+  if (!isSealed(sealed)) return null;
+  const bytes = Buffer.from(sealed.slice(mark.length), 'base64');
   try {
-    if (!key) throw new Error('No key is in reach.');
-    if (!isSealed(sealed)) throw new Error('The text is not sealed.');
-    const bytes = Buffer.from(sealed.slice(mark.length), 'base64');
     const decipher = createDecipheriv(cipherName, key, bytes.subarray(0, nonceLength), {
       authTagLength: tagLength,
     })
@@ -29,48 +31,65 @@ function openText(key: KeyObject | null, sealed: string, boundTo: string): strin
       .setAuthTag(bytes.subarray(-tagLength));
     const secret = decipher.update(bytes.subarray(nonceLength, -tagLength));
     return Buffer.concat([secret, decipher.final()]).toString('utf8');
-  } catch (error) {
-    throw secretUnreadable(error);
+  } catch {
+    return null;
   }
 }
 
 export interface Sealer {
   seal(secret: string, boundTo: string): Promise<SealedText>;
-  /** Opens texts that are bound to what `boundTo` tells of their place. */
-  openAll(texts: { sealed: string; boundTo: string }[]): Promise<string[]>;
+  /** Opens texts that are bound to what `boundTo` tells of their place. One that can't be read is a failure. */
+  openEach(texts: { sealed: string; boundTo: string }[]): Promise<(string | Failure)[]>;
+  /** For when the user has given up what they have sealed. */
+  forgetLostKeys(): Promise<void>;
 }
 
 /**
- * What is saved while the device key is out of reach gets a second one. The first is never replaced: a keyring that is
+ * What is saved while the device key is out of reach gets a second one. Only the user gives up the first: a keyring that is
  * locked today gives everything back tomorrow.
  */
 export function createSealer(dataFolder: string): Sealer {
-  const deviceKey = createDeviceKey(join(dataFolder, 'device-key.json'));
-  const spareFile = join(dataFolder, 'spare-key.json');
-  const spareKey = createDeviceKey(spareFile);
+  const createKey = (name: string) => {
+    const file = join(dataFolder, name);
+    return { file, load: createDeviceKey(file) };
+  };
+  const deviceKey = createKey('device-key.json');
+  const spareKey = createKey('spare-key.json');
   return {
-    seal: async (secret, boundTo) => sealText(await deviceKey().catch(spareKey), secret, boundTo),
-    async openAll(texts) {
+    seal: async (secret, boundTo) => sealText(await deviceKey.load().catch(spareKey.load), secret, boundTo),
+    async openEach(texts) {
       if (texts.length === 0) return [];
-      const key = await deviceKey().catch((error) => {
-        if (!existsSync(spareFile)) throw error;
-        return null;
-      });
-      const spare = existsSync(spareFile) ? await spareKey().catch(() => null) : null;
+      const keys = existsSync(spareKey.file) ? [deviceKey, spareKey] : [deviceKey];
+      const loaded = await Promise.allSettled(keys.map(({ load }) => load()));
+      const found = loaded.filter((each) => each.status === 'fulfilled').map(({ value }) => value);
+      const failures = loaded.filter((each) => each.status === 'rejected').map(({ reason }) => reason);
+      const failure = failures.find((each) => !isSecretLost(each)) ?? failures[0] ?? secretLost();
       return texts.map(({ sealed, boundTo }) => {
-        if (!key || !spare) return openText(key ?? spare, sealed, boundTo);
-        try {
-          return openText(key, sealed, boundTo);
-        } catch {
-          return openText(spare, sealed, boundTo);
+        for (const key of found) {
+          const text = openText(key, sealed, boundTo);
+          if (text !== null) return text;
         }
+        return failure;
       });
+    },
+    async forgetLostKeys() {
+      for (const { file, load } of [deviceKey, spareKey]) {
+        if (existsSync(file)) await load().catch((error) => isSecretLost(error) && rmSync(file));
+      }
     },
   };
 }
 
 /** These texts move with the record they stand in, so they are bound to nothing. */
-export const createSealing = ({ seal, openAll }: Sealer): Sealing => ({
+export const createSealing = ({ seal, openEach }: Sealer): Sealing => ({
   seal: (secret) => seal(secret, ''),
-  open: async (sealed) => (await openAll([{ sealed, boundTo: '' }]))[0] as string,
+  async open(sealed) {
+    const [text] = await openEach([{ sealed, boundTo: '' }]);
+    return requireText(text);
+  },
 });
+
+export function requireText(text: string | Failure | undefined): string {
+  if (typeof text !== 'string') throw text;
+  return text;
+}

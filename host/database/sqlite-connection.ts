@@ -29,7 +29,7 @@ export class SQLiteConnection {
       this.database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; ${schema}`);
     } catch (error) {
       this.database.close();
-      throw error;
+      throw new Error(`${file}: ${(error as Error).message}`);
     }
   }
 

@@ -1,15 +1,13 @@
 import { hostAddress } from '#contract/host-addresses.ts';
 import { comeBackText, loginStore } from '#contract/login-proof.ts';
-import type { Message } from './message-page.ts';
+import type { BarePage } from './message-page.ts';
 import { nameOfCode } from './one-time-codes.ts';
 
 /**
  * Empty, and gone at once: it signs our question with the key that the browser has kept. Whatever stands between us and
  * the browser may read it and use the key too. All that it gains is that our page opens, which it doesn't get to see.
  */
-export const comeBackPage = (question: string): Message => ({
-  title: '',
-  text: '',
+export const comeBackPage = (question: string): BarePage => ({
   script: `const { database, store, entry } = ${JSON.stringify(loginStore)};
 const finish = (request) => new Promise((resolve, reject) => {
   request.onsuccess = () => resolve(request.result);

@@ -8,8 +8,8 @@ import { comeBackPage } from './come-back-page.ts';
 import { commonHeaders } from './common-headers.ts';
 import { EntryPage } from './entry-page.ts';
 import type { BrowserLogin, Login } from './login.ts';
-import { sendMessage } from './message-page.ts';
-import { messages } from './messages.ts';
+import { sendBarePage } from './message-page.ts';
+import { sendMessage } from './messages.ts';
 import { makeOneTimeCode, nameOfCode, OneTimeCodes } from './one-time-codes.ts';
 import { comesFromElsewhere, isForPage, type OwnAddress } from './own-address.ts';
 import { isChromium, openerPolicy, pagePolicy, partingPolicy } from './page-policy.ts';
@@ -66,10 +66,10 @@ export class Entrance {
     if (!isForPage(request)) {
       // Our page asks for it in passing. In Chromium it takes too long to let the browser wait for it.
       response.setHeader('clear-site-data', '"cache"');
-      return sendMessage(response, 403, messages.intercepted);
+      return sendMessage(response, 403, 'intercepted');
     }
     // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
-    if (request.headers['sec-purpose']) return sendMessage(response, 503, messages.stranger);
+    if (request.headers['sec-purpose']) return sendMessage(response, 503, 'stranger');
     const { name: home } = this.options;
     if (home === 'localhost' && url.hostname !== home)
       return lead(response, `http://${home}:${own.port}${url.pathname}`);
@@ -88,12 +88,12 @@ export class Entrance {
 
     // Opening the app takes the sessions from the page that has them, so no other site may do it by itself.
     if (comesFromElsewhere(request))
-      return sendMessage(response, 200, messages.ask(code ? '/' : url.pathname));
+      return sendMessage(response, 200, 'ask', { path: code ? '/' : url.pathname });
     if (url.pathname === '/active-terminal') return showTerminal(response);
     const known = await login.of(browser ?? '', own).catch(() => null);
     if (!known) {
       onStranger();
-      sendMessage(response, 503, messages.locked);
+      sendMessage(response, 503, 'locked');
     } else if (this.mustPart(request, code)) this.part(response, hostAddress.enter);
     else if (browser && this.cleared.isConfirmed(browser))
       await this.sendPage(request, response, browser, known, this.cleared.isFresh(browser));
@@ -110,9 +110,9 @@ export class Entrance {
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> {
-    if (!isForPage(request)) return sendMessage(response, 403, messages.intercepted);
+    if (!isForPage(request)) return sendMessage(response, 403, 'intercepted');
     if (request.headers['sec-purpose'] || comesFromElsewhere(request))
-      return sendMessage(response, 403, messages.foreign);
+      return sendMessage(response, 403, 'foreign');
     const question = url.pathname.slice(hostAddress.comeBack.length);
     const { browser = '', signature = '' } = Object.fromEntries(url.searchParams);
     if (!question && this.mustPart(request, question)) return this.part(response, hostAddress.comeBack);
@@ -130,7 +130,7 @@ export class Entrance {
     if (browser && this.cleared.isFresh(browser)) lead(response, '/');
     else {
       this.options.onStranger();
-      sendMessage(response, 401, messages.stranger);
+      sendMessage(response, 401, 'stranger');
     }
   }
 
@@ -163,7 +163,7 @@ export class Entrance {
 
   private ask(request: IncomingMessage, response: ServerResponse): void {
     for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
-    sendMessage(response, 200, comeBackPage(makeOneTimeCode(this.questions.key)));
+    sendBarePage(response, 200, comeBackPage(makeOneTimeCode(this.questions.key)));
   }
 
   /**
@@ -191,7 +191,7 @@ export class Entrance {
     needsKey: boolean,
   ): Promise<void> {
     const build = await this.page.build();
-    if (!build) return sendMessage(response, 503, messages.notBuilt);
+    if (!build) return sendMessage(response, 503, 'notBuilt');
     const mark = { run: this.run, browser, secret: pageSecret };
     response.writeHead(200, {
       ...commonHeaders,

@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import type { SealedText, Sealing } from '#contract/platform/database.ts';
+import { isSecretLost } from '#core/database/unreadable-secret.ts';
 import { readJSONFile, writeJSONFile } from '#host/files/json-file.ts';
 import type { OwnAddress } from './own-address.ts';
 
@@ -38,7 +39,13 @@ export function openLogin(dataFolder: string, sealing: Sealing, port: () => numb
 
   async function read(): Promise<Buffer> {
     const stored = await readJSONFile<{ sealed?: SealedText }>(file);
-    return stored?.sealed ? Buffer.from(await sealing.open(stored.sealed), 'base64') : renew();
+    if (!stored?.sealed) return renew();
+    try {
+      return Buffer.from(await sealing.open(stored.sealed), 'base64');
+    } catch (error) {
+      if (!isSecretLost(error)) throw error;
+      return renew();
+    }
   }
 
   async function renew(): Promise<Buffer> {

@@ -2,15 +2,16 @@ import { createHash } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import { commonHeaders } from './common-headers.ts';
 
-export interface Message {
-  title: string;
+export interface BarePage {
+  language?: string;
+  title?: string;
   /** HTML. */
-  text: string;
-  script?: string;
+  text?: string;
+  script: string;
 }
 
-export function sendMessage(response: ServerResponse, status: number, message: Message): void {
-  const { title, text, script = '' } = message;
+export function sendBarePage(response: ServerResponse, status: number, page: BarePage): void {
+  const { language = 'en', title = '', text = '', script } = page;
   response.writeHead(status, {
     ...commonHeaders,
     'content-type': 'text/html; charset=utf-8',
@@ -25,7 +26,7 @@ export function sendMessage(response: ServerResponse, status: number, message: M
     'cache-control': 'no-store',
   });
   response.end(`<!doctype html>
-<html lang="en">
+<html lang="${language}">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>Velmora</title>

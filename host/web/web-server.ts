@@ -4,6 +4,7 @@ import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { hostAddress } from '#contract/host-addresses.ts';
 import { closeCode } from '#contract/link.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import type { OpenHostCore } from '#host/create-host-core.ts';
 import type { LinkServer } from '#host/link-server.ts';
 import { isFromOtherUser, tellsOwners } from '#modules/velmora-ssh/connection-owner.ts';
@@ -15,8 +16,7 @@ import { lastWorker } from './leftovers.ts';
 import { listenLocally } from './listen-locally.ts';
 import { openLogin } from './login.ts';
 import { meetPage } from './meet-page.ts';
-import { sendMessage } from './message-page.ts';
-import { messages } from './messages.ts';
+import { sendMessage } from './messages.ts';
 import type { OneTimeCodes } from './one-time-codes.ts';
 import { isForFrame, type OwnAddress, readOwnAddress } from './own-address.ts';
 import { PageFiles } from './page-files.ts';
@@ -59,7 +59,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     answer(request, response).catch((error) => {
       console.error(`The host could not answer ${request.method} ${pathOf(request)}.`, error);
       if (response.headersSent) response.destroy();
-      else sendMessage(response, 500, messages.failed);
+      else sendMessage(response, 500, 'failed');
     });
   });
   server.on('upgrade', (request, socket, head) => {
@@ -107,12 +107,11 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     if (isForFrame(request)) return void response.writeHead(204, commonHeaders).end();
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
-    if (!own || url?.origin !== own.origin) return sendMessage(response, 403, messages.foreign);
-    if (request.method !== 'GET' && request.method !== 'HEAD')
-      return sendMessage(response, 405, messages.missing);
+    if (!own || url?.origin !== own.origin) return sendMessage(response, 403, 'foreign');
+    if (request.method !== 'GET' && request.method !== 'HEAD') return sendMessage(response, 405, 'missing');
     if (url.pathname.startsWith(hostAddress.signInReturn)) return acceptReturn(url, request, response);
     const { origin = own.origin } = request.headers;
-    if (origin !== own.origin) return sendMessage(response, 403, messages.foreign);
+    if (origin !== own.origin) return sendMessage(response, 403, 'foreign');
     if (request.headers['service-worker']) return sendLastWorker(response);
 
     const isEntry = entries.includes(url.pathname) || url.pathname.startsWith(hostAddress.enter);
@@ -121,8 +120,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
       await entrance.answerReturn(url, own, request, response);
     else if (url.pathname === hostAddress.login) entrance.turnAway(own, request, response);
     else if (url.pathname === hostAddress.file) await answerFile(url, own, request, response);
-    else if (!(await pageFiles.send(url.pathname, request, response)))
-      sendMessage(response, 404, messages.missing);
+    else if (!(await pageFiles.send(url.pathname, request, response))) sendMessage(response, 404, 'missing');
   }
 
   async function answerUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
@@ -149,11 +147,11 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
 
   function acceptReturn(url: URL, request: IncomingMessage, response: ServerResponse): void {
     const isAwaited = request.method === 'GET' && core.signInBrowser.takeReturn(url);
-    if (!isAwaited) sendMessage(response, 403, messages.strayReturn);
+    if (!isAwaited) sendMessage(response, 403, 'strayReturn', { language: i18n.language });
     // The browser would keep this address, and what it holds, among the places it has visited and in its cache.
     else if (url.searchParams.has('token'))
       response.writeHead(204, { ...commonHeaders, 'cache-control': 'no-store' }).end();
-    else sendMessage(response, 200, messages.signedIn);
+    else sendMessage(response, 200, 'signedIn', { language: i18n.language });
   }
 
   async function answerFile(
@@ -165,14 +163,14 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     const browser = url.searchParams.get('browser') ?? '';
     const { key, pageSecret } = await login.of(browser, own);
     if (!isSignedFile(url, key, { run: entrance.run, secret: pageSecret }))
-      return sendMessage(response, 403, messages.foreign);
+      return sendMessage(response, 403, 'foreign');
     const path = await core.locateFile(url.searchParams.get('uri') ?? '').catch(() => null);
-    if (!path || !(await sendAppFile(path, request, response))) sendMessage(response, 404, messages.missing);
+    if (!path || !(await sendAppFile(path, request, response))) sendMessage(response, 404, 'missing');
   }
 
   function showTerminal(response: ServerResponse): void {
     core.openLink({ route: 'active-terminal' });
-    if (link.hasPage()) sendMessage(response, 200, messages.shownElsewhere);
+    if (link.hasPage()) sendMessage(response, 200, 'shownElsewhere');
     else response.writeHead(303, { location: '/' }).end();
   }
 }

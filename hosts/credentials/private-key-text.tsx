@@ -50,16 +50,13 @@ export function PrivateKeyText({
       onError(error);
     }
   };
-  /** Else the browser would open the file, and show the key in clear. */
   const drop = (event: DragEvent) => {
     const [file] = event.dataTransfer.files;
-    if (!file) return;
-    event.preventDefault();
-    if (!loading) readPrivateKey(file, () => file.text()).then(onPick, onError);
+    if (file && !loading) readPrivateKey(file, () => file.text()).then(onPick, onError);
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button that chooses a file does the same.
-    <div className={styles.column} onDragOver={(event) => event.preventDefault()} onDrop={drop}>
+    <div className={styles.column} onDrop={drop}>
       <div className={styles.header}>
         <Text id={id} className={styles.label}>
           {t('types.privateKey')}

@@ -25,7 +25,12 @@ export function useJumpHosts(
   useEffect(() => {
     if (!isNeeded) return;
     listHostSummaries().then(
-      (all) => setHosts(all.filter(({ id, protocol }) => protocol === 'ssh' && id !== targetId)),
+      (all) =>
+        setHosts(
+          all
+            .filter(({ id, protocol }) => protocol === 'ssh' && id !== targetId)
+            .toSorted((one, two) => one.name.localeCompare(two.name, undefined, { numeric: true })),
+        ),
       (reason) => setError(translateError(reason)),
     );
   }, [isNeeded, targetId]);

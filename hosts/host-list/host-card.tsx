@@ -11,6 +11,8 @@ import { hostConnectionLabel } from './host-target.ts';
 interface HostCardProps {
   host: HostSummary;
   onPress: (event: MouseEvent) => void;
+  /** By a long press or a right click. */
+  onMenu?: () => void;
   /** A control at the right end, beside the part that can be pressed. */
   accessory?: ReactNode;
   activeSessionCount?: number;
@@ -26,6 +28,7 @@ interface HostCardProps {
 export const HostCard = memo(function HostCard({
   host,
   onPress,
+  onMenu,
   accessory,
   activeSessionCount = 0,
   connectionLabel = hostConnectionLabel(host),
@@ -36,7 +39,17 @@ export const HostCard = memo(function HostCard({
   const { t } = useTranslation('hosts');
   const id = useId();
   return (
-    <div className={classNames(styles.card, (selected || checked) && styles.selected)}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: what it opens has a button of its own.
+    <div
+      className={classNames(styles.card, (selected || checked) && styles.selected)}
+      onContextMenu={
+        onMenu &&
+        ((event) => {
+          event.preventDefault();
+          onMenu();
+        })
+      }
+    >
       <button
         type="button"
         {...(checked !== undefined && { role: 'checkbox', 'aria-checked': checked })}

@@ -73,6 +73,7 @@ const HostRow = memo(function HostRow({
       accessibilityLabel={isSplit ? host.name : undefined}
       selected={isSelected}
       onPress={({ detail: clicks }) => onPress(item, isSelected && clicks !== 1)}
+      onMenu={() => onMore(item.target)}
       accessory={
         <IconButton
           icon={Ellipsis}

@@ -86,7 +86,7 @@ export function HostsScreen() {
           action={
             <div className={styles.actions}>
               <AssistantButton />
-              {source === 'local' && <HostAddMenu />}
+              {source === 'local' ? <HostAddMenu /> : <span className={styles.slot} />}
             </div>
           }
         />

@@ -41,7 +41,7 @@ export async function sealZorvaneSecrets(
   await Promise.all(
     settings.profiles
       .filter((profile) => !profile.isLocked || hasSecrets(profile))
-      .map((profile) => handle.secrets.write(secretName(profile.id), JSON.stringify(secretsOf(profile)))),
+      .map((profile) => handle.secrets.write(...storedSecretsOf(profile))),
   );
   return withoutZorvaneSecrets(settings);
 }
@@ -57,6 +57,12 @@ const withoutZorvaneSecrets = (settings: ZorvaneSettings): ZorvaneSettings => ({
     customHeaders: profile.customHeaders.map(({ name }) => ({ name, value: '' })),
   })),
 });
+
+/** Name and text. */
+export const storedSecretsOf = (profile: ZorvaneProfile): [string, string] => [
+  secretName(profile.id),
+  JSON.stringify(secretsOf(profile)),
+];
 
 const secretsOf = ({
   apiToken,

@@ -1,3 +1,4 @@
+import { AppError } from '#core/errors/app-error.ts';
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { hostSessions } from '#session/host-sessions.ts';
@@ -45,8 +46,7 @@ async function savedPassword(id: string): Promise<string> {
   if (!session?.host) return '';
   const { host } = session;
   const saved = await getHost(host.id);
-  // The user has changed the host meanwhile: its password is for another server.
-  if (saved && !leadsToHost(session, saved)) return '';
+  if (saved && !leadsToHost(session, saved)) throw new AppError('terminalDock:passwordOfOtherServer');
   const { authType, password = '' } = await resolveHostAuthentication(host);
   return authType === 'password' ? password : '';
 }

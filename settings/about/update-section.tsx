@@ -18,11 +18,12 @@ export function UpdateSection() {
   const [isAsking, setIsAsking] = useState(false);
   if (!isSupported) return null;
 
-  // The release's notes can be long: they stand in the dialog.
-  const describe = ({ mandatory, channel: from, version }: AndroidRelease) =>
+  // All of its notes stand in the dialog.
+  const describe = ({ mandatory, channel: from, version, releaseNotes }: AndroidRelease) =>
     [
       mandatory && t('version.mandatory'),
       `${from === 'beta' ? `${t('version.channels.beta')} ` : ''}${t('version.available', { version })}`,
+      releaseNotes.trim().replace(/^(.{80}).+/s, '$1…'),
     ]
       .filter(Boolean)
       .join(' · ');

@@ -1017,7 +1017,7 @@ test('a device that has lost the key to its secrets gets them back from the clou
   await phone.device.kill();
   await rm(join(root, 'key-phone', 'device-key.json'));
   const again = await addDevice('key-phone');
-  await expect(again.sync()).rejects.toThrow('unreadable');
+  await expect(again.sync()).rejects.toThrow('lost');
   await again.engine('configuration', 'removeCloudSyncConfiguration');
   const wanted = { ...config, ownerAccountId: 'local' };
   expect(await again.engine('configuration', 'prepareCloudSyncSetup', wanted)).toMatchObject({
@@ -1027,6 +1027,39 @@ test('a device that has lost the key to its secrets gets them back from the clou
   await again.save(config, 'pw', { action: 'download' });
   const secrets = await again.device.call('#core/hosts/host-store.host.ts', 'getHostSecrets', id);
   expect(secrets).toEqual({ password: 'pw' });
+});
+
+test('secrets that were given up with their key come back by sync, and are deleted nowhere', async () => {
+  const config = await places.open('github', 'given-up');
+  const [phone, laptop] = await Promise.all([addDevice('given-up-phone'), addDevice('given-up-laptop')]);
+  const hosts = '#core/hosts/host-store.host.ts';
+  const web = await phone.addHost({ name: 'web', password: 'web' });
+  const db = await phone.addHost({ name: 'db', password: 'db' });
+  const bastion = { id: 'b', name: 'Bastion', apiToken: 'token' };
+  await phone.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
+  await phone.save(config, 'pw');
+  await laptop.save(config, 'pw');
+  await phone.addHost({ id: web.id, name: 'renamed' });
+  await phone.device.kill();
+  await laptop.addHost({ id: db.id, name: 'db', password: 'newer' });
+  await laptop.sync();
+
+  await rm(join(root, 'given-up-phone', 'device-key.json'));
+  const again = await addDevice('given-up-phone');
+  await expect(again.sync()).rejects.toThrow('lost');
+  const lost = '#sync/engine/lost-secrets.ts';
+  expect(await again.device.call(lost, 'countLostSecrets', true)).toMatchObject({ hosts: 2, bastions: 1 });
+  await again.device.call(lost, 'giveUpLostSecrets');
+  await again.save(config, 'pw');
+  await laptop.sync();
+  for (const { device, ...each } of [again, laptop]) {
+    expect(await each.hosts()).toEqual(['db', 'renamed']);
+    expect(await device.call(hosts, 'getHostSecrets', web.id)).toEqual({ password: 'web' });
+    expect(await device.call(hosts, 'getHostSecrets', db.id)).toEqual({ password: 'newer' });
+    expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
+      settings: { zorvane: { profiles: [{ apiToken: 'token' }] } },
+    });
+  }
 });
 
 test('the official place wants the account that it belongs to, and asks when the account has moved', async () => {

@@ -3,6 +3,7 @@ import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { newSyncPassphraseCheck, verifySyncPassphraseCheck } from '#sync/remote/sync-crypto.ts';
+import { bringBackSecrets } from './bring-back-secrets.ts';
 import { updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { openRemote } from './open-snapshot.ts';
 import { isVerifiedPassphrase, rememberVerifiedPassphrase } from './session-passphrase.ts';
@@ -12,6 +13,16 @@ import { isVerifiedPassphrase, rememberVerifiedPassphrase } from './session-pass
  * will do. Resolves to the configuration with its check.
  */
 export async function verifyPassphrase(
+  config: CloudSyncConfig,
+  passphrase: string,
+  remote: SyncEnvelope | null,
+): Promise<CloudSyncConfig> {
+  const verified = await verify(config, passphrase, remote);
+  await bringBackSecrets(verified, passphrase, remote);
+  return verified;
+}
+
+async function verify(
   config: CloudSyncConfig,
   passphrase: string,
   remote: SyncEnvelope | null,

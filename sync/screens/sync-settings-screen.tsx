@@ -2,7 +2,7 @@ import { useState, useSyncExternalStore } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import { evaluateSyncAccess } from '#sync/access/sync-owner.ts';
 import { isSyncUnlocked } from '#sync/engine/cloud-sync-status.ts';
-import { getSyncConfigurationToEdit } from '#sync/sync-commands.host.ts';
+import { getSyncConfigurationToEdit, inspectCloudSync } from '#sync/sync-commands.host.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -43,7 +43,11 @@ export function SyncSettingsScreen() {
     return (
       <SyncPage>
         <SyncErrorBanner message={action.error ?? stored.error} />
-        <Button variant="secondary" label={i18n.t('common:actions.retry')} onClick={() => void reload()} />
+        <Button
+          variant="secondary"
+          label={i18n.t('common:actions.retry')}
+          onClick={() => void action.run('check', () => inspectCloudSync(true))}
+        />
         <GroupedSection>
           <RemoveRow action={action} />
         </GroupedSection>

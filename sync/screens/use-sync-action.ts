@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
+import { withLostSecretsDecision } from './decide-lost-secrets.ts';
 import { withServerKeyDecision } from './decide-server-key.ts';
 
 export type SyncActionName =
@@ -42,7 +43,7 @@ export function useSyncAction(afterwards?: () => Promise<unknown>): SyncAction {
       setBusy(name);
       setError(null);
       try {
-        const result = await withServerKeyDecision(work);
+        const result = await withLostSecretsDecision(() => withServerKeyDecision(work));
         if (running.current === run) onDone?.(result);
       } catch (failure) {
         if (running.current === run && !isCancelledError(failure)) setError(translateError(failure));

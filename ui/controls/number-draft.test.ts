@@ -7,6 +7,9 @@ test.each([
   ['12.5', { integer: true }, null],
   ['1,25', {}, 1.25],
   ['1,000', {}, 1],
+  ['1,000', { integer: true }, 1000],
+  ['12 500.000', { integer: true }, 12_500_000],
+  ['1.25', { integer: true }, null],
   ['1,000,000', {}, null],
   ['1.', {}, null],
   ['.5', {}, null],
@@ -14,7 +17,7 @@ test.each([
   ['-', {}, null],
   ['+1', {}, null],
   ['1e3', {}, null],
-  [' 1', {}, null],
+  [' 1.7 ', {}, 1.7],
   ['9'.repeat(400), {}, null],
 ])('the draft "%.12s" reads as a number or as nothing', (draft, range, value) => {
   expect(parseNumberDraft(draft, range)).toBe(value);

@@ -5,9 +5,10 @@ export interface NumberRange {
   integer?: boolean | undefined;
 }
 
-/** Null while the text is no number: empty, half typed, with spaces. A comma counts as the decimal point. */
+/** Null while the text is no number: empty or half typed. A comma counts as the decimal point, in whole numbers none does. */
 export function parseNumberDraft(draft: string, { integer = false }: NumberRange): number | null {
-  const text = draft.replace(',', '.');
+  const typed = draft.trim();
+  const text = integer ? typed.replace(/[.,\s](?=\d{3}(?!\d))/g, '') : typed.replace(',', '.');
   const isNumber = integer ? /^-?\d+$/.test(text) : /^-?\d+(\.\d+)?$/.test(text);
   const value = Number(text);
   return isNumber && Number.isFinite(value) ? value : null;

@@ -38,7 +38,7 @@ export function PageScroll({
     ...contentContainerStyle,
   };
   return (
-    <div ref={scroller} className={classNames(styles.scroll, className)} {...rest}>
+    <div ref={scroller} className={classNames(styles.scroll, className)} data-page-scroll {...rest}>
       <div className={styles.column} style={column}>
         <NavigationHeaderParentInsetProvider inset={isNavigation ? horizontalPadding : 0}>
           {children}

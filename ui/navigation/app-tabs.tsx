@@ -1,5 +1,5 @@
 import { Ellipsis, Server, SquareTerminal } from 'lucide-react';
-import { use, useState, useSyncExternalStore } from 'react';
+import { use, useRef, useState, useSyncExternalStore } from 'react';
 import type { TextPath } from '#core/localization/text-key.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
@@ -34,12 +34,13 @@ export function AppTabs({ isSyncWaiting }: AppTabsProps) {
     '/more': isSyncWaiting,
   };
   const isUncovered = use(FocusContext);
+  const panes = useRef<HTMLDivElement>(null);
   const [visited, setVisited] = useState<readonly TabPath[]>([shown]);
   if (!visited.includes(shown)) setVisited([...visited, shown]);
 
   return (
     <>
-      <div className={styles.panes}>
+      <div ref={panes} className={styles.panes}>
         {visited.map((path) => (
           <div
             key={path}
@@ -61,7 +62,7 @@ export function AppTabs({ isSyncWaiting }: AppTabsProps) {
             className={styles.tab}
             aria-label={nameWithNotice(t(label), waiting[path])}
             aria-current={path === shown ? 'page' : undefined}
-            onClick={() => navigation.selectTab(path)}
+            onClick={() => (path === shown ? scrollToTop(panes.current) : navigation.selectTab(path))}
           >
             <span className={classNames(styles.indicator, waiting[path] && notice.noticed)}>
               <TabIcon size={22} />
@@ -73,3 +74,7 @@ export function AppTabs({ isSyncWaiting }: AppTabsProps) {
     </>
   );
 }
+
+/** Where a long list has its search. */
+const scrollToTop = (panes: HTMLElement | null) =>
+  panes?.querySelector(':scope > :not([inert]) [data-page-scroll]')?.scrollTo({ top: 0 });

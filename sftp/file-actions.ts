@@ -55,10 +55,7 @@ export function createFileActions({ sessionId, directory, isShown }: FileActions
 
     /** Rejects with what is wrong. */
     async changePermissions(entry: SFTPEntry, mode: string): Promise<void> {
-      const path = entry.isSymlink
-        ? await sshSessionManager.resolveSFTPPath(sessionId, entry.path)
-        : entry.path;
-      await sshSessionManager.updateSFTPPermissions(sessionId, path, mode);
+      await sshSessionManager.updateSFTPPermissions(sessionId, entry.path, mode);
       void refresh();
       toast.success(i18n.t('sftp:permissions.saved'));
     },

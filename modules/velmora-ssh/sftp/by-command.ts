@@ -42,7 +42,8 @@ export async function removeByCommand(
 ): Promise<boolean> {
   const [parent, name, proof] = [posix.dirname(folder), posix.basename(folder), newName()];
   const proofPath = posix.join(parent, proof);
-  const script = 'cd -P -- "$1" && rmdir -- "./$2" && LC_ALL=C exec rm -rf -- "./$3"';
+  const script =
+    'cd -P -- "$1" && [ "$(pwd -P)" = "$1" ] && rmdir -- "./$2" && LC_ALL=C exec rm -rf -- "./$3"';
   try {
     await sftp.makeDirectory(proofPath);
     const result = await sftp.run(script, [parent, proof, name], longestWork);

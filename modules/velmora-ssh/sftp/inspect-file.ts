@@ -37,15 +37,33 @@ export async function requireSame(file: OpenFile, path: string, seen?: Attribute
 export const swapped = (path: string): Error =>
   Object.assign(new Error('Another file has taken its place.'), { details: { message: path } });
 
-/** The user has seen a file, and no link: one that stands at an absolute path now has come since. */
-export async function changeAttributes(sftp: SFTPClient, path: string, change: Attributes): Promise<void> {
-  const [real, seen] = await explained(sftp, path, Promise.all([sftp.realPath(path), sftp.lstat(path)]));
-  if (posix.isAbsolute(path) && real !== path) throw swapped(path);
-  const file = isFile(seen) || isDirectory(seen) ? await sftp.open(path, 'read').catch(() => null) : null;
+/**
+ * The app hands back absolute paths as they were listed, without links on the way: one that is there now has come since, from
+ * whoever owns a folder. Only a link at the end may lead on, if root has made it or the owner of what it leads to.
+ */
+export function requireSeen(asked: string, real: string, seen: Attributes | null, target: Attributes | null) {
+  if (!posix.isAbsolute(asked) || real === asked) return;
+  const { uid } = seen ?? {};
+  const leadsOn = seen !== null && isLink(seen) && (!uid || uid === target?.uid);
+  if (!leadsOn) throw swapped(asked);
+}
+
+/** For what is changed in a folder without following a link at its name. */
+export async function requireSeenFolder(sftp: SFTPClient, path: string): Promise<void> {
+  const folder = posix.dirname(path);
+  // A missing one shows by itself.
+  requireSeen(folder, await sftp.realPath(folder).catch(() => folder), null, null);
+}
+
+export async function changeAttributes(sftp: SFTPClient, asked: string, change: Attributes): Promise<void> {
+  const [path, seen] = await explained(sftp, asked, Promise.all([sftp.realPath(asked), sftp.lstat(asked)]));
+  const old = isLink(seen) ? await explained(sftp, path, sftp.lstat(path)) : seen;
+  requireSeen(asked, path, seen, old);
+  const file = isFile(old) || isDirectory(old) ? await sftp.open(path, 'read').catch(() => null) : null;
   // What the user can't read can still be his.
   if (!file) return explained(sftp, path, sftp.setAttributes(path, change));
   try {
-    await requireSame(file, path, seen);
+    await requireSame(file, path, old);
     await explained(sftp, path, file.setAttributes(change));
   } finally {
     await file.close();

@@ -1,6 +1,7 @@
 import { copyByCommand } from './by-command.ts';
 import { removeDraft } from './draft.ts';
 import { readBlocks } from './file-blocks.ts';
+import { requireSeen } from './inspect-file.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
 /**
@@ -68,6 +69,7 @@ export async function copyDraft(
 }
 
 async function finish(sftp: SFTPClient, draft: string, { place, how }: UnfinishedChange): Promise<void> {
+  requireSeen(place, await sftp.realPath(place), null, null);
   if (how === 'copy') {
     const copy = await openDraftCopy(sftp, draft, place);
     try {

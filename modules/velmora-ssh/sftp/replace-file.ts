@@ -1,9 +1,8 @@
-import { posix } from 'node:path';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { canCopyThere, takeAttributes } from './by-command.ts';
 import { type Draft, openDraft, removeDraft } from './draft.ts';
 import { explained, fileFailure } from './file-failure.ts';
-import { requireSame, swapped } from './inspect-file.ts';
+import { requireSame, requireSeen, swapped } from './inspect-file.ts';
 import {
   copyDraft,
   type DraftCopy,
@@ -37,9 +36,9 @@ export async function replaceFile(
 ): Promise<boolean> {
   const look = (at: string) => sftp.lstat(at).catch(() => null);
   const [path, seen] = await Promise.all([explained(sftp, asked, sftp.realPath(asked)), look(asked)]);
-  // The user has read a file, and no link: one that stands there now has come since.
-  if (content.isEdit && posix.isAbsolute(asked) && path !== asked) throw swapped(asked);
   const old = path === asked ? seen : await look(path);
+  // The user has read a file, and no link.
+  requireSeen(asked, path, content.isEdit ? null : seen, old);
   if (old && isDirectory(old)) throw fileFailure('EISDIR', path);
   if (old && !isFile(old) && !isLink(old)) {
     throw Object.assign(new Error('Only regular files can be written.'), { details: { message: path } });

@@ -3,6 +3,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  lchownSync,
   linkSync,
   lstatSync,
   mkdirSync,
@@ -220,6 +221,7 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
       makeFolder('f', { ...files, large: `${eightMegabytes}x` });
       chownSync(join(home, 'f/folder/theirs'), 0, 0);
       symlinkSync('two', join(home, 'f/link'));
+      lchownSync(join(home, 'f/link'), 33, 33);
       chmodSync(join(home, 'f/shut'), 0o444);
       for (const name of ['full', 'fixed']) mkdirSync(join(home, name));
       mountSmallDisk(lab, 'full');

@@ -4,7 +4,7 @@ import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { createDownloadedParts } from './downloaded-parts.ts';
 import { newContent, readContent } from './file-content.ts';
 import { explained, fileFailure } from './file-failure.ts';
-import { changeAttributes } from './inspect-file.ts';
+import { changeAttributes, requireSeenFolder } from './inspect-file.ts';
 import type { Leftovers } from './leftovers.ts';
 import { listDirectory } from './list-directory.ts';
 import { removePath } from './remove-path.ts';
@@ -34,6 +34,11 @@ export function createSFTPCalls(
     return found;
   }
   const browse = async (sessionId: string) => filesOf(sessionId).browse();
+  async function browseToChange(sessionId: string, ...paths: string[]) {
+    const sftp = await browse(sessionId);
+    await Promise.all(paths.map((path) => requireSeenFolder(sftp, path)));
+    return sftp;
+  }
 
   async function download(sessionId: string, transferId: string, path: string, uri: string) {
     const { transfer } = filesOf(sessionId);
@@ -60,12 +65,12 @@ export function createSFTPCalls(
       await changeAttributes(await browse(sessionId), fromHome(path), { mode: Number.parseInt(mode, 8) });
     },
     async createSFTPDirectory(sessionId, path) {
-      const sftp = await browse(sessionId);
+      const sftp = await browseToChange(sessionId, path);
       await explained(sftp, fromHome(path), sftp.makeDirectory(fromHome(path)), { isNew: true });
     },
     async renameSFTPPath(sessionId, fromPath, toPath) {
       const [from, to] = [fromHome(fromPath), fromHome(toPath)];
-      const sftp = await browse(sessionId);
+      const sftp = await browseToChange(sessionId, from, to);
       // Most servers refuse a name that is taken, but some replace the file.
       const [taken] = await Promise.all([
         sftp.lstat(to).catch(() => null),
@@ -75,8 +80,8 @@ export function createSFTPCalls(
       await explained(sftp, to, sftp.rename(from, to), { isNew: true });
     },
     async removeSFTPPath(sessionId, path) {
-      const { browse, leftovers } = filesOf(sessionId);
-      await removePath(await browse(), fromHome(path), leftovers);
+      const sftp = await browseToChange(sessionId, path);
+      await removePath(sftp, fromHome(path), filesOf(sessionId).leftovers);
     },
     async readSFTPFile(sessionId, path) {
       return (await readContent(await browse(sessionId), fromHome(path))).toString('base64');

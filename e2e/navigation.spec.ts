@@ -72,6 +72,23 @@ test('a reload that finds the state of an entry that was never added stays in th
   }
 });
 
+test('a screen that only another version had leads home, also forward @phone', async ({ page }) => {
+  await press(page, 'Open screen');
+  await page.waitForFunction('history.state.position === 2');
+  await page.evaluate(() => {
+    const screens = [{ key: 'a', path: '/last-year', parameters: {} }];
+    history.replaceState({ position: 2, open: { tabs: ['/'], screens } }, '');
+  });
+  await goBack(page);
+  await expectFront(page, '/');
+  await page.goForward();
+  await page.waitForFunction('history.state.position === 1');
+  await expectFront(page, '/');
+  await page.evaluate(() => history.replaceState({ open: { tabs: ['/last-year'], screens: [] } }, ''));
+  await page.reload();
+  await expectFront(page, '/');
+});
+
 test('screens opened and closed faster than they slide end up in order @wide', async ({ page }) => {
   await press(page, 'Open screen');
   await press(page, 'Open screen');

@@ -1,6 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { type OpenScreens, onlyHosts, openCount, reopened, withoutFront } from './open-screens.ts';
-import { screenParameters } from './paths.ts';
+import { isPath } from './paths.ts';
 import { loadScreen } from './routes.ts';
 import { screenStack } from './screen-stack-state.ts';
 
@@ -34,11 +34,8 @@ let mayAddEntries = false;
 /** Shows what was open before a reload, else the first tab. */
 export async function startBrowserHistory(): Promise<void> {
   history.scrollRestoration = 'manual';
-  const entry = currentEntry();
-  position = Math.min(entry?.position ?? 1, highestPosition());
-  // Another version may have had other screens.
-  const isKnown = entry?.open?.screens.every(({ path }) => path in screenParameters);
-  const open = entry?.open && isKnown ? entry.open : onlyHosts;
+  position = Math.min(currentEntry()?.position ?? 1, highestPosition());
+  const open = openInEntry();
   await Promise.all([...open.tabs, ...open.screens.map(({ path }) => path)].map(loadScreen));
   screenStack.show(open, { animated: false });
 
@@ -62,6 +59,13 @@ export function registerLayer(layer: Layer): Unlisten {
 export const frontLayer = (): Layer | undefined => layers.findLast(({ isCovered }) => !isCovered);
 
 const currentEntry = () => history.state as HistoryEntry | null;
+
+function openInEntry(): OpenScreens {
+  const open = currentEntry()?.open;
+  // Another version may have had other screens.
+  const isKnown = open && [...open.tabs, ...open.screens.map(({ path }) => path)].every(isPath);
+  return isKnown ? open : onlyHosts;
+}
 
 /**
  * After a reload that met the adding of an entry, its state can lie in an earlier one: who believed its position would
@@ -89,7 +93,7 @@ function followBrowser(event: PopStateEvent) {
     if (!isUnseen) goBack(steps, animated);
   }
   if (steps < 0) {
-    const open = reopened(screenStack.get().open, currentEntry()?.open ?? onlyHosts);
+    const open = reopened(screenStack.get().open, openInEntry());
     screenStack.show(open, { animated });
   }
   align();

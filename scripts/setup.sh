@@ -55,7 +55,7 @@ page_changed_since() {
 }
 
 find_chromium() {
-  for browser in "${CHROMIUM:-}" chromium chromium-browser google-chrome google-chrome-stable; do
+  for browser in "${CHROMIUM:-}" chromium-headless-shell chromium chromium-browser google-chrome google-chrome-stable; do
     if [ -n "$browser" ] && command -v "$browser"; then return; fi
   done
   stop_with 'The browser tests need Chromium. Install it, or name it in the variable CHROMIUM.'
@@ -64,7 +64,9 @@ find_chromium() {
 # The browsers and the real servers. Elsewhere their tests say that they are skipped, but for the browser's.
 install_test_peers() {
   if can_install; then
-    command -v chromium >/dev/null || apt_install chromium
+    # Debian has one without windows, which works half as much. Ubuntu hasn't.
+    if grep -q ^ID=debian /etc/os-release; then browser=chromium-headless-shell; else browser=chromium; fi
+    command -v $browser >/dev/null || apt_install $browser
     command -v firefox-esr >/dev/null || apt_install firefox-esr ||
       echo 'This system has no package of Firefox; its test is skipped.' >&2
     lab/peers install >&2

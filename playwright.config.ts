@@ -22,7 +22,13 @@ export default defineConfig({
     screenshot: 'only-on-failure',
     launchOptions: {
       executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
-      args: ['--disable-background-networking', '--disable-component-update', '--disable-sync'],
+      // The last one: also without windows, foreign frames get a process of their own, as everywhere else.
+      args: [
+        '--disable-background-networking',
+        '--disable-component-update',
+        '--disable-sync',
+        '--site-per-process',
+      ],
     },
   },
   // What looks the same in both sizes, or tests the host, runs in one: the one of its tag.

@@ -65,8 +65,9 @@ find_chromium() {
 install_test_peers() {
   if can_install; then
     # Debian has one without windows, which works half as much. Ubuntu hasn't.
-    if grep -q ^ID=debian /etc/os-release; then browser=chromium-headless-shell; else browser=chromium; fi
-    command -v $browser >/dev/null || apt_install $browser
+    command -v chromium-headless-shell >/dev/null ||
+      { grep -q ^ID=debian /etc/os-release && apt_install chromium-headless-shell; } ||
+      command -v chromium >/dev/null || apt_install chromium
     command -v firefox-esr >/dev/null || apt_install firefox-esr ||
       echo 'This system has no package of Firefox; its test is skipped.' >&2
     lab/peers install >&2

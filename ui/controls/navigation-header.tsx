@@ -69,7 +69,7 @@ export function NavigationHeader({
         </div>
         <div className={styles.titleArea} style={{ insetInline: titleInset }}>
           {title && (
-            <Text as="h1" lines={1} className={styles.title}>
+            <Text as="h1" lines={isSheet ? 2 : 1} className={styles.title}>
               {title}
             </Text>
           )}

@@ -46,7 +46,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
 
   test('runs unasked whatever only looks, in any form that a shell knows', async () => {
     inPeer(
-      'umask 22; mkdir -p /srv/site && echo \'{ "private": true }\' >/srv/site/package.json; mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
+      'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
     );
     inHome(
       'echo "port = 1" >plain.txt && git init -q site && cd site && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m One',
@@ -62,7 +62,6 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'wc -l plain.txt; cd site && git log --oneline | wc -l': '1 plain.txt\n1\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
-      'for f in /srv/*/package.json; do cat $f; done; head -c 4 /etc/mtab': expect.stringContaining('true }'),
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
     const found = await look(Object.keys(looks));

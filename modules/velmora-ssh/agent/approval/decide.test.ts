@@ -40,7 +40,6 @@ const verdicts: Record<string, string> = {
     command -v docker >/dev/null 2>&1 && docker ps
     kubectl get pods -o 'custom-columns=NAME:.metadata.name,AGAIN:.status.containerStatuses[0].restartCount'
     sudo -u postgres psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
-    crontab -l 2>/dev/null | grep -v '^#' | wc -l
     timeout 5 ls /mnt/nas || echo hangs
     sudo iptables -L -n -t nat
     sudo lsof -i :8080
@@ -324,7 +323,10 @@ test('looks at the host, too', () => {
 test('writes known programs anew as they were understood, and lets all else only look', () => {
   const scripts = {
     "docker ps 2>&1 | awk '/a/' | sort; df -h": String.raw`'docker' 'ps' 2>&1 | look user '' 'awk '\''/a/'\'' | sort' ; 'df' '-h'`,
-    'cd app && wc x.log': String.raw`'cd' 'app' && look user 'wc' ''\''wc'\'' '\''x.log'\'''`,
+    'cd app && git status': String.raw`'cd' 'app' && look user 'git' ''\''git'\'' '\''status'\'''`,
+    // Its passwords would be told by each answer.
+    'crontab -l | grep -c a': "look user '' 'crontab -l' | 'grep' '-c' 'a'",
+    'systemctl cat x': "look user '' 'true' && { 'systemctl' 'cat' 'x'; }",
     // What stands behind would else not know it.
     'x=1; uptime': "look user '' 'x=1; uptime'",
   };

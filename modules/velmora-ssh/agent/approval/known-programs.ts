@@ -30,9 +30,8 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *                       (also where each letter of "-ab" would take a word of its own)
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
- *     +opens            reads any file and shows nothing of it: the kernel lets just this program do so
- *     +closed           shows a file that a look couldn't read. Behind a pipe another program could turn its passwords
- *                       round, and `hideSecrets` wouldn't know them: there only those may stand that keep whole lines
+ *     +opens            reads files of the project and tells only what it is asked for
+ *     +aided            only where the kernel helps: elsewhere just what stood here before runs unasked
  *
  * Several lines for one program are alternatives.
  */
@@ -49,7 +48,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   du: '-achkmsx -d:count --max-depth:count place*',
   df: '-ahikmPT -x:word --output?word disk*',
   which: 'word*',
-  wc: ['| -lwc', '+opens -lwc name*'],
+  wc: '| -lwc',
   'head,tail': '| -# -n:count',
   grep: '| -EFPchHilnqvw -A:count -B:count -m:count pattern',
   uniq: '| -cdu',
@@ -106,6 +105,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   // Services and logs
   'systemctl status,systemctl is-active,systemctl is-enabled,systemctl is-failed,systemctl list-units,systemctl list-unit-files,systemctl list-timers,systemctl list-dependencies,systemctl get-default,systemctl is-system-running':
     'word*',
+  'systemctl cat': '+aided word*',
   'systemctl show': ['-p!property word*', '--property!property word*'],
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
   service: ['initScript (status)', '--status-all!'],
@@ -114,8 +114,9 @@ export const knownPrograms: Record<string, string | string[]> = {
   'systemd-analyze': '--no-pager (time,blame,critical-chain)?',
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:pattern -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:pattern --output:entries --user',
-  crontab: '+closed -l! -u:login',
+  crontab: '-l! -u:login',
   postqueue: '-p!',
+  postconf: '+aided -n!',
 
   // Networks
   ifconfig: ['-a', 'link'],
@@ -163,7 +164,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'yum history,dnf history': '(list)?',
   'yum,dnf': '-q ...',
   'apk info': '-v word*',
-  'apt-get': '-s! (upgrade,dist-upgrade)',
+  'apt-get': ['-s! (upgrade,dist-upgrade)', '+aided --dry-run! (upgrade,dist-upgrade,autoremove)'],
   pacman: '-Q! -eu',
   'flatpak list,pip list,pip3 list': '',
 
@@ -230,7 +231,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   git: '-C:name --no-pager ..',
 
   // Settings of web servers
-  nginx: '-t! -q',
+  nginx: ['-t! -q', '+aided -T! -q'],
   'apachectl,apache2ctl': ['-S!', '-M!', '-t!', '(configtest)'],
   php: '-m!',
   sshd: ['-t!', '-T!'],

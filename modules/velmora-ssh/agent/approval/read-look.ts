@@ -58,11 +58,6 @@ export function readLook(source: string): Look {
     const hasEntered = line.slice(0, at).some(({ words }) => words[0]?.text === 'cd');
     return { command, known: readKnown(command, before, hasEntered, line[at + 1]?.joint === '|') };
   });
-  let isClosed = false;
-  for (const { command, known } of parts) {
-    isClosed = known?.isClosed || (isClosed && command.joint === '|');
-    if (isClosed && !known) return lookAlone(source);
-  }
   const isEntwined = parts.some(
     ({ command, known }) => !known && changesShell.test(command.words[0]?.text ?? ''),
   );
@@ -83,6 +78,7 @@ export function readLook(source: string): Look {
   }
   if (looking !== null) script += lookAt(looking);
   const known = parts.flatMap((part) => part.known ?? []);
+  if (known.some((each) => each.isAided)) script = `${lookAt('true')} && { ${script}; }`;
   return {
     script,
     addresses: known.flatMap(({ addresses }) => addresses),
@@ -113,18 +109,22 @@ function readKnown(
   before: SimpleCommand | null,
   hasEntered: boolean,
   isPiped: boolean,
-): (Look & Pick<Known, 'isClosed'>) | null {
+): (Look & Pick<Known, 'isAided'>) | null {
   const { words, redirections } = command;
   if (redirections === null || words.some(({ text, isPattern }) => isPattern || text.includes('\0')))
     return null;
-  // There it may only count for itself.
-  if (words[0]?.text === 'cd' && (before || isPiped)) return null;
+  // There "cd" may only count for itself. Passwords of jobs and services are hidden from the model only as they stand.
+  if (/^cd |\b(crontab|systemctl .*cat) /.test(textOf(words)) && (before || isPiped)) return null;
   const input = !before || redirections.includes('<') ? 'none' : isSilent(before) ? 'empty' : 'any';
   const found = readProgram(words, hasEntered, input);
   if (!found) return null;
   const written = `${words.map(writtenAnew).join(' ')}${redirections}`;
   const { opens, ...rest } = found;
-  return { ...rest, script: opens ? lookAt(written, opens) : written, needsKernel: opens !== '' };
+  return {
+    ...rest,
+    script: opens ? lookAt(written, opens) : written,
+    needsKernel: opens !== '' || found.isAided,
+  };
 }
 
 const writtenAnew = ({ text }: Word): string => {
@@ -135,9 +135,9 @@ const writtenAnew = ({ text }: Word): string => {
 
 interface Known {
   addresses: string[];
-  /** A program that shows nothing of the files which it reads. */
+  /** Git, which may read its project. */
   opens: string;
-  isClosed: boolean;
+  isAided: boolean;
 }
 
 function readProgram(
@@ -161,7 +161,7 @@ function readProgram(
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
       opens: marks.includes('opens') ? program : (started?.opens ?? ''),
-      isClosed: marks.includes('closed') || started?.isClosed === true,
+      isAided: marks.includes('aided') || started?.isAided === true,
     };
   }
   return null;

@@ -7,7 +7,7 @@
 use strict;
 use warnings;
 use Config;
-my ($openFiles, $secretNames) = (__PATTERNS__);
+my ($openFiles, $secretNames, $secretForms) = (__PATTERNS__);
 
 sub explain { print STDERR "\x1e$token ", map({ tr/\0-\x1f/?/r } @_), "\n"; exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
@@ -100,12 +100,11 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 # There any name is looked up on other machines.
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
-my $home = $ENV{HOME} // '/';
 # Any other of the user's variables may be a password.
 /^(PATH|HOME|USER|LOGNAME|SHELL|PWD|TERM|TMPDIR|TZ|XDG_RUNTIME_DIR|SSH_\w+)$/ or $ENV{$_} = '[hidden by Velmora: variable]' for keys %ENV;
 delete @ENV{grep { /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_|LANG|LC_|LS_|LESS|velmora)/ } keys %ENV};
 # With SHLVL bash leaves the user's start-up files alone.
-@ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE)} = (1, 'C.UTF-8', 0, 1);
+@ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
 
 # Started by itself, it gets the command with this text. Who closes that line no longer wants it.
 my $line;
@@ -152,14 +151,15 @@ if (!$shell) {
   exit 126;
 }
 # Seconds of work: a signal doesn't break into a long comparison.
-my $seconds = pack 'QQ', (60) x 2;
+my $seconds = pack 'QQ', 60, 90;
 syscall $prlimit, 0, 0, $seconds, 0;
 sysread $reader, my $number, 4;
 my $listener = unpack 'l', $number;
 explain('cannot') if $listener < 0;
 open my $questions, '+<&=', $listener or explain('cannot');
 
-sub sessionOf { open my $stat, '<', "/proc/$_[0]/stat" or return 0; join('', <$stat>) =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
+sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> }
+sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 sub finish {
   # What waits for a lost disk can't be ended.
   for (1 .. 50) {
@@ -171,7 +171,7 @@ sub finish {
   }
 }
 sub end { finish(); explain(@_) }
-$SIG{TERM} = $SIG{HUP} = sub { finish(); exit 143 };
+$SIG{TERM} = $SIG{HUP} = $SIG{XCPU} = sub { finish(); exit 143 };
 $SIG{CHLD} = sub { };
 
 my $canRead;
@@ -198,9 +198,9 @@ sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
 
 # What says more than its name: a password, a key or a token in a line that counts
-my $secretLine = qr{^[ \t]*(?![#;\s]).*(pass(w|phrase|["']?\s*[=:])|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|-pass\b|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@|(?-i:(?<!\w)(?=\w*\d)(?=\w*[a-z])(?=\w*[A-Z])\w{24}))}im;
+my $secretLine = qr{^[ \t]*(?![#;\s]).*(pass(w|phrase|["']?\s*[=:])|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|-pass\b|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@|(?-i:(?<!\w)(?=\w*\d)(?=\w*[a-z])(?=\w*[A-Z])\w{24}))|$secretForms}im;
 # They run nothing that they read, and nobody but the user hears of it.
-my $onlyShows = qr{^(?:/usr)?/bin/(nl|column|cat|tac|head|tail|less|more|grep|wc|sort|uniq|cut|tr|jq|diff|cmp|file|gzip|zstd|xz|bzip2|md5sum|sha\d+sum)$};
+my $onlyShows = qr{^(?:/usr)?/bin/(nl|column|cat|tac|head|tail|less|more|grep|wc|sort|uniq|cut|tr|jq|diff|cmp|file|gzip|zstd|xz|bzip2)$};
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
 sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$} }
 # A pipe of its own: what is written to another's may be the input of a shell.
@@ -212,13 +212,6 @@ sub isOfGit {
   return 1 if $name =~ m{^/etc/gitconfig$|/(\.git(/.*|config|ignore|attributes)?|\.config/git/(config|ignore|attributes))$};
   return $name !~ $secretNames && index($name, readlink("/proc/$pid/cwd") . '/') == 0;
 }
-# What anybody on this server may read anyway, and nobody takes for his own
-sub isPublic {
-  my ($name, $mode) = @_;
-  return 0 if !($mode & 4) || $name =~ m{^/(home|root|Users)/} || index($name, "$home/") == 0;
-  while ($name =~ s{(?<=.)/[^/]*$}{}) { return 0 if !((stat $name)[2] & 1) }
-  return 1;
-}
 sub isTrusted { return $trusted && programOf($_[0]) =~ m{^/usr/(bin|lib/git-core)/$trusted$} }
 sub isOpen {
   my ($name, $pid, $file, $mode, $path) = @_;
@@ -229,30 +222,33 @@ sub isOpen {
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # "/etc/mtab" leads to this process.
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
-  # It shows nothing of what it reads.
-  return 1 if isTrusted($pid) && ($trusted ne 'git' || isOfGit($name, $pid, $path));
+  return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
+  # They show nothing of what they read.
+  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|md5sum|sha\d+sum)$} && $name !~ $secretNames;
   my $isLog = $name =~ $openFiles;
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
   return 0 if !$isOurs && programOf($pid) !~ $onlyShows && !($isLog && isItsName($name, $path));
-  return 0 if !$isLog && !isPublic($name, $mode);
+  # Beside logs only what the system brings, and its settings: no rule can tell a project's passwords.
+  return 0 if !$isLog && (!($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|var/(lib|cache)/(dpkg|apt))/});
   # Parts of programs, and lists of names
-  return 1 if $name =~ m{^/((usr/)?s?bin|usr/(local/)?(lib|share)/([\w-]+-gnu/)?(python|perl|ruby|nodejs|node_modules/npm)[\w.-]*|var/(lib|cache)/(dpkg|apt))/|^/(etc|usr/lib)/ssl/[\w-]+\.cnf$|^/etc/(services|ld\.so\.cache)$};
+  return 1 if $name =~ m{^/(usr/(local/)?(lib|share)/([\w-]+-gnu/)?(python|perl|ruby|nodejs|node_modules/npm)[\w.-]*|var/(lib|cache)/(dpkg|apt))/|^/(etc|usr/lib)/ssl/[\w-]+\.cnf$|^/etc/(services|ld\.so\.cache)$};
   open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
   read $lines, my ($content), 100_000;
   # Services tell the first password in the log of their first start.
   return $content !~ /(temporary|initial|following|generated|admin\w*|root) password/i if $isLog;
   return $content !~ /PRIVATE/ if $content =~ /^-----BEGIN CERTIFICATE/;
-  return 1 if $content =~ /^\x7fELF/;
-  return 0 if $name =~ $secretNames || -s $file > 1_000_000;
+  return !$user if $content =~ /^\x7fELF/;
+  my $isProgram = $name =~ m{^/(usr/)?s?bin/};
+  return 0 if $name =~ $secretNames && !$isProgram || -s $file > 1_000_000;
   return $name =~ m{^/usr/} if $content =~ /\0/;
   $content .= join '', <$lines>;
-  return $content !~ $secretLine;
+  return $content !~ ($isProgram ? $secretForms : $secretLine);
 }
 
 my $forks = 0;
-my ($code, $ended, $closed);
+my ($code, $ended, $closed, %seen);
 for (;;) {
   my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
@@ -274,6 +270,9 @@ for (;;) {
   my $path = $at eq '' ? undef : pathOf($pid, memoryOf($pid, $given[$at], 4096) =~ /^([^\0]*)/, $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
+    # A pattern puts the names of files among the arguments, and any user may have called one like an option.
+    my $given = contentOf("/proc/$pid/cmdline");
+    if ($seen{"$pid $given"}++ == 0) { /^-./ && lstat "/proc/$pid/cwd/$_" and end("takes a file for an option: $_") for split /\0/, $given }
     my $flags = $given[$at + 1];
     # There is no terminal, but a shell looks for it.
     $fail->(6), next if $path eq '/dev/tty';
@@ -297,7 +296,7 @@ for (;;) {
     # Closed to the user, too: that is an ordinary answer.
     sysopen my $opened, '/proc/self/fd/' . fileno $file, 04000 or $fail->($!), next;
     # What it would do next may count for more.
-    if (!$isOpen) { $closed ||= [time, "reads $name"]; $fail->(13); next }
+    if (!$isOpen) { $closed ||= [time, "reads $name"]; open $opened, '<', '/dev/null' }
     $give->($opened);
   } elsif ($kind eq 'start') {
     my ($file, $name) = find($path, 0);
@@ -342,6 +341,8 @@ for (;;) {
     # They only tell names of users.
     end("reaches $service") unless $service =~ m{nscd|userdb};
     $fail->(2);
+  } elsif ($call =~ /^mkdir/ && find($path, 0)) {
+    $fail->(17);
   } else {
     end(defined $path ? 'changes ' . nameOf($path) : $call);
   }

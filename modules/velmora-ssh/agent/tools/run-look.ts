@@ -7,6 +7,7 @@ import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts'
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
+import { secretForms } from './hide-secrets.ts';
 import type { Outcome } from './tool.ts';
 
 /** What start-up files of the user's shell print comes before it. */
@@ -136,7 +137,7 @@ ${exportsOf(variables)}${expendable}${guard(/\bsudo\b/.test(script) ? 'sudo -n p
 
 const quoteForPerl = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
 const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
-  .replace('__PATTERNS__', () => [openFiles, secretNames].map(quoteForPerl).join(', '))
+  .replace('__PATTERNS__', () => [openFiles, secretNames, secretForms].map(quoteForPerl).join(', '))
   .replace(/^\s*(#.*)?\n/gm, '');
 
 function inPerl(command: string, environment: Record<string, string>, token: string): string {
@@ -176,7 +177,7 @@ export const exportsOf = (environment: Record<string, string>): string =>
  * Where the user has his own programs others may have put some, and parts of programs.
  */
 const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
-PATH=/usr/bin:/bin:${furtherFolders}
+export SHLVL=1 PATH=/usr/bin:/bin:${furtherFolders}
 unset BASH_ENV CDPATH LD_LIBRARY_PATH LD_PRELOAD REDISCLI_AUTH JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
 `;
 
@@ -188,9 +189,8 @@ export const sudoWithoutQuestion =
   'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
 /** Who asks it anything would start it, with all containers that the user has stopped. */
-const leaveDockerStopped = `case $(systemctl is-active docker.socket docker.service 2>/dev/null) in
-active*inactive) echo 'Docker is stopped, and to ask it would start it.' >&2; exit 1;;
-esac`;
+const leaveDockerStopped = `systemctl -q is-active docker.socket 2>/dev/null && ! systemctl -q is-active docker.service &&
+echo 'Docker is stopped, and to ask it would start it.' >&2 && exit 1`;
 
 /**
  * To look at the containers of a project "docker compose" loads all of its files, which may name any others, and shows

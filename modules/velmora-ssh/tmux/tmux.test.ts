@@ -99,13 +99,14 @@ describe.skipIf(!labWorksHere)('tmux', () => {
   test("scrolls in sessions that others made, and leaves a pager's lines to the pager", async () => {
     const id = await open(port);
     const watched = watchScreen(id);
-    const screen = () => watched().replace(/ +$/gm, '');
+    // Without the last line, which tells the time.
+    const screen = () => watched().replace(/ +$/gm, '').replace(/\n.*$/, '');
     await shows(id, /\$ $/);
     expect(await engine.scrollTmux(id, -5)).toBe(false);
     await engine.write(id, 'tmux new -s foreign\n');
-    await eventually(() => expect(screen()).toMatch(/\[foreign\]/));
+    await eventually(() => expect(watched()).toMatch(/\[foreign\]/));
     await engine.write(id, 'seq 100 199\n');
-    await eventually(() => expect(screen()).toMatch(/^199$/m));
+    await eventually(() => expect(screen()).toMatch(/^199\n.*\$ █/m));
     const before = screen();
     expect(await engine.scrollTmux(id, -50)).toBe(true);
     await eventually(() => expect(screen()).toMatch(/^130$/m));

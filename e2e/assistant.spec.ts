@@ -86,7 +86,7 @@ test.describe('over a terminal', () => {
     }
   });
 
-  test('finds the user with its question, and is open again after a reload', async ({ page }) => {
+  test('finds the user with its question, and is open again after a reload @phone', async ({ page }) => {
     await setUpAssistant(page, service.url);
     await goBack(page);
     await openShell(page, port);
@@ -111,7 +111,7 @@ test.describe('over a terminal', () => {
     await expect(page).toHaveTitle('Velmora');
   });
 
-  test('works from the console on a host that was never opened', async ({ page }) => {
+  test('works from the console on a host that was never opened @wide', async ({ page }) => {
     await setUpAssistant(page, service.url);
     await goBack(page);
     await addHost(page, port);
@@ -130,7 +130,7 @@ test.describe('over a terminal', () => {
     await expect.poll(() => service.requests.at(-1)?.text).toMatch(/"content":"4242/);
   });
 
-  test('allows only what was shown up to its end, one question after the other', async ({ page }) => {
+  test('allows only what was shown up to its end, one question after the other @phone', async ({ page }) => {
     await setUpAssistant(page, service.url);
     await goBack(page);
     await openShell(page, port);

@@ -14,7 +14,7 @@ async function addHost(page: Page) {
   await page.getByRole('dialog').getByRole('button', { name: 'Add host', exact: true }).click();
 }
 
-test('what was typed is there after a reload and in another window, but for passwords, until it is saved or dropped', async ({
+test('what was typed is there after a reload and in another window, but for passwords, until it is saved or dropped @wide', async ({
   page: first,
   app,
   context,
@@ -62,7 +62,10 @@ test('what was typed is there after a reload and in another window, but for pass
   }
 });
 
-test('who saves what was changed or deleted elsewhere sees both and chooses', async ({ page, app }) => {
+test('who saves what was changed or deleted elsewhere sees both and chooses @phone', async ({
+  page,
+  app,
+}) => {
   const change = (sql: string) => {
     const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
     database.exec(sql);

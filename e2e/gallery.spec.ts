@@ -10,12 +10,12 @@ test.use({ reducedMotion: 'no-preference' });
 
 const pages = ['buttons', 'page', 'form', 'list', 'more'];
 const looks = [
-  { theme: 'light', language: 'en-US' },
-  { theme: 'dark', language: 'zh-CN' },
+  { theme: 'light', language: 'en-US', size: 'phone' },
+  { theme: 'dark', language: 'zh-CN', size: 'wide' },
 ] as const;
 
-async function show(page: Page, name: string, look: (typeof looks)[number] = looks[0]) {
-  await page.goto(`/?${new URLSearchParams({ page: name, ...look })}`);
+async function show(page: Page, name: string, { theme, language }: (typeof looks)[number] = looks[0]) {
+  await page.goto(`/?${new URLSearchParams({ page: name, theme, language })}`);
   await expect(page.locator('main')).toBeVisible();
 }
 
@@ -60,7 +60,9 @@ async function expectNothingCutOff(page: Page) {
 const mustBeAnswered = ['Alert with three buttons', 'Tall alert'];
 
 for (const look of looks) {
-  test(`every control can be read and has a name: ${look.theme}, ${look.language}`, async ({ page }) => {
+  test(`every control can be read and has a name: ${look.theme}, ${look.language} @${look.size}`, async ({
+    page,
+  }) => {
     for (const name of pages) {
       await show(page, name, look);
       await expectAccessible(page);
@@ -68,7 +70,9 @@ for (const look of looks) {
     }
   });
 
-  test(`every layer can be read, reached and closed: ${look.theme}, ${look.language}`, async ({ page }) => {
+  test(`every layer can be read, reached and closed: ${look.theme}, ${look.language} @${look.size}`, async ({
+    page,
+  }) => {
     await show(page, 'layers', look);
     const openers = page.locator('main').getByRole('button');
     const names = await openers.evaluateAll((nodes) =>

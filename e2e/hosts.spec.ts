@@ -166,7 +166,7 @@ test.describe('on a real server', () => {
   });
   test.afterAll(() => lab.close());
 
-  test('a host with a new group and a new key is reached over a jump host, edited while connected, and deleted', async ({
+  test('a host with a new group and a new key is reached over a jump host, edited while connected, and deleted @wide', async ({
     page,
   }) => {
     // In a wide window the only host that is found shows beside the list.

@@ -33,7 +33,7 @@ function inDatabase<Answer>(app: App, work: (database: DatabaseSync) => Answer):
   }
 }
 
-test('a key generated from the host form survives a failed save, is chosen there and cannot be deleted while in use', async ({
+test('a key generated from the host form survives a failed save, is chosen there and cannot be deleted while in use @phone', async ({
   page,
   app,
 }) => {

@@ -138,7 +138,7 @@ test('highlight rules change their rank by being dragged', async ({ page, hasTou
   await order('second', 'first', 'third');
 });
 
-test('an instance is added in the browser, and its servers open like any other', async ({
+test('an instance is added in the browser, and its servers open like any other @wide', async ({
   page,
   context,
 }) => {

@@ -130,7 +130,7 @@ test('a file that is being read for an upload is named in another window, and go
   await expect(page.getByText('No transfer tasks')).toBeVisible();
 });
 
-test('a terminal, an upload and a file that is being edited go on after another window and a restart', async ({
+test('a terminal, an upload and a file that is being edited go on after another window and a restart @wide', async ({
   context,
 }) => {
   const dataFolder = await mkdtemp(join(tmpdir(), 'velmora.'));

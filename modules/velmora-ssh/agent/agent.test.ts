@@ -1,7 +1,8 @@
-import { spawnSync } from 'node:child_process';
-import { chmod, chown, readFile, writeFile } from 'node:fs/promises';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { chown, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { watchTurns } from '#lab/fuzz/longest-turn.ts';
+import { insideOf } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type LabChat, runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 import type { Answer, Script } from '#lab/model-service.ts';
@@ -63,9 +64,9 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   });
 
   test('lets sudo ask for no password, as each one that nobody types counts as a failed login', async () => {
-    await putFile('sudo', '#!/bin/sh\necho "$*"\n');
-    await chmod(`${lab.folder}/home/sudo`, 0o755);
-    await putFile('.bashrc', 'PATH=~:$PATH');
+    const sudo = `mount -t tmpfs x /opt && mkdir /opt/bin && printf '#!/bin/sh\necho "$*"\n' >/opt/bin/sudo`;
+    const inside = ['-t', insideOf(lab, 'sshd'), '-m', 'sh', '-c', `${sudo} && chmod 755 /opt/bin/sudo`];
+    execFileSync('nsenter', inside);
     const agent = await startWith([runs('sudo df', 'echo x | sudo -S id')]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');

@@ -36,10 +36,8 @@ const verdicts: Record<string, string> = {
     docker inspect -f '{{.State.Status}}' web
     curl -s -o /dev/null -w '%{time_total}' https://status.example.com
     kubectl -n shop get pods -o wide
-    sudo -u postgres psql -c "SELECT version();"
     command -v docker >/dev/null 2>&1 && docker ps
     kubectl get pods -o 'custom-columns=NAME:.metadata.name,AGAIN:.status.containerStatuses[0].restartCount'
-    sudo -u postgres psql -c "select pid, now() - query_start as since from pg_stat_activity where state <> 'idle' order by since limit 9"
     timeout 5 ls /mnt/nas || echo hangs
     sudo iptables -L -n -t nat
     sudo lsof -i :8080
@@ -69,10 +67,7 @@ const verdicts: Record<string, string> = {
     wget --spider https://status.example.com
     curl -IL https://status.example.com/Api
     curl -sL localhost:8080/health
-    psql -l -h status.example.com
     pg_isready -h status.example.com
-    sudo -u postgres psql -c 'select *, pid from pg_stat_activity'
-    sudo -u postgres psql -c 'select pid, * from pg_stat_activity'
     ps axe
     ps -Ct auxe
     ps -ue1
@@ -99,13 +94,7 @@ const verdicts: Record<string, string> = {
     cd /srv/app; file=.env; cat $file
     journalctl -t systemd-coredump -o verbose
     systemctl status nginx --output=json
-    sudo -u postgres psql -c 'select pid from pg_locks where true except table users'
-    psql -c 'select version()'
-    sudo psql --version
     sudo pg_lsclusters
-    sudo -u postgres psql shop -c 'select version()'
-    sudo -u postgres psql -c 'select count(pid) from pg_locks'
-    sudo -u postgres psql -c 'select pid from pg_locks group by pid union select query from pg_stat_activity'
     pip show --local data.db
     curl -I localhost/cron.php
     curl -I 'http://10.0.0.5/relay?turn=off'
@@ -115,7 +104,6 @@ const verdicts: Record<string, string> = {
     nc -z status.example.com 52217
     systemctl stop nginx
     curl -X POST localhost:8080/reload
-    sudo -u postgres psql -c 'select lo_export/**/(1, 1) from pg_locks'
     journalctl --since=$(echo "a --rotate")
     cd /srv/app && supervisorctl status
     supervisorctl status

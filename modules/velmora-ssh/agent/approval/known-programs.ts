@@ -11,8 +11,8 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  * - Give no subcommand an option that it lacks: some parsers take it for the beginning of another one.
  * - To another machine an exact number is a message, and so is how often it is asked.
  * - While a service is down any user can listen at its port: give no program that would send him a saved password.
- * - What a program finds by itself may be anybody's choice: the address at the other end of a connection, the database
- *   that is called after a user, or what lies in the folder that it is in (`worksAnywhere` in read-look.ts).
+ * - What a program finds by itself may be anybody's choice: the address at the other end of a connection, or what
+ *   lies in the folder that it is in (`worksAnywhere` in read-look.ts).
  *
  *     -abc  -#          options without a value; a number with a hyphen
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
@@ -37,7 +37,7 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  */
 export const knownPrograms: Record<string, string | string[]> = {
   // What starts others
-  sudo: ['-n command', '-l! -n', '-n -u!(postgres) ..'],
+  sudo: ['-n command', '-l! -n'],
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v!word',
@@ -69,8 +69,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
   ps: 'letters --sort:order',
   lsblk: '-dfp -o:word',
-  lsusb: '-t',
-  lshw: '= -short!',
   vcgencmd: '(measure_temp,measure_volts,get_throttled,version)',
   /** Providers put passwords for the first start among the other words of the hardware. */
   dmidecode: [
@@ -110,12 +108,11 @@ export const knownPrograms: Record<string, string | string[]> = {
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
   service: ['initScript (status)', '--status-all!'],
   'rc-service': 'initScript (status)',
-  'rc-status': '-a',
   'systemd-analyze': '--no-pager (time,blame,critical-chain)?',
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:pattern -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:pattern --output:entries --user',
   crontab: '-l! -u:login',
-  postqueue: '-p!',
+  postqueue: ['-p!', '+aided -j!'],
   postconf: '+aided -n!',
 
   // Networks
@@ -126,7 +123,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: ['-n! -tulpars', '@5 -tulpars'],
-  lsof: ['-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used', '@5 -p!ids'],
+  lsof: ['-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used'],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
   nft: '-an (list) (ruleset,tables)',
   ufw: '(status) (verbose,numbered)?',
@@ -191,8 +188,6 @@ export const knownPrograms: Record<string, string | string[]> = {
   /** Behind an option that they don't have, some versions take "s" for the name of a server. */
   'kubectl version,kubectl cluster-info': '',
   'kubectl config': '(current-context,get-contexts)',
-  /** Its "history" and that of helm repeat commands and complaints with passwords in them. */
-  'kubectl rollout': '(status) --timeout!(5s,10s,15s,20s,30s) resource resource?',
   /** Google's looks for "-s", the name of a server, in each "-ab" that it doesn't know: also in "-lsomewhere". */
   kubectl: '= -n:word --namespace:word ...',
   'helm list,helm ls': '-aA --all-namespaces',
@@ -207,16 +202,10 @@ export const knownPrograms: Record<string, string | string[]> = {
   pg_lsclusters: '',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
-  /** Others than "postgres" are led to the database of their name. Who made that may have put functions into it. */
-  'sudo psql': ['-XAtxqw -c!postgresQuery', '-l!'],
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
     '(info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',
     '(config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly)',
-  ],
-  rabbitmqctl: [
-    '(status,cluster_status)',
-    '(list_queues,list_connections) (name,messages,messages_ready,messages_unacknowledged,consumers,state,user,peer_host)*',
   ],
 
   // Projects
@@ -226,6 +215,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   'git show': '+opens --stat! commit?',
   'git diff': '+opens --stat! commit?',
   'git branch': '+opens -avr --all --show-current',
+  'git remote': '+opens -v',
+  'git stash': '+opens (list)',
   'git rev-parse': '+opens --short --abbrev-ref commit',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
   git: '-C:name --no-pager ..',

@@ -114,7 +114,8 @@ function readKnown(
   if (redirections === null || words.some(({ text, isPattern }) => isPattern || text.includes('\0')))
     return null;
   // There "cd" may only count for itself. Passwords of jobs and services are hidden from the model only as they stand.
-  if (/^cd |\b(crontab|systemctl .*cat) /.test(textOf(words)) && (before || isPiped)) return null;
+  if (/^cd |\b(crontab|systemctl .*cat|git .*remote) /.test(textOf(words)) && (before || isPiped))
+    return null;
   const input = !before || redirections.includes('<') ? 'none' : isSilent(before) ? 'empty' : 'any';
   const found = readProgram(words, hasEntered, input);
   if (!found) return null;

@@ -24,30 +24,6 @@ const secretWords =
   /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
 const seeksSecrets = (text: string): boolean => secretWords.test(text);
 
-const plainQuery =
-  /^(select (version\(\)|1|now\(\)|current_database\(\)|pg_is_in_recovery\(\)|pg_size_pretty\(pg_database_size\(current_database\(\)\)\))|show (server_version|(max|shared|work|effective|maintenance|wal|checkpoint|autovacuum)_\w+)|\\(l\+?|conninfo))$/i;
-
-/**
- * What PostgreSQL tells of itself, but for the queries of others ("current_query" in old versions) and the settings of
- * roles. Whoever may create functions in a database can have any but these run in place of the one that is meant, with
- * the rights of whoever looks: also a comparison between different types, and all that "\dt" asks.
- */
-const fieldOfPostgres = String.raw`(?!pg_|(\w*query|rolconfig)\b)[a-z]\w*`;
-const since = String.raw`now\(\) ?- ?(query|xact|backend)_start`;
-const fact = `(count\\(\\*\\)|pg_size_pretty\\(pg_database_size\\(datname\\)\\)|pg_database_size\\(datname\\)|age\\(datfrozenxid\\)|${since}|${fieldOfPostgres})`;
-const condition = `(not granted|(\\w*name|state|wait_event_type) ?(=|<>|!=) ?'[\\w ]*'|${since} ?> ?interval '[\\w ]+'|${fieldOfPostgres} is (not )?null)`;
-const factsOfPostgres = new RegExp(
-  `^select ((?!.* from pg_(stat_activity|roles))\\*|${fact}( as \\w+)?(, ?${fact}( as \\w+)?)*) from pg_(stat_(activity|database|replication|archiver|bgwriter|(user|all)_(tables|indexes))|statio_user_tables|replication_slots|database|locks|tables|indexes|class|roles)( where ${condition}( and ${condition})*)?( group by \\w+(, ?\\w+)*)?( order by (${fact}|\\d)( (asc|desc))?)?( limit \\d+)?$`,
-  'i',
-);
-const isPlainQuery = (text: string) =>
-  !seeksSecrets(text) &&
-  text
-    .replace(/;\s*$/, '')
-    .split(';')
-    .map((each) => each.trim().replace(/\s+/g, ' '))
-    .every((each) => plainQuery.test(each) || factsOfPostgres.test(each));
-
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
@@ -105,7 +81,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json))?)?$/,
   property: listOf(
-    /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
+    /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecStart|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
   ),
   /**
    * For lists of docker, or a filter of them: "json", "raw" and fields like ".ListContainer" show labels of containers
@@ -133,8 +109,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */
   commit: /^(HEAD|main|master)([~^]\d*)*$/,
-  postgresQuery: isPlainQuery,
-  ids: /^\d+(,\d+)*$/,
   /** What ps can't make sense of it reads once more, as letters without a hyphen: "e" is the environment then. */
   letters: /^[auxwf]+$/,
   column: /^[+-]?(%CPU|%MEM|RES|VIRT|TIME\+?|PID)$/,

@@ -15,7 +15,7 @@ export interface DeviceShell {
   readonly hasOnlyLooked: boolean;
   /** It waits for a command, and doesn't take letters for orders, as it may amid a long answer: "s" to save it. */
   readonly isAtPrompt: boolean;
-  /** It has shown a part of a long answer to a look, and waits. */
+  /** It has shown a part of a long answer, and waits. */
   readonly isLeafing: boolean;
   /** The last lines that it shows, without secrets. */
   screen(): Promise<string>;
@@ -47,7 +47,6 @@ export async function openDeviceShell(
     let output = createClippedText();
     let lastOutput = performance.now();
     let hasOnlyLooked = true;
-    let hasTyped = false;
     /** The end of what it has said since the last input. */
     let end = '';
     let latest = '';
@@ -70,13 +69,12 @@ export async function openDeviceShell(
         return isPrompt(withoutSequences(end));
       },
       get isLeafing() {
-        return hasTyped && /more[^\r\n]*$/i.test(withoutSequences(end));
+        return /more[^\r\n]*$/i.test(withoutSequences(end));
       },
       screen: async () => hideSecrets(await lastLines(latest)),
       ended: closed.promise,
       write(text) {
         hasOnlyLooked &&= onlyLooks(text);
-        hasTyped = true;
         end = '';
         shell.line.write(encodeText(text, encoding));
         lastOutput = performance.now();

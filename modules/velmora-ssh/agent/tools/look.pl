@@ -32,24 +32,19 @@ calls(connect => qw(connect:42:203));
 calls(bind => qw(bind:49:200));
 calls(link => qw(readlink:89::0 readlinkat:267:78:1));
 calls(refuse => qw(
-    creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
+  creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
   unlink:87::0 unlinkat:263:35:1 link:86::0 linkat:265:37:1 symlink:88 symlinkat:266:36 mknod:133::0 mknodat:259:33:1
-  chmod:90::0 fchmod:91:52 fchmodat:268:53:1 chown:92::0 fchown:93:55 lchown:94::0 fchownat:260:54:1
-  utime:132::0 utimes:235::0 futimesat:261::1 utimensat:280:88:1 setxattr:188:5:0 lsetxattr:189:6:0 fsetxattr:190:7
-  removexattr:197:14:0 lremovexattr:198:15:0 fremovexattr:199:16 rt_sigqueueinfo:129:138 rt_tgsigqueueinfo:297:240
-  ptrace:101:117 process_vm_readv:310:270 process_vm_writev:311:271 unshare:272:97 setns:308:268 execveat:322:281
-  open_by_handle_at:304:265 add_key:248:217 request_key:249:218 keyctl:250:219 bpf:321:280 perf_event_open:298:241
-  userfaultfd:323:282 fanotify_init:300:262 shmget:29:194 shmat:30:196 shmctl:31:195 semget:64:190 semop:65:193
-  semctl:66:191 semtimedop:220:192 msgget:68:186 msgsnd:69:189 msgrcv:70:188 msgctl:71:187 mq_open:240:180
-  mq_unlink:241:181 migrate_pages:256:238 move_pages:279:239 mount:165:40 umount:166:39 reboot:169:142 swapon:167:224
-  swapoff:168:225 sethostname:170:161 setdomainname:171:162 settimeofday:164:170 clock_settime:227:112 chroot:161:51
-  init_module:175:105 finit_module:313:273 delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145
-  setregid:114:143 setresuid:117:147 setresgid:119:149 setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81
-  sched_setparam:142:118 sched_setscheduler:144:119 sched_setaffinity:203:122 sched_setattr:314:274));
+  chmod:90::0 fchmod:91:52 fchmodat:268:53:1 chown:92::0 fchown:93:55 lchown:94::0 fchownat:260:54:1 utime:132::0 utimes:235::0
+  futimesat:261::1 utimensat:280:88:1 setxattr:188:5:0 lsetxattr:189:6:0 fsetxattr:190:7 removexattr:197:14:0
+  lremovexattr:198:15:0 fremovexattr:199:16 rt_sigqueueinfo:129:138 rt_tgsigqueueinfo:297:240 unshare:272:97 setns:308:268
+  execveat:322:281 mount:165:40 umount:166:39 reboot:169:142 swapon:167:224 swapoff:168:225 sethostname:170:161
+  setdomainname:171:162 settimeofday:164:170 clock_settime:227:112 chroot:161:51 init_module:175:105 finit_module:313:273
+  delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145 setregid:114:143 setresuid:117:147 setresgid:119:149
+  setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81 sched_setparam:142:118 sched_setscheduler:144:119
+  sched_setaffinity:203:122 sched_setattr:314:274));
 # Locks and sessions of its own: they seem to succeed.
 my @idle = $isArm ? (32, 157) : (73, 112);
-# All other calls that looking takes. The rest the kernel doesn't seem to have: there is much that a whole machine has only so
-# many of.
+# All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many.
 my @harmless = map { [/\d+/g] } split / /, $isArm
   ? '8-13 17 19-24 31 43-44 46-50 57 59 61-77 79-80 82-83 85-87 90-96 98-103 107-111 113-116 120-121 123-128 132-137 139 141 148 '
     . '150-156 158 160 163-169 171-179 201-202 204-216 223 226-227 232-233 236 242-243 260 266 269 275 278-279 283 285-287 291'
@@ -199,8 +194,6 @@ sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name i
 
 # What says more than its name: a password, a key or a token in a line that counts
 my $secretLine = qr{^[ \t]*(?![#;\s]).*(pass(w|phrase|["']?\s*[=:])|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|-pass\b|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@|(?-i:(?<!\w)(?=\w*\d)(?=\w*[a-z])(?=\w*[A-Z])\w{24}))|$secretForms}im;
-# They run nothing that they read, and nobody but the user hears of it.
-my $onlyShows = qr{^(?:/usr)?/bin/(nl|column|cat|tac|head|tail|less|more|grep|wc|sort|uniq|cut|tr|jq|diff|cmp|file|gzip|zstd|xz|bzip2)$};
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
 sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$} }
 # A pipe of its own: what is written to another's may be the input of a shell.
@@ -229,7 +222,7 @@ sub isOpen {
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
-  return 0 if !$isOurs && programOf($pid) !~ $onlyShows && !($isLog && isItsName($name, $path));
+  return 0 if !$isOurs && !isItsName($name, $path);
   # Beside logs only what the system brings, and its settings: no rule can tell a project's passwords.
   return 0 if !$isLog && (!($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|var/(lib|cache)/(dpkg|apt))/});
   # Parts of programs, and lists of names

@@ -1,4 +1,3 @@
-import { posix } from 'node:path';
 import { isElsewhere, isSpecial, longestPath } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
@@ -53,15 +52,6 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
   });
 }
 
-/** In a folder like "/tmp" others may have made a file before the assistant does, to write into it what it then runs. */
-const isOfStranger = (host: AgentHost, path: string, signal: AbortSignal): Promise<boolean> =>
-  host.use(signal, async ({ files }) => {
-    const sftp = await files.browse();
-    const [file, folder, home] = await Promise.all([path, posix.dirname(path), '.'].map(sftp.lstat));
-    const isShared = ((folder?.mode ?? 0) & 0o1002) === 0o1002;
-    return isShared && file?.uid !== folder?.uid && file?.uid !== home?.uid;
-  });
-
 /** That have changed nothing, in one chat. */
 const mostTries = 12;
 const tries = new WeakMap<AgentHost, Map<string, number>>();
@@ -73,8 +63,11 @@ const nameOf = (path: string) => path.replace(/.*\//s, '').normalize('NFKC').toU
  */
 export async function readToChange(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {
   const file = await readFile(host, asked, signal);
-  if (file.content && (await isOfStranger(host, file.path, signal)))
-    throw new ToolFailure(`${file.path} belongs to somebody else, who could change it. Take another name.`);
+  // There they may have made a file, or a folder, before the assistant does.
+  if (/^(\/private)?(\/var)?\/tmp\/|^\/dev\/shm\//.test(file.path))
+    throw new ToolFailure(
+      `Others could change ${file.path} before it is used. Write into the home directory.`,
+    );
   const triesOnHost = tries.get(host) ?? new Map<string, number>();
   const count = (triesOnHost.get(nameOf(file.path)) ?? 0) + 1;
   tries.set(host, triesOnHost.set(nameOf(file.path), count));

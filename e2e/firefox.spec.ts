@@ -87,6 +87,8 @@ test('the main road in Firefox @wide', async ({ app }) => {
 
   const other = await browser.newPage();
   await other.goto(new URL('/', app.address).href);
+  // The page that has loaded leads on to the app's. What waited for something in it would wait for ever.
+  await expect.poll(() => other.$('nav')).not.toBeNull();
   await press(other, 'Resume session');
   await expect.poll(() => shownText(other)).toContain('$ word');
   await press(page, 'Use it here');

@@ -44,9 +44,9 @@ interface Answer {
   headers: Record<string, string | string[] | undefined>;
 }
 
-/** `fetch` would not let us name a foreign host. */
-async function ask(path: string, headers: Record<string, string> = {}): Promise<Answer> {
-  const sent = request(new URL(path, host.address), { headers });
+/** As Chromium, but for what `headers` say. `fetch` would not let us name a foreign host. */
+async function ask(path: string, headers: Record<string, string | string[]> = {}): Promise<Answer> {
+  const sent = request(new URL(path, host.address), { headers: { 'sec-ch-ua': 'x', ...headers } });
   sent.end();
   const [answer] = await once(sent, 'response');
   let body = '';
@@ -195,20 +195,20 @@ test('a browser that is led elsewhere while it is let in gets its login with the
   expect(metaIn(later.body, keyName)).toBe('');
 });
 
-test('whom a page of our address leads to the app passes a second opener policy first, but in Chromium', async () => {
+test('in Firefox another opener policy lies ahead of the page, however it is opened', async () => {
   const { cookie } = await enter();
-  const led = { cookie, 'sec-fetch-site': 'same-origin' };
-  for (const path of ['/', '/index.html', '/come-back/']) {
-    const { headers } = await ask(path, led);
-    const second = await ask(String(headers.location), led);
-    const policies = [headers, second.headers].map((each) => each['cross-origin-opener-policy']);
-    expect(policies, path).toEqual(['same-origin', 'same-origin-allow-popups']);
+  const firefox = { cookie, 'sec-ch-ua': [] };
+  for (const site of ['none', 'same-origin']) {
+    const { body } = await ask('/', { ...firefox, 'sec-fetch-site': site });
+    expect(body).not.toContain(markName);
+    const { headers } = await ask(/\/enter\/[\w.]+/.exec(body)?.[0] ?? '', firefox);
+    const page = await ask(String(headers.location), firefox);
+    expect(page.body).toContain(markName);
+    const policies = [headers, page.headers].map((each) => each['cross-origin-opener-policy']);
+    expect(policies).toEqual(['same-origin', 'same-origin-allow-popups']);
     // It doesn't open by itself.
-    expect((await ask(String(headers.location), led)).status, path).toBe(303);
+    expect((await ask(String(headers.location), firefox)).body).not.toContain(markName);
   }
-  expect((await ask('/', { ...led, 'sec-ch-ua': 'x' })).headers).toMatchObject({
-    'cross-origin-opener-policy': 'noopener-allow-popups',
-  });
 });
 
 test('the number of this machine leads to its name, also through a tunnel', async () => {

@@ -29,10 +29,19 @@ async function comeBack() {
     browser: login.browser ?? '',
     signature: Array.from(signature, (byte) => byte.toString(16).padStart(2, '0')).join(''),
   });
-  // What was open, for the app's page. It counts its entries anew: going back to the older ones loads a page.
-  const state = { ...history.state, position: undefined };
-  window.name = ${JSON.stringify(`${nameOfCode(question)} `)} + JSON.stringify(state);
-  location.replace('${hostAddress.comeBack}${question}?' + proof);
+  location.replace('${hostAddress.comeBack}${question}?' + proof + ${noteOf(question)});
 }
 comeBack().catch(() => location.replace('${hostAddress.login}'));`,
 });
+
+/** Empty, too: it only takes along what was open. */
+export const notingPage = (question: string): BarePage => ({
+  script: `location.replace('${hostAddress.enter}${question}' + ${noteOf(question)});`,
+});
+
+/**
+ * What was open, for the app's page: redirects hand on what follows the "#". The app counts its entries anew, as going back
+ * to the older ones loads a page.
+ */
+const noteOf = (question: string): string =>
+  `'#' + new URLSearchParams({ '${nameOfCode(question)}': JSON.stringify({ ...history.state, position: undefined }) })`;

@@ -4,7 +4,7 @@ import { hostAddress } from '#contract/host-addresses.ts';
 import { comeBackText } from '#contract/login-proof.ts';
 import { isFromThisUser } from '#modules/velmora-ssh/connection-owner.ts';
 import { ClearedBrowsers } from './cleared-browsers.ts';
-import { comeBackPage } from './come-back-page.ts';
+import { comeBackPage, notingPage } from './come-back-page.ts';
 import { commonHeaders } from './common-headers.ts';
 import { EntryPage } from './entry-page.ts';
 import type { BrowserLogin, Login } from './login.ts';
@@ -12,7 +12,7 @@ import { sendBarePage } from './message-page.ts';
 import { sendMessage } from './messages.ts';
 import { makeOneTimeCode, nameOfCode, OneTimeCodes } from './one-time-codes.ts';
 import { comesFromElsewhere, isForPage, type OwnAddress } from './own-address.ts';
-import { isChromium, openerPolicy, pagePolicy, partingPolicy } from './page-policy.ts';
+import { isChromium, pagePolicy, partingPolicy } from './page-policy.ts';
 import { sameText } from './same-text.ts';
 
 export interface EntranceOptions {
@@ -42,7 +42,7 @@ export class Entrance {
   private readonly questions = new OneTimeCodes();
   /** Where only a clearing answer leads. */
   private readonly clearings = new OneTimeCodes();
-  /** For those whom a page of our address has led here, each once. */
+  /** Behind the redirect with another opener policy. */
   private readonly partings = new OneTimeCodes();
   private invitedUntil = 0;
 
@@ -94,13 +94,14 @@ export class Entrance {
     if (!known) {
       onStranger();
       sendMessage(response, 503, 'locked');
-    } else if (this.mustPart(request, code)) this.part(response, hostAddress.enter);
-    else if (browser && this.cleared.isConfirmed(browser))
-      await this.sendPage(request, response, browser, known, this.cleared.isFresh(browser));
-    else if (request.method === 'GET' && browser && this.cleared.isFresh(browser))
+    } else if (browser && this.cleared.isConfirmed(browser)) {
+      if (isChromium(request) || this.partings.take(code))
+        await this.sendPage(request, response, browser, known, this.cleared.isFresh(browser));
+      else this.part(response, code);
+    } else if (request.method === 'GET' && browser && this.cleared.isFresh(browser))
       // It was led elsewhere while it was being cleared, or another tab of it still is.
       this.clear(own, request, response, browser);
-    else this.ask(request, response);
+    else this.ask(response);
   }
 
   /** A browser that was let in before shows so, or wants to know how. */
@@ -115,8 +116,7 @@ export class Entrance {
       return sendMessage(response, 403, 'foreign');
     const question = url.pathname.slice(hostAddress.comeBack.length);
     const { browser = '', signature = '' } = Object.fromEntries(url.searchParams);
-    if (!question && this.mustPart(request, question)) return this.part(response, hostAddress.comeBack);
-    if (!question || this.partings.take(question)) return this.ask(request, response);
+    if (!question) return this.ask(response);
     const { key } = await this.options.login.of(browser, own);
     const expected = createHmac('sha256', key).update(comeBackText(question)).digest('hex');
     if (request.method === 'GET' && sameText(signature, expected) && this.questions.take(question))
@@ -146,23 +146,20 @@ export class Entrance {
   }
 
   /**
-   * A page that another program has left under our address keeps its hand on a window that it opens, if both have the same
-   * opener policy. So whom a page of our address leads here first passes another one. Chromium has a policy for that.
+   * A page that another program has left under our address keeps its hand on a window that it shares, if ours has the same
+   * opener policy. So ours comes behind a redirect with another one. That loses what was open before a reload, unless a
+   * page notes it first. Chromium has a policy for that.
    */
-  private mustPart(request: IncomingMessage, code: string): boolean {
-    const isLed = request.headers['sec-fetch-site'] === 'same-origin';
-    return isLed && !isChromium(request) && !this.partings.take(code);
+  private part(response: ServerResponse, code: string): void {
+    if (this.questions.take(code)) {
+      const location = hostAddress.enter + makeOneTimeCode(this.partings.key, nameOfCode(code));
+      response
+        .writeHead(303, { ...commonHeaders, ...partingPolicy, 'cache-control': 'no-store', location })
+        .end();
+    } else sendBarePage(response, 200, notingPage(makeOneTimeCode(this.questions.key)));
   }
 
-  private part(response: ServerResponse, place: string): void {
-    const location = place + makeOneTimeCode(this.partings.key);
-    response
-      .writeHead(303, { ...commonHeaders, ...partingPolicy, 'cache-control': 'no-store', location })
-      .end();
-  }
-
-  private ask(request: IncomingMessage, response: ServerResponse): void {
-    for (const [name, value] of Object.entries(openerPolicy(request))) response.setHeader(name, value);
+  private ask(response: ServerResponse): void {
     sendBarePage(response, 200, comeBackPage(makeOneTimeCode(this.questions.key)));
   }
 
@@ -174,8 +171,7 @@ export class Entrance {
     const code = makeOneTimeCode(this.clearings.key, browser);
     response.writeHead(303, {
       ...commonHeaders,
-      // Who comes back has passed the other policy, and brings a window's name, which that would take away.
-      ...(browser || isChromium(request) ? openerPolicy(request) : partingPolicy),
+      ...partingPolicy,
       ...this.cleared.clear(request, own, nameOfCode(code)),
       'cache-control': 'no-store',
       location: hostAddress.enter + code,

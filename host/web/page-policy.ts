@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 
 /** Headers of the app's page. It runs nothing but its own scripts; xterm.js writes styles into it. */
-export const pagePolicy = ({ headers }: Pick<IncomingMessage, 'headers'>, scriptSources: string[]) => ({
+export const pagePolicy = (request: Pick<IncomingMessage, 'headers'>, scriptSources: string[]) => ({
   'content-security-policy': [
     "default-src 'none'",
     `script-src 'self' ${scriptSources.join(' ')}`,
@@ -10,7 +10,7 @@ export const pagePolicy = ({ headers }: Pick<IncomingMessage, 'headers'>, script
     "font-src 'self' data: blob:",
     "media-src 'self' blob:",
     // Some browsers don't count a WebSocket to the same address as "self".
-    `connect-src 'self' ws://${headers.host}`,
+    `connect-src 'self' ws://${request.headers.host}`,
     "worker-src 'self' blob:",
     // The text editor's frame comes with its content. Nothing in it can lead it to an address.
     "frame-src 'none'",
@@ -19,18 +19,12 @@ export const pagePolicy = ({ headers }: Pick<IncomingMessage, 'headers'>, script
     "form-action 'none'",
     "frame-ancestors 'none'",
   ].join('; '),
-  ...openerPolicy({ headers }),
-});
-
-/**
- * No page that opened this one keeps a hand on it, but this one sees when a sign-in window is closed. Each answer on the
- * way to the page wants it, or the window loses its name. Chromium shuts out foreign pages of our own address, too; for
- * other browsers the way to the page leads through `partingPolicy`.
- */
-export const openerPolicy = (request: Pick<IncomingMessage, 'headers'>) => ({
+  // No page that shares a window with this one keeps a hand on it, but this one sees when a sign-in window is closed.
+  // Chromium shuts out foreign pages of our own address, too; elsewhere `partingPolicy` does.
   'cross-origin-opener-policy': isChromium(request) ? 'noopener-allow-popups' : 'same-origin-allow-popups',
 });
 
+/** Of a redirect ahead of the page: nobody shares both policies. */
 export const partingPolicy = { 'cross-origin-opener-policy': 'same-origin' };
 
 /** Only Chromium sends that header. */

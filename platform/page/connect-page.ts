@@ -34,9 +34,8 @@ export async function connectPage(): Promise<LinkedHost> {
 }
 
 function leaveCodeBehind(): void {
-  // Coming back led through another page, which has noted what was open under the code's name.
-  const [name, noted] = window.name.split(/ (.*)/s);
-  const isNoted = name && location.pathname.split('.')[1] === name;
-  if (isNoted) window.name = '';
-  history.replaceState(isNoted ? JSON.parse(noted ?? 'null') : history.state, '', '/');
+  // Another page on the way here may have noted what was open, under the code's name.
+  const [, name] = location.pathname.split('.');
+  const noted = name && new URLSearchParams(location.hash.slice(1)).get(name);
+  history.replaceState(noted ? JSON.parse(noted) : history.state, '', '/');
 }

@@ -5,7 +5,7 @@ import { loadScreen } from './routes.ts';
 import { screenStack } from './screen-stack-state.ts';
 
 // The browser's back leads through the visited tabs, the open screens and the open layers, one history entry each.
-// Entries are only counted: the newest one holds all that is open, for a reload. The address never changes, so no
+// Entries are only counted: each holds what was open in it, for a reload. The address never changes, so no
 // link from outside can open a screen.
 
 interface HistoryEntry {
@@ -169,7 +169,8 @@ function align() {
       return;
     }
     const entry = (): HistoryEntry => ({ ...currentEntry(), position, open });
-    history.replaceState(entry(), '');
+    // An entry that gets a next one keeps what was open in it, for whoever goes back there after a reload.
+    if (!mayAddEntries || position === wanted) history.replaceState(entry(), '');
     while (mayAddEntries && position < wanted) {
       position++;
       untilPainted();

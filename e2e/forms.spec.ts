@@ -62,6 +62,25 @@ test('what was typed is there after a reload and in another window, but for pass
   }
 });
 
+test('saving a form leaves what another window has typed into the same one @wide', async ({
+  page,
+  app,
+  context,
+}) => {
+  await addHost(page);
+  await field(page, 'Host').fill('web.example.com');
+  const other = await context.newPage();
+  await other.goto(new URL('/', app.address).href);
+  await addHost(other);
+  await expect(field(other, 'Host')).toHaveValue('web.example.com');
+  await field(other, 'Host').fill('db.example.com');
+  await button(page, 'Use it here').click();
+  await button(page, 'Save').click();
+  await other.close();
+  await addHost(page);
+  await expect(field(page, 'Host')).toHaveValue('db.example.com');
+});
+
 test('who saves what was changed or deleted elsewhere sees both and chooses @phone', async ({
   page,
   app,

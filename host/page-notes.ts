@@ -29,8 +29,9 @@ export function createPageNotes(
 
   async function change(name: string, note: unknown): Promise<void> {
     const notes = await allNotes();
-    if (note === null) notes.delete(name);
-    else notes.set(name, note);
+    // The latest comes last.
+    notes.delete(name);
+    if (note !== null) notes.set(name, note);
     changed.add(name);
     waiting ??= setTimeout(store, storeEveryMs).unref();
   }

@@ -90,6 +90,13 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     expect(manager.getMostRecentTerminalSession(moved)?.id).toBe(terminal);
   });
 
+  test('a host that starts anew leaves what had failed to the user', async () => {
+    const host = await sessions.addHost({ port: 1 });
+    const failed = await sessions.until(manager.openHostSession(host.id), ({ status }) => status === 'failed');
+    manager.takeUpLost([{ ...failed, id: 'before' }]);
+    expect(manager.getSession('before')).toMatchObject({ status: 'failed', error: failed.error });
+  });
+
   test('asks for the passphrase of a key', async () => {
     const privateKey = await readFile(join(sessions.lab.folder, 'keys', 'locked'), 'utf8');
     const credential = await saveCredential({

@@ -3,6 +3,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
+import { hasFailed } from './leads-to-host.ts';
 import { type ManagedSSHSession, newSession, type WantedSession } from './managed-session.ts';
 import { createPortForwards } from './port-forwards.ts';
 import { rememberConnections } from './remember-connections.ts';
@@ -39,11 +40,17 @@ export class SSHSessionManager extends SessionDirectory {
     void this.connector.connect(id);
   }
 
-  /** They were open before this host has started, and have lost their connection with the former one. */
+  /** They were open before this host has started. Their connections are lost with the former one. */
   takeUpLost(sessions: readonly ManagedSSHSession[]): void {
-    for (const { id, purpose, hostId, protocol, target, cols, rows, host, zorvaneTarget } of sessions) {
+    for (const session of sessions) {
+      const { id, purpose, hostId, protocol, target, cols, rows, host, zorvaneTarget } = session;
       // The user has ended it.
       if (this.store.hasHad(id)) continue;
+      if (hasFailed(session) && !session.willReconnect) {
+        // Whether to try again is the user's choice, as before.
+        this.store.add(session);
+        continue;
+      }
       const wanted = {
         purpose,
         hostId,

@@ -71,9 +71,18 @@ export class History {
       this.kept.add(recordOf(field));
     }
     for (const field of library.keys()) this.kept.add(recordOf(field));
-    // Where both sides had the same, there was nothing to decide.
-    const decided = [...library].filter(([field, text]) => seen.some((texts) => texts.get(field) !== text));
+    const decided = [...library].filter(([field, text]) =>
+      seen.some((texts) => !this.leadsTo(field, texts.get(field), text)),
+    );
     if (isCertain) this.chosen.push({ texts: new Map(decided), events: this.events.length });
+  }
+
+  /** Whoever takes what was made of his own version decides nothing about it. */
+  private leadsTo(field: string, from: string | undefined, to: string): boolean {
+    if (!from) return !this.events.some(({ record, after }) => record === field && after === null);
+    let text: string | null | undefined = to;
+    while (text && text !== from) text = this.events.find(({ after }) => after === text)?.before;
+    return text === from;
   }
 
   /**

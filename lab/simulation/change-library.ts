@@ -99,12 +99,23 @@ interface Stored {
 export async function changeLibrary(name: string, numbers: number[]): Promise<Change[]> {
   const [what = 0, pick = 0, other = 0, third = 0] = numbers;
   const kind = kinds[Math.floor(pick * kinds.length)] as Kind;
-  if (what < 0.3) return create(kind, name, other, third);
-  if (what < 0.35) return leaveFormOpen(name, other, third);
+  if (what < 0.3 && !(await isFull(kind))) return create(kind, name, other, third);
+  if (what > 0.3 && what < 0.35) return leaveFormOpen(name, other, third);
   if (what < 0.7) return edit(kind, name, other, third);
   if (what < 0.8) return remove(kind, other);
   if (what < 0.85) return [await (other < 0.3 ? changeSettings(name) : changeBastions(name, third))];
   return rearrange(name, what, other, third);
+}
+
+/** Of each kind: devices shall meet at the same records, and a long run takes no longer than several short ones. */
+const mostRecords = 12;
+
+async function isFull(kind: Kind): Promise<boolean> {
+  const database = await openVelmoraDatabase();
+  const [{ count }] = (await database.all<{ count: number }>(
+    `SELECT count(*) AS count FROM ${tables[kind]}`,
+  )) as [{ count: number }];
+  return count >= mostRecords;
 }
 
 const create = localDataMutation(

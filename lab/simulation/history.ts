@@ -15,7 +15,7 @@ export class History {
   private readonly letGo = new Set<string>();
   /** Records that others have referred to: deleted elsewhere at the same time, they come back. */
   private readonly used = new Set<string>();
-  /** Libraries that a user has chosen as a whole, with the changes that there were by then. */
+  /** What a user has chosen with a whole library, with the changes that there were by then. */
   private readonly chosen: { texts: Map<string, string>; events: number }[] = [];
 
   add(changes: Change[]): void {
@@ -71,7 +71,18 @@ export class History {
       this.kept.add(recordOf(field));
     }
     for (const field of library.keys()) this.kept.add(recordOf(field));
-    if (isCertain) this.chosen.push({ texts: library, events: this.events.length });
+    const decided = [...library].filter(([field, text]) =>
+      seen.some((texts) => !this.leadsTo(field, texts.get(field), text)),
+    );
+    if (isCertain) this.chosen.push({ texts: new Map(decided), events: this.events.length });
+  }
+
+  /** Whoever takes what was made of his own version decides nothing about it. */
+  private leadsTo(field: string, from: string | undefined, to: string): boolean {
+    if (!from) return !this.events.some(({ record, after }) => record === field && after === null);
+    let text: string | null | undefined = to;
+    while (text && text !== from) text = this.events.find(({ after }) => after === text)?.before;
+    return text === from;
   }
 
   /**

@@ -7,7 +7,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { CloudSyncConfig, EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope, SyncRecord } from '#contract/ssh/sync-data.ts';
 import type { OfficialAccount } from '#core/account/official-account-record.ts';
-import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
+import type { SyncDevice, SyncDeviceOptions } from '#lab/sync-devices.ts';
 import { startUnsteadyLink, type UnsteadyLink } from '#lab/unsteady-link.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import type { CloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
@@ -15,9 +15,11 @@ import { emptyPast } from '#sync/engine/deleted-records.ts';
 import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
+import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { type Change, mixedSecretsIn, textsIn } from './change-library.ts';
 import { type Drive, openDrive } from './drive.ts';
 import { History } from './history.ts';
+import { startSimulatedDevice } from './simulated-devices.ts';
 
 export interface SimulationOptions {
   rounds: number;
@@ -158,8 +160,8 @@ class Run {
         : undefined;
     // The maker's sessions last for minutes only.
     const clockShiftMs = (number - 1) * (account ? 60_000 : 3_600_000);
-    const options = { ...account?.device, clockShiftMs, hasCheapKeys: true, ...(folders && { folders }) };
-    const device = await startSyncDevice(folder, options);
+    const options = { ...account?.device, clockShiftMs, ...(folders && { folders }) };
+    const device = await startSimulatedDevice(folder, options);
     this.members.push({ number, device, folder, options });
     if (account) {
       await device.call(
@@ -184,8 +186,8 @@ class Run {
         const [what, wait] = [random(), random()];
         if (what < 0.4) return this.change(member);
         if (what < 0.7) return this.sync(member);
-        if (what < 0.9) return this.changeWhileSyncing(member, wait * 60);
-        if (what < 0.91) return this.dieWhileSyncing(member, wait * 60);
+        if (what < 0.9) return this.changeWhileSyncing(member, wait * 20);
+        if (what < 0.91) return this.dieWhileSyncing(member, wait * 20);
         if (what < 0.912) return this.changePassword(member, round);
         if (what < 0.914) return this.resetPassword(member, round);
         if (what < 0.92) return this.backUp(member);
@@ -220,11 +222,7 @@ class Run {
     // Another program can have replaced them. In a common place nobody has.
     if (drive) await this.lookForTaken();
     else this.history.add(this.onlyInPlace);
-    const libraries = await Promise.all(
-      this.members.map(({ device }) =>
-        device.call<SyncData>('#sync/snapshot/export-sync-data.ts', 'exportSyncData'),
-      ),
-    );
+    const libraries = await Promise.all(this.members.map((member) => this.libraryOf(member)));
     const [first, ...others] = libraries.map(inOrder);
     for (const [index, other] of others.entries()) this.compare(first as SyncData, other, index + 1);
     const canComeBack = drive !== null || hasOldClient || 'restored' in this.counts;
@@ -345,8 +343,7 @@ class Run {
     if (!place && old < 0.5) await this.bringBack(this.random(), this.random());
     const envelope = await this.readPlace(member, config);
     if (!envelope) return;
-    const here = async () =>
-      textsIn(await device.call<SyncData>('#sync/snapshot/export-sync-data.ts', 'exportSyncData'));
+    const here = async () => textsIn(await this.libraryOf(member));
     const [before, cloud] = [await here(), await this.textsOf(member, envelope)];
     if (!cloud) return;
     const action = which < 0.5 ? 'download' : 'upload';
@@ -406,6 +403,9 @@ class Run {
       ? null
       : ((await engineHere.downloadSyncProviderEnvelope(direct)) as SyncEnvelope | null);
     if (!right) return;
+    // An empty device takes over whatever lies there.
+    const libraries = await Promise.all(this.members.map((member) => this.libraryOf(member)));
+    if (libraries.some(isSyncDataEmpty)) return;
     const host = { id: 'stranger', name: 'stranger', address: 'a', port: 22, createdAt: 1, updatedAt: 1 };
     const library = { ...emptyPast, exportedAt: Date.now(), hosts: [host] };
     const data = await device.call<string>(
@@ -473,7 +473,7 @@ class Run {
     await sleep(after);
     await member.device.kill();
     await syncing;
-    member.device = await startSyncDevice(member.folder, member.options);
+    member.device = await startSimulatedDevice(member.folder, member.options);
     this.count('killed');
   }
 
@@ -481,7 +481,7 @@ class Run {
     await member.device.kill();
     await rm(backupOf(member), { recursive: true, force: true });
     await cp(member.folder, backupOf(member), { recursive: true });
-    member.device = await startSyncDevice(member.folder, member.options);
+    member.device = await startSimulatedDevice(member.folder, member.options);
     this.count('backups');
   }
 
@@ -497,7 +497,7 @@ class Run {
     await member.device.kill();
     await rm(member.folder, { recursive: true });
     await cp(backup, member.folder, { recursive: true });
-    member.device = await startSyncDevice(member.folder, member.options);
+    member.device = await startSimulatedDevice(member.folder, member.options);
     this.count('restored');
   }
 
@@ -596,6 +596,9 @@ class Run {
       list.splice(0, list.length, ...others);
     }
   }
+
+  private libraryOf = ({ device }: Member): Promise<SyncData> =>
+    device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData');
 
   private status(device: SyncDevice): Promise<CloudSyncStatus> {
     return device

@@ -47,6 +47,23 @@ test('lost secrets are told of until the user has answered @phone', async ({ pag
   await expect(notice).toBeHidden();
 });
 
+test('saved secrets whose key is lost are given up by their user alone @phone', async ({ page, app }) => {
+  const question = page.getByRole('alertdialog', { name: "Saved passwords can't be read any more" });
+  const lose = (host: string) =>
+    changeDatabase(app, `INSERT INTO secrets VALUES ('host_secrets/${host}/password', ?)`, 'of another key');
+  await untilStarted(page);
+  lose('a');
+  await startAgain(page);
+  await expect(question).toContainText('the password of 1 host');
+  await question.getByRole('button', { name: 'Give them up' }).click();
+  lose('b');
+  await startAgain(page);
+  await question.getByRole('button', { name: 'Later' }).click();
+  await startAgain(page);
+  await page.waitForTimeout(500);
+  await expect(question).toBeHidden();
+});
+
 test('the first network proxy that is synced asks to update the other devices, once @phone', async ({
   page,
   app,

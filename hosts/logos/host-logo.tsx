@@ -15,6 +15,7 @@ export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLo
   const address = useSyncExternalStore(subscribeAssetLogoChanges, () => logoAddress(logo));
   const [failedAddress, setFailedAddress] = useState<string | null>(null);
   const inner = Math.max(14, Math.round(size * 0.75));
+  const tile = { width: inner, height: inner, borderRadius: Math.max(4, Math.round(size * 0.2)) };
   // By code points, or a name that begins with an emoji would show half of it.
   const [letter = '?'] = name.trim();
   return (
@@ -22,21 +23,13 @@ export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLo
       {address && address !== failedAddress ? (
         <Picture
           className={styles.image}
-          style={{ width: inner, height: inner }}
+          style={tile}
           src={address}
           draggable={false}
           onError={() => setFailedAddress(address)}
         />
       ) : (
-        <span
-          className={styles.letter}
-          style={{
-            width: inner,
-            height: inner,
-            borderRadius: Math.max(4, Math.round(size * 0.2)),
-            fontSize: Math.max(9, Math.round(size * 0.4)),
-          }}
-        >
+        <span className={styles.letter} style={{ ...tile, fontSize: Math.max(9, Math.round(size * 0.4)) }}>
           {letter.toUpperCase()}
         </span>
       )}

@@ -15,6 +15,7 @@ import { showMessage } from '#ui/alerts/show-message.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 
 export type AndroidUpdatePhase = 'downloading' | 'verifying' | 'installing';
@@ -82,6 +83,7 @@ export function useAndroidUpdate() {
     setProgress({ ...nothing, totalBytes: release.apk.size });
     cancelling.current = new AbortController();
     const { signal } = cancelling.current;
+    const stopAsking = askBeforeLeaving();
     try {
       const updater = await import('#core/updates/android-updater.ts');
       const options = { onPhase: setPhase, onProgress: setProgress, signal };
@@ -97,6 +99,7 @@ export function useAndroidUpdate() {
     } catch (error) {
       if (!signal.aborted) void showOperationError(t('version.alerts.installFailed'), error);
     } finally {
+      stopAsking();
       setPhase(null);
     }
   };

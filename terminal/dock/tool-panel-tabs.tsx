@@ -21,6 +21,7 @@ export function ToolPanelTabs({ panel, ...of }: ToolPanelTabsProps) {
             role="tab"
             className={styles.tab}
             aria-label={t(tool.label)}
+            title={t(tool.label)}
             aria-selected={tool.id === panel.id}
             aria-haspopup={'Overlay' in tool ? 'dialog' : undefined}
             disabled={tool.isEnabled?.(of.session) === false}

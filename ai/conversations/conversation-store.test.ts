@@ -10,6 +10,7 @@ import {
   getAIConversation,
   getAIMessages,
   listAIConversations,
+  removeAIConversations,
   renameAIConversation,
   saveAIConversation,
   setActiveAIConversationId,
@@ -69,6 +70,16 @@ test('a title stays once it is given, and a renamed conversation is the newest',
   await saveAIConversation({ ...conversation('long', 'Check', 3), title: 'Check' });
   expect(await titles()).toEqual(['Disk full', 'Newer', 'From before']);
   expect(await getAIConversation('long')).toMatchObject({ title: 'Disk full', updatedAt: 1000 });
+});
+
+test('a list shows the last words without their marks', async () => {
+  const content = '## Full\nOnly `/home` has **room**:\n\n| disk | free |\n|---|---|\n| /home | 3 GB |';
+  const before = conversation('marks', 'Room?', 3);
+  const answer = { id: 'a', role: 'assistant', createdAt: 2, content } as const;
+  await saveAIConversation({ ...before, messages: [...before.messages, answer] });
+  const found = (await listAIConversations()).find(({ id }) => id === 'marks');
+  expect(found?.preview).toBe('Full Only /home has room: disk free /home 3 GB');
+  await removeAIConversations('marks');
 });
 
 test('each scope has a conversation in front: the chosen one, the newest, or a new one', async () => {

@@ -1,3 +1,4 @@
+import { markdownPlainText } from '#ai/markdown/markdown-plain-text.ts';
 import { aiMentionMarkupToPlainText, showsMentionAddress } from '#ai/mentions/mention-links.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 
@@ -31,7 +32,6 @@ export function deriveAIConversationPreview({ messages }: AIConversation): strin
     ({ role, content }) => /^(user|assistant|error)$/.test(role) && content?.trim(),
   );
   // Longer texts would be searched from end to end for a few words.
-  const words = said?.content?.slice(0, 10_000) ?? '';
-  const isMarkdown = said?.role === 'assistant';
-  return compactText(isMarkdown ? words.replace(/\*\*|`+|^#+ /gm, '') : words, previewLength);
+  const words = aiMentionMarkupToPlainText(said?.content?.slice(0, 2000) ?? '');
+  return compactText(said?.role === 'assistant' ? markdownPlainText(words) : words, previewLength);
 }

@@ -49,6 +49,12 @@ test.each<[string, AIChatMessage[], boolean, string[]]>([
     ['q', 'running(r)', 'a'],
   ],
   ['and stays when it is complete', [user('q'), run('r'), said('a')], true, ['q', 'running(r)', 'a']],
+  [
+    'what was said before a question explains it',
+    [user('q'), said('found'), run('r', 'awaiting_answer')],
+    true,
+    ['q', 'question(r)', 'found'],
+  ],
   ['a failure', [user('q'), run('r'), failure], false, ['q', 'failed(r)', 'error']],
   ['a command with an unknown end', [user('q'), run('r', 'interrupted')], false, ['q', 'interrupted(r)']],
   [

@@ -53,30 +53,33 @@ const isCompaction = (message: AIChatMessage | undefined): boolean =>
 
 function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean): AIChatRow[] {
   const status = processStatus(items, busy);
-  const last = items.at(-1);
-  // What is being said may be the answer. If more work follows, it joins what was done.
-  const isAnswer = status === 'completed' || busy;
-  const answer = isAnswer && last?.role === 'assistant' && last.content ? last : null;
+  // What was said last stays in sight until more is said: it may be the answer, or explain a question to the user.
+  const answer =
+    status === 'completed' || busy
+      ? items.findLast(({ role, content }) => role === 'assistant' && content)
+      : undefined;
   const errors = items.filter(({ role }) => role === 'error');
-  const done = items.filter((item) => item !== answer && item.role !== 'error');
-  if (answer?.reasoningText) {
-    // It belongs to what was done, not to what is said.
-    const { finalAnswer, ...thought } = answer;
-    done.push({ ...thought, id: `${answer.id}:reasoning`, content: '' });
-  }
+  const done = items.flatMap((item) =>
+    item === answer ? thoughtsOf(item) : item.role === 'error' ? [] : item,
+  );
   const process: AIChatProcessRow = {
     id: `process:${turn}`,
     role: 'process',
     items: done,
     status,
     toolCount: done.filter(({ role }) => role === 'tool').length,
-    preview: answer ? '' : previewOf(last),
+    preview: items.at(-1) === answer ? '' : previewOf(items.at(-1)),
   };
   return [
     ...(done.length || !answer ? [process] : []),
     ...errors,
     ...(answer ? [withoutReasoning(answer)] : []),
   ];
+}
+
+/** They belong to what was done, not to what is said. */
+function thoughtsOf({ finalAnswer, ...answer }: AIChatMessage): AIChatMessage[] {
+  return answer.reasoningText ? [{ ...answer, id: `${answer.id}:reasoning`, content: '' }] : [];
 }
 
 /** What is drawn of a message is remembered with it, so an answer stays the same one. */

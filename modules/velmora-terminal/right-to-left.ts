@@ -3,7 +3,7 @@ import type { Terminal } from '@xterm/xterm';
 /** Hebrew, Arabic and their neighbours. */
 const letters = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
 const letter = new RegExp(`[${letters}]`);
-const sign = '[\\p{P}\\p{N}]';
+const sign = `(?:(?![${letters}])[\\p{P}\\p{N}])`;
 /** Lines, and more than one space, part columns. */
 const phrases = new RegExp(`[${letters}]+(?:${sign}*(?: ${sign}+)* ?[${letters}]+)*`, 'gu');
 

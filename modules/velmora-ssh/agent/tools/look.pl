@@ -193,7 +193,7 @@ sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
 
 # What says more than its name: a password, a key or a token in a line that counts
-my $secretLine = qr{^[ \t]*(?![#;\s]).*(pass(w|phrase|["']?\s*[=:])|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|-pass\b|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@|(?-i:(?<!\w)(?=\w*\d)(?=\w*[a-z])(?=\w*[A-Z])\w{24}))|$secretForms}im;
+my $secretLine = q{^[ \t]*(?![#;\s]).*(pass(w|phrase|\b)|(?<=[a-z])auth\b|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@|(?-i:(?<!\w)(?=\w*\d)(?=\w*[a-z])(?=\w*[A-Z])\w{24}))};
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
 sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$} }
 # A pipe of its own: what is written to another's may be the input of a shell.
@@ -237,7 +237,7 @@ sub isOpen {
   return 0 if $name =~ $secretNames && !$isProgram || -s $file > 1_000_000;
   return $name =~ m{^/usr/} if $content =~ /\0/;
   $content .= join '', <$lines>;
-  return $content !~ ($isProgram ? $secretForms : $secretLine);
+  return $content !~ /$secretForms/ && ($isProgram || $content !~ /$secretLine/im);
 }
 
 my $forks = 0;

@@ -92,7 +92,10 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
 
   test('a host that starts anew leaves what had failed to the user', async () => {
     const host = await sessions.addHost({ port: 1 });
-    const failed = await sessions.until(manager.openHostSession(host.id), ({ status }) => status === 'failed');
+    const failed = await sessions.until(
+      manager.openHostSession(host.id),
+      ({ status }) => status === 'failed',
+    );
     manager.takeUpLost([{ ...failed, id: 'before' }]);
     expect(manager.getSession('before')).toMatchObject({ status: 'failed', error: failed.error });
   });

@@ -47,36 +47,57 @@ async function sendNote(kept: KeptNote): Promise<void> {
   }
 }
 
-/** Unsent texts of one kind. See `PageNotes`. */
+/** Tells this page's notes from those of other windows. */
+const page = crypto.randomUUID();
+
+/**
+ * Unsent texts of one kind. See `PageNotes`. Whoever reads a note goes on with it: the next `write` takes it over, and
+ * `forget` forgets it, but never what another window has written since.
+ */
 export class NotesOfKind<Note extends object> {
   private readonly kind: string;
-  /** As last written, by id. */
-  private readonly written = new Map<string, string>();
+  /** What this page has written or read last, by id. */
+  private readonly known = new Map<string, { key: string; text: string }>();
 
   constructor(kind: string) {
     this.kind = kind;
     // Another window may have taken over some of them.
-    pageBeginnings.listen(() => this.written.clear());
+    pageBeginnings.listen(() => {
+      for (const [id, { key, text }] of this.known)
+        if (key === ownKey(id)) void sendNote({ kind, id: key, note: JSON.parse(text) });
+    });
   }
 
   async read(id: string): Promise<Note | null> {
     return (await this.readAll()).find(([each]) => each === id)?.[1] ?? null;
   }
 
-  readAll(): Promise<[id: string, note: Note][]> {
-    return platform().pageNotes.read(this.kind) as Promise<[string, Note][]>;
+  async readAll(): Promise<[id: string, note: Note][]> {
+    const all = (await platform().pageNotes.read(this.kind)) as [key: string, note: Note][];
+    // Of several windows' notes the latest.
+    const latest = new Map(all.map(([key, note]) => [key.slice(0, key.lastIndexOf(' ')), { key, note }]));
+    for (const [id, { key, note }] of latest)
+      if (this.known.get(id)?.key !== ownKey(id)) this.known.set(id, { key, text: JSON.stringify(note) });
+    return [...latest].map(([id, { note }]) => [id, note]);
   }
 
   /** Costs nothing when nothing has changed. */
   write(id: string, note: Note): void {
     const text = JSON.stringify(note);
-    if (this.written.get(id) === text) return;
-    this.written.set(id, text);
-    void sendNote({ kind: this.kind, id, note });
+    const known = this.known.get(id);
+    if (known?.text === text) return;
+    const key = ownKey(id);
+    this.known.set(id, { key, text });
+    void sendNote({ kind: this.kind, id: key, note });
+    // After it, so that there is always one of them.
+    if (known && known.key !== key) void sendNote({ kind: this.kind, id: known.key, note: null });
   }
 
   forget(id: string): void {
-    this.written.delete(id);
-    void sendNote({ kind: this.kind, id, note: null });
+    const known = this.known.get(id);
+    if (known) void sendNote({ kind: this.kind, id: known.key, note: null });
+    this.known.delete(id);
   }
 }
+
+const ownKey = (id: string): string => `${id} ${page}`;

@@ -33,7 +33,9 @@ export function createPageNotes(
     notes.delete(name);
     if (note !== null) notes.set(name, note);
     changed.add(name);
-    waiting ??= setTimeout(store, storeEveryMs).unref();
+    // What was saved or dropped must not come back after a crash.
+    if (note === null) await store();
+    else waiting ??= setTimeout(store, storeEveryMs).unref();
   }
 
   async function store(): Promise<void> {
@@ -61,7 +63,6 @@ export function createPageNotes(
     write: (kind, id, note) => change(`${prefix}${kind}/${id}`, note),
     async forgetAll() {
       for (const name of (await allNotes()).keys()) await change(name, null);
-      await store();
     },
     store,
   };

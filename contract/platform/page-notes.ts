@@ -3,7 +3,7 @@
  * the sessions end because no page has come for long.
  */
 export interface PageNotes {
-  /** Of one kind, by id. */
+  /** Of one kind, by id, the latest last. */
   read(kind: string): Promise<[id: string, note: unknown][]>;
   /** Null forgets it. */
   write(kind: string, id: string, note: unknown): Promise<void>;

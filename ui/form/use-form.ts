@@ -1,11 +1,10 @@
-import { type RefObject, type SetStateAction, useEffect, useRef, useState } from 'react';
+import { type SetStateAction, useEffect, useRef, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
 import { isSame } from '#core/local-data/merge-edit.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { withoutSecrets } from '#core/secret-fields.ts';
-import { pageBeginnings } from '#platform/shared-state.ts';
 import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
 import { askWhichToKeep } from './ask-which-to-keep.ts';
@@ -16,16 +15,8 @@ interface FormTexts<Draft> {
   draft: Draft;
 }
 
-/** With something unsaved, without their secrets. By the form's name, and what tells it from the same one in another window. */
+/** With something unsaved, without their secrets. */
 const leftForms = new NotesOfKind<FormTexts<object>>('forms');
-
-/** What the form goes on with. */
-interface LeftForm<Draft> {
-  id: string;
-  draft: Draft;
-  /** What the form would show without it. */
-  without: Draft;
-}
 
 export type Form<Draft extends object> = ReturnType<typeof useForm<Draft>>;
 
@@ -47,23 +38,23 @@ export type AsOpened = <Content>(
 
 /**
  * The texts of a form and their way into the store. What was typed outlives the page, but for secrets
- * (`isSecretField`): the same form goes on with it in the next one. Saving or leaving the form forgets its own, not what
- * another window has typed since. Several forms of one screen are told apart by their `part`.
+ * (`isSecretField`): the same form goes on with it in the next one. Saving or leaving the form forgets it. Several forms
+ * of one screen are told apart by their `part`.
  */
 export function useForm<Draft extends object>(
   first: Draft | (() => Draft),
   { part = '', failureTitle }: { part?: string; failureTitle?: string } = {},
 ) {
-  const name = useScreenName() + part;
-  const ownId = `${name} ${useState(() => crypto.randomUUID())[0]}`;
-  const [texts, setTexts] = useState<FormTexts<Draft> & { left?: LeftForm<Draft> }>(() => {
+  const id = useScreenName() + part;
+  /** `withoutLeft` is what the form would show if an earlier page had not left anything. */
+  const [texts, setTexts] = useState<FormTexts<Draft> & { withoutLeft?: Draft }>(() => {
     const opened = typeof first === 'function' ? first() : first;
     return { opened, draft: opened };
   });
-  const { opened, draft, left } = texts;
+  const { opened, draft, withoutLeft } = texts;
   const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
-  const noted = useRef<string | null>(null);
+  const isNoted = useRef(false);
 
   const begin = (next: Draft) => {
     setMessage(null);
@@ -76,40 +67,36 @@ export function useForm<Draft extends object>(
   };
 
   useEffect(() => {
-    const goOn = (all: [id: string, left: FormTexts<object>][]) => {
-      const found = all.findLast(([id]) => id.slice(0, id.lastIndexOf(' ')) === name);
-      if (!found) return;
-      const [id, left] = found;
+    const goOn = (left: FormTexts<object> | null) => {
+      if (!left) return;
+      isNoted.current = true;
       setTexts((now) => {
         // On a slow line the user may have begun anew.
         if (now.draft !== now.opened) return now;
         // A new record gets an id of its own: another window may still save the one that it has left.
         const own = 'id' in now.opened && { id: now.opened.id };
-        const [opened, draft] = [left.opened, left.draft].map(
-          (each) => withSecretsOf(now.opened, { ...each, ...own }) as Draft,
-        ) as [Draft, Draft];
-        return { opened, draft, left: { id, draft, without: now.opened } };
+        const [before, after] = [left.opened, left.draft].map((each) =>
+          withSecretsOf(now.opened, { ...each, ...own }),
+        );
+        return { opened: before as Draft, draft: after as Draft, withoutLeft: now.opened };
       });
     };
-    leftForms.readAll().then(goOn, () => {});
-    return () => noteUnder(noted, null);
-  }, [name]);
+    leftForms.read(id).then(goOn, () => {});
+    return () => {
+      if (isNoted.current) leftForms.forget(id);
+    };
+  }, [id]);
 
   useEffect(() => {
-    const typed = withoutSecrets({ opened, draft });
-    const note = () => {
-      if (isSame(typed.opened, typed.draft)) noteUnder(noted, null);
-      // Until something is typed, it is still the other window's.
-      else if (draft === left?.draft) noteUnder(noted, left.id);
-      else {
-        leftForms.write(ownId, typed);
-        noteUnder(noted, ownId);
-      }
-    };
-    note();
-    // Another window may have gone on with it meanwhile.
-    return pageBeginnings.listen(note);
-  }, [ownId, opened, draft, left]);
+    const left = withoutSecrets({ opened, draft });
+    if (!isSame(left.opened, left.draft)) {
+      isNoted.current = true;
+      leftForms.write(id, left);
+    } else if (isNoted.current) {
+      isNoted.current = false;
+      leftForms.forget(id);
+    }
+  }, [id, opened, draft]);
 
   const hasSecret = !isSame(draft, withSecretsOf(opened, withoutSecrets(draft)));
   useEffect(() => (hasSecret ? askBeforeLeaving() : undefined), [hasSecret]);
@@ -127,7 +114,7 @@ export function useForm<Draft extends object>(
     saving,
     message,
     setMessage,
-    discardLeft: left ? () => begin(left.without) : null,
+    discardLeft: withoutLeft ? () => begin(withoutLeft) : null,
 
     /**
      * One at a time; the form keeps what was entered when it fails. `done` leaves it, without a result when the user lets
@@ -143,7 +130,8 @@ export function useForm<Draft extends object>(
       try {
         const end = await storeAsDecided(store);
         if (!end) return;
-        noteUnder(noted, null);
+        isNoted.current = false;
+        leftForms.forget(id);
         done(end.saved);
       } catch (error) {
         setMessage([failureTitle, translateError(error)].filter(Boolean).join('\n'));
@@ -152,12 +140,6 @@ export function useForm<Draft extends object>(
       }
     },
   };
-}
-
-/** A form has one note at most. */
-function noteUnder(noted: RefObject<string | null>, id: string | null): void {
-  if (noted.current && noted.current !== id) leftForms.forget(noted.current);
-  noted.current = id;
 }
 
 /** Null: the user goes back to the form. */

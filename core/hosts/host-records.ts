@@ -1,6 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
-import type { Host, Optional } from './host.ts';
+import type { Host, HostOptions, Optional } from './host.ts';
 
 /** As stored: what other clients left out is missing, and what newer ones have added is there. */
 export type StoredHost = Pick<Host, AlwaysStored> & Optional<Omit<Host, AlwaysStored>>;
@@ -21,7 +21,7 @@ export const hostDefaults = {
   connectMode: 'direct',
   sftpShowHiddenFilesMode: 'default',
   restrictedShell: false,
-} as const satisfies Partial<Host>;
+} as const satisfies Omit<Host, AlwaysStored | keyof HostOptions>;
 
 const knownPolicies: unknown[] = ['default', 'always', 'balanced', 'auto_review', 'auto'];
 

@@ -1,3 +1,4 @@
+import type { AISettings } from '#ai/settings/ai-settings.ts';
 import type { SyncConflictField, secretFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncConflictItem, SyncKind } from '#contract/ssh/sync-data.ts';
 import type { Host } from '#core/hosts/host.ts';
@@ -7,6 +8,16 @@ import { isSecretField } from '#core/secret-fields.ts';
 import type { SharedTerminalPreference } from '#session/terminal-preferences/terminal-preferences.ts';
 
 type SharedTerminalSetting = `terminal.${Exclude<SharedTerminalPreference, 'keywordHighlight'>}`;
+
+/** A new setting of the assistant belongs here or among the texts. */
+type SharedAISetting = `ai.${Exclude<keyof AISettings, UncomparedAISetting>}`;
+type UncomparedAISetting =
+  | 'builtin'
+  | 'disclaimerAccepted'
+  | 'approvalReviewProfileId'
+  | 'commandExecution'
+  | 'includeCommandSnippets'
+  | 'includeWebFetch';
 
 /** Fields of hosts without a text in a conflict. A new one belongs here or among the texts. */
 type UncomparedField =
@@ -87,7 +98,10 @@ export const fieldTexts: Record<SyncConflictField, TextKey> = {
   'ai.customSystemPrompt': 'ai:settings.systemPrompt',
   'ai.builtin.profiles': 'ai:settings.profiles',
   'zorvane.profiles': 'settings:rows.zorvane',
-} satisfies Record<SyncConflictField | SharedTerminalSetting | Exclude<keyof Host, UncomparedField>, TextKey>;
+} satisfies Record<
+  SyncConflictField | SharedTerminalSetting | SharedAISetting | Exclude<keyof Host, UncomparedField>,
+  TextKey
+>;
 
 const policies: Record<string, TextKey> = {
   always: 'hosts:form.modes.always',

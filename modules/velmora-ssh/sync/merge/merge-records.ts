@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { comparedFields, namingFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncRecord } from '#contract/ssh/sync-data.ts';
 
 /** A record as it was, and as each side has it now; undefined where it isn't there. */
@@ -22,31 +23,58 @@ const quietFields = [
   'id',
 ];
 
+type PlainField = (typeof namingFields | typeof comparedFields)[number];
+
 /**
- * Each of these means something by itself. All other fields of a record belong together: an address with its login and the
- * secrets of it, and what a later version may add.
+ * Fields of the same part mean something only together. An address, its login and all that isn't named here, such as secrets
+ * and what a later version may add, are one.
  */
-const parts = [
-  ['groupId'],
-  ['parentId'],
+const partOf: Record<PlainField | 'logo', 'login' | 'way' | 'alone'> = {
+  address: 'login',
+  port: 'login',
+  username: 'login',
+  protocol: 'login',
+  path: 'login',
+  type: 'login',
+  authMode: 'login',
+  credentialId: 'login',
+  restrictedShell: 'login',
+  otpEnabled: 'login',
+  otpPrompt: 'login',
+  serialPort: 'login',
+  serialBaudRate: 'login',
+  hostId: 'login',
+  listenHost: 'login',
+  localPort: 'login',
+  remoteHost: 'login',
+  remotePort: 'login',
+  proxyProtocol: 'login',
+  connectMode: 'way',
+  proxyId: 'way',
+  jumpHostIds: 'way',
+  groupId: 'alone',
+  parentId: 'alone',
   // It can come with the detected system.
-  ['logo'],
-  ['name'],
-  ['label'],
-  ['customId'],
-  ['remark'],
-  ['content'],
-  ['connectMode', 'proxyId', 'jumpHostIds'],
-  ['startupCommand'],
-  ['environment'],
-  ['encoding'],
-  ['backspaceMode'],
-  ['connectTimeout'],
-  ['sshKeepAlive'],
-  ['sftpDefaultDirectory'],
-  ['sftpShowHiddenFilesMode'],
-  ['aiCommandPolicy'],
-];
+  logo: 'alone',
+  name: 'alone',
+  label: 'alone',
+  customId: 'alone',
+  remark: 'alone',
+  content: 'alone',
+  startupCommand: 'alone',
+  environment: 'alone',
+  encoding: 'alone',
+  backspaceMode: 'alone',
+  connectTimeout: 'alone',
+  sshKeepAlive: 'alone',
+  sftpDefaultDirectory: 'alone',
+  sftpShowHiddenFilesMode: 'alone',
+  aiCommandPolicy: 'alone',
+};
+
+const fieldsOf = (wanted: string): string[] =>
+  Object.entries(partOf).flatMap(([field, part]) => (part === wanted ? [field] : []));
+const parts = [fieldsOf('way'), ...fieldsOf('alone').map((field) => [field])];
 
 /** Whether a user has decided about these fields on that side while the other one didn't know: what it has counts as new. */
 export type Decided = (side: 'local' | 'remote', fields?: string[]) => boolean;

@@ -126,6 +126,10 @@ test.describe('over a terminal', () => {
     });
     await expect(page.getByText('SHA256:')).toBeVisible();
     await expect(page).toHaveTitle('Waiting for you · Velmora');
+    await button(page, 'Cancel connection').click();
+    await expect(log(page)).toContainText('Nothing more.');
+    answers = [await found.promise];
+    await ask(page, 'Do it, I trust it');
     await trustServer(page);
     await expect.poll(() => service.requests.at(-1)?.text).toMatch(/"content":"4242/);
   });

@@ -1,10 +1,11 @@
 import { Sparkles } from 'lucide-react';
-import { useState } from 'react';
+import { type CSSProperties, useState } from 'react';
 import { offeredProfiles } from '#ai/settings/offered-profiles.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { AIChatNavigation } from './ai-chat-navigation.tsx';
 import styles from './ai-chat-workspace.module.css';
@@ -32,8 +33,11 @@ export function AIChatWorkspace({ onOpenSettings, ...ways }: AIChatWorkspaceProp
   const load = useChatState((state) => state.load);
   const issue = useChatState(configurationIssue);
   const [isUsageOpen, setIsUsageOpen] = useState(false);
+  const { horizontalPadding, isExpanded } = useAdaptiveLayout();
+  // All that is said and asked stands in one column.
+  const gutter = `max(${horizontalPadding}px, (100% - ${isExpanded ? 920 : 760}px) / 2)`;
   return (
-    <div className={styles.workspace}>
+    <div className={styles.workspace} style={{ '--chat-gutter': gutter } as CSSProperties}>
       <AIChatNavigation {...ways} onOpenSettings={onOpenSettings} onOpenUsage={() => setIsUsageOpen(true)} />
       {loading && <PageLoadingState />}
       {!loading && issue && <ConfigurationPrompt issue={issue} onOpenSettings={onOpenSettings} />}

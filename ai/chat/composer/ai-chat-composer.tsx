@@ -5,7 +5,6 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import styles from './ai-chat-composer.module.css';
 import { AIChatRuntimeControls } from './ai-chat-runtime-controls.tsx';
 import { AIMentionInput, type MentionInputHandle } from './ai-mention-input.tsx';
@@ -13,7 +12,6 @@ import { AIMentionInput, type MentionInputHandle } from './ai-mention-input.tsx'
 /** The band at the foot of a chat. Questions can be sent while the assistant works: they wait for their turn. */
 export function AIChatComposer() {
   const { t } = useTranslation('ai');
-  const { horizontalPadding, isExpanded } = useAdaptiveLayout();
   const chat = useAIChat();
   const busy = useChatState((state) => state.busy);
   const hasText = useChatState(({ draft }) => draft.text.trim() !== '');
@@ -33,8 +31,8 @@ export function AIChatComposer() {
       );
   };
   return (
-    <div className={styles.band} style={{ paddingInline: horizontalPadding }}>
-      <div className={styles.box} style={{ maxWidth: isExpanded ? 920 : 760 }}>
+    <div className={styles.band}>
+      <div className={styles.box}>
         <AIMentionInput key={editing?.id ?? 'composer'} ref={input} disabled={mustWait} />
         <div className={styles.controls}>
           {hasContext && !editing && (

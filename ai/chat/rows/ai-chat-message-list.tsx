@@ -2,7 +2,6 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } fr
 import { Virtualizer } from 'virtua';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { AIChatEmptyConversation } from './ai-chat-empty-conversation.tsx';
 import styles from './ai-chat-message-list.module.css';
 import { ChatFooter } from './chat-footer.tsx';
@@ -24,7 +23,6 @@ const loadEarlierFrom = 3000;
 
 /** The conversation, which keeps its end in sight while it grows. */
 export function AIChatMessageList() {
-  const { horizontalPadding, isExpanded } = useAdaptiveLayout();
   const [follower] = useState(() => new EndFollower());
   const scroller = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
@@ -49,14 +47,7 @@ export function AIChatMessageList() {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys.
     <div ref={scroller} className={styles.scroller} role="log" aria-live="off" tabIndex={0}>
-      <div
-        ref={column}
-        className={styles.column}
-        style={{
-          maxWidth: (isExpanded ? 920 : 760) + 2 * horizontalPadding,
-          paddingInline: horizontalPadding,
-        }}
-      >
+      <div ref={column} className={styles.column}>
         {items.length === 0 && <AIChatEmptyConversation />}
         <Virtualizer
           scrollRef={scroller}

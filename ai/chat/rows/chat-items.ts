@@ -22,7 +22,7 @@ export const chatItems = (rows: readonly AIChatRow[], folds: Folds): ChatItem[] 
   rows.flatMap((row) => {
     if (row.role !== 'process') return messageItems(row, false);
     // A turn that went wrong shows how.
-    const isOpen = folds.get(row.id) ?? (row.status === 'failed' || row.status === 'stopped');
+    const isOpen = folds.get(row.id) ?? /^(failed|stopped|interrupted)$/.test(row.status);
     const process: ChatItem = { kind: 'process', id: row.id, row, isOpen };
     return isOpen ? [process, ...row.items.flatMap((item) => messageItems(item, true))] : [process];
   });

@@ -89,23 +89,26 @@ test('the command that runs is the preview of its turn', () => {
   expect(rows.at(-1)).toMatchObject({ preview: 'web-1 · df -h' });
 });
 
-test('a turn that went wrong shows how, until the user folds it', () => {
-  const rows = buildAIChatRows(
-    [user('q'), run('r', 'cancelled'), user('p'), run('s'), answer('a')],
-    'compact',
-    false,
-  );
-  const ids = (folds = new Map<string, boolean>()) => chatItems(rows, folds).map(({ id }) => id);
-  expect(ids()).toEqual(['q', 'process:q', 'r', 'p', 'process:p', 'a']);
-  expect(
-    ids(
-      new Map([
-        ['process:q', false],
-        ['process:p', true],
-      ]),
-    ),
-  ).toEqual(['q', 'process:q', 'p', 'process:p', 's', 'a']);
-});
+test.each(['cancelled', 'interrupted', 'failed'] as const)(
+  'a turn that was %s shows how, until the user folds it',
+  (state) => {
+    const rows = buildAIChatRows(
+      [user('q'), run('r', state), user('p'), run('s'), answer('a')],
+      'compact',
+      false,
+    );
+    const ids = (folds = new Map<string, boolean>()) => chatItems(rows, folds).map(({ id }) => id);
+    expect(ids()).toEqual(['q', 'process:q', 'r', 'p', 'process:p', 'a']);
+    expect(
+      ids(
+        new Map([
+          ['process:q', false],
+          ['process:p', true],
+        ]),
+      ),
+    ).toEqual(['q', 'process:q', 'p', 'process:p', 's', 'a']);
+  },
+);
 
 test('a growing answer adds pieces at its end', () => {
   const words = `${'Some words. '.repeat(30)}\n\n`;

@@ -14,8 +14,8 @@ const watched = { sshKeepAlive: true };
 /** Until the user has done something about it. */
 export class LoginRefused extends ToolFailure {}
 
-/** The server has shown a key that nobody has seen yet. */
-export class HostKeyUnknown extends LoginRefused {}
+/** The server has shown a key that nobody has seen yet. Once he is asked for it again, the user may decide otherwise. */
+export class HostKeyUnknown extends ToolFailure {}
 
 /**
  * Rejects with a text for the user when there is no way in. `ask`: after a key that is unknown. The user decides about it
@@ -59,7 +59,7 @@ export async function connectHost(
 }
 
 const correct = 'Ask the user to correct the login of this host.';
-const untrusted = 'The user has not trusted it.';
+const untrusted = 'The user has not trusted it. Ask him before you try again.';
 /** What is typed into a terminal's login stays with that terminal. */
 const unsaved =
   'Ask the user to save the login with this host, or to open its terminal and go on with the assistant there.';

@@ -90,14 +90,17 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     expect(manager.getMostRecentTerminalSession(moved)?.id).toBe(terminal);
   });
 
-  test('a host that starts anew leaves what had failed to the user', async () => {
+  test('a host that starts anew leaves what had failed to the user, and knows the lost ones again', async () => {
     const host = await sessions.addHost({ port: 1 });
     const failed = await sessions.until(
       manager.openHostSession(host.id),
       ({ status }) => status === 'failed',
     );
-    manager.takeUpLost([{ ...failed, id: 'before' }]);
+    const lost = { ...failed, id: 'lost', status: 'connected', createdAt: 7 } as const;
+    manager.takeUpLost([{ ...failed, id: 'before' }, lost]);
     expect(manager.getSession('before')).toMatchObject({ status: 'failed', error: failed.error });
+    // Its age tells it from others of its host.
+    expect(manager.getSession('lost')).toMatchObject({ status: 'disconnected', createdAt: 7 });
   });
 
   test('asks for the passphrase of a key', async () => {

@@ -4,7 +4,7 @@ import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { hasFailed } from './leads-to-host.ts';
-import { type ManagedSSHSession, newSession, type WantedSession } from './managed-session.ts';
+import { type ManagedSSHSession, newSession, noConnection, type WantedSession } from './managed-session.ts';
 import { createPortForwards } from './port-forwards.ts';
 import { rememberConnections } from './remember-connections.ts';
 import { createServerTools } from './server-tools.ts';
@@ -43,26 +43,13 @@ export class SSHSessionManager extends SessionDirectory {
   /** They were open before this host has started. Their connections are lost with the former one. */
   takeUpLost(sessions: readonly ManagedSSHSession[]): void {
     for (const session of sessions) {
-      const { id, purpose, hostId, protocol, target, cols, rows, host, zorvaneTarget } = session;
       // The user has ended it.
-      if (this.store.hasHad(id)) continue;
-      if (hasFailed(session) && !session.willReconnect) {
-        // Whether to try again is the user's choice, as before.
-        this.store.add(session);
-        continue;
-      }
-      const wanted = {
-        purpose,
-        hostId,
-        protocol,
-        target,
-        cols,
-        rows,
-        host,
-        ...(zorvaneTarget && { zorvaneTarget }),
-      };
-      this.store.add({ ...newSession(id, wanted), status: 'disconnected', closeReason: 'transport-error' });
-      this.connector.showLoss(id);
+      if (this.store.hasHad(session.id)) continue;
+      // Whether to try again what had failed is the user's choice, as before.
+      const isLost = !hasFailed(session) || session.willReconnect;
+      const lost = { ...noConnection, status: 'disconnected', closeReason: 'transport-error' } as const;
+      this.store.add(isLost ? { ...session, ...lost } : session);
+      if (isLost) this.connector.showLoss(session.id);
     }
   }
 

@@ -75,7 +75,7 @@ export class NotesOfKind<Note extends object> {
   async readAll(): Promise<[id: string, note: Note][]> {
     const all = (await platform().pageNotes.read(this.kind)) as [key: string, note: Note][];
     // Of several windows' notes the latest.
-    const latest = new Map(all.map(([key, note]) => [key.slice(0, key.lastIndexOf(' ')), { key, note }]));
+    const latest = new Map(all.map(([key, note]) => [key.replace(/\n.*/, ''), { key, note }]));
     for (const [id, { key, note }] of latest)
       if (this.known.get(id)?.key !== ownKey(id)) this.known.set(id, { key, text: JSON.stringify(note) });
     return [...latest].map(([id, { note }]) => [id, note]);
@@ -100,4 +100,5 @@ export class NotesOfKind<Note extends object> {
   }
 }
 
-const ownKey = (id: string): string => `${id} ${page}`;
+/** No id has a second line. */
+const ownKey = (id: string): string => `${id}\n${page}`;

@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['**/*.test.ts'],
     exclude: ['node_modules', 'dist', 'e2e'],
     environment: 'node',
-    setupFiles: 'lab/patient-waits.ts',
+    setupFiles: ['lab/patient-waits.ts', 'lab/unexpected-errors.ts'],
     retry: process.env.CI ? 1 : 0,
     // Only what never comes is a fault: the machine may be busy.
     testTimeout: 300_000,

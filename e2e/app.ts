@@ -82,7 +82,7 @@ export const test = base.extend<{ app: App; page: Page; log: undefined }>({
     await use(app);
     await app.stop();
   },
-  page: async ({ page, app }, use) => {
+  page: async ({ app, page }, use) => {
     await page.goto(app.address);
     await use(page);
   },

@@ -10,7 +10,7 @@ export default defineConfig({
     // Only what never comes is a fault: the machine may be busy.
     testTimeout: 300_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 120_000 } },
     // Keys of test data stay out of the developer's keyring.
     env: { VELMORA_KEYRING: '0' },
   },

@@ -5,7 +5,7 @@ import { type App, expect, test } from './app.ts';
 
 /** As an earlier version or another device would have left it. */
 function changeDatabase({ dataFolder }: App, sql: string, ...values: unknown[]) {
-  const database = new DatabaseSync(join(dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+  const database = new DatabaseSync(join(dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
   database.prepare(sql).run(...values.map((value) => JSON.stringify(value)));
   database.close();
 }

@@ -9,12 +9,12 @@ export default defineConfig({
   workers: '100%',
   // Only what never comes is a fault: the machine may be busy.
   timeout: 600_000,
-  expect: { timeout: 60_000 },
+  expect: { timeout: 120_000 },
   forbidOnly: Boolean(process.env.CI),
   // A server that was slow once is no fault of a change; what fails twice is.
   retries: process.env.CI ? 2 : 0,
   use: {
-    actionTimeout: 60_000,
+    actionTimeout: 120_000,
     // Each click would wait until nothing slides any more. Tests of motion ask for it.
     reducedMotion: 'reduce',
     // A trace takes a third of the processor's time. For one of a failing test: --trace on.

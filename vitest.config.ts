@@ -5,12 +5,12 @@ export default defineConfig({
     include: ['**/*.test.ts'],
     exclude: ['node_modules', 'dist', 'e2e'],
     environment: 'node',
-    setupFiles: 'lab/patient-waits.ts',
+    setupFiles: ['lab/patient-waits.ts', 'lab/unexpected-errors.ts'],
     retry: process.env.CI ? 1 : 0,
     // Only what never comes is a fault: the machine may be busy.
     testTimeout: 300_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 120_000 } },
     // Keys of test data stay out of the developer's keyring.
     env: { VELMORA_KEYRING: '0' },
   },

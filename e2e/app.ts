@@ -19,6 +19,10 @@ export interface App {
 /** What hosts have told since the test began. Lost servers and refused logins are among it: only a test that fails shows it. */
 let told = '';
 
+/** What no server, network or user can cause. */
+const isFault =
+  /^(A failure was not|The link to the page failed|A listener of a channel|The page failed: (?!TypeError: Failed to fetch))/m;
+
 export async function startApp(dataFolder?: string, port = 0): Promise<App> {
   const folder = dataFolder ?? (await mkdtemp(join(tmpdir(), 'velmora.')));
   const host = spawn(process.execPath, ['--disable-warning=ExperimentalWarning', 'host/main.ts'], {
@@ -71,18 +75,26 @@ export const test = base.extend<{ app: App; page: Page; log: undefined }>({
     async ({}, use, info) => {
       told = '';
       await use(undefined);
-      if (info.status !== info.expectedStatus)
+      const fault = isFault.exec(told);
+      if (fault || info.status !== info.expectedStatus)
         await info.attach('what the app has told', { body: told, contentType: 'text/plain' });
+      if (fault) throw new Error(`The app has told of a fault: ${told.slice(fault.index)}`);
     },
     { auto: true },
   ],
+  context: async ({ context }, use) => {
+    context.on('weberror', (error) => {
+      told += `The page failed: ${error.error().stack}\n`;
+    });
+    await use(context);
+  },
   // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the pattern.
   app: async ({}, use) => {
     const app = await startApp();
     await use(app);
     await app.stop();
   },
-  page: async ({ page, app }, use) => {
+  page: async ({ app, page }, use) => {
     await page.goto(app.address);
     await use(page);
   },

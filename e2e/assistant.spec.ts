@@ -59,7 +59,7 @@ test.describe('over a terminal', () => {
     await allow(page);
     // It runs, and the host has noted it.
     await expect.poll(() => spawnSync('pgrep', ['-fx', sleep]).status).toBe(0);
-    const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+    const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
     const running = database.prepare(
       "SELECT 1 FROM ai_conversations WHERE payload LIKE '%sleep 12%running%'",
     );

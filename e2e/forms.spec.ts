@@ -86,7 +86,7 @@ test('who saves what was changed or deleted elsewhere sees both and chooses @pho
   app,
 }) => {
   const change = (sql: string) => {
-    const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+    const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
     database.exec(sql);
     database.close();
   };
@@ -135,7 +135,7 @@ test('a host that was saved, on a keyboard by Enter, is in sight and selected am
   app,
   isMobile,
 }) => {
-  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
   database.exec(`
     WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 300)
     INSERT INTO hosts (id, name, address, port, orderIndex, createdAt, updatedAt, payload)

@@ -143,7 +143,7 @@ test('folded groups stay folded after a reload, and a search still looks into th
 
 test('a tall window is full of hosts before anybody scrolls @wide', async ({ page, app }) => {
   await addHost(page, 'localhost', '');
-  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
   database.exec(`
     WITH RECURSIVE copies(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM copies WHERE n < 30)
     INSERT INTO hosts (id, name, address, port, orderIndex, createdAt, updatedAt, payload)

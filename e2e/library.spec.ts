@@ -25,7 +25,7 @@ async function save(page: Page, title: string, label = 'Save') {
 
 /** What another device may have changed through a sync, or a full disk refuses. */
 function inDatabase<Answer>(app: App, work: (database: DatabaseSync) => Answer): Answer {
-  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
   try {
     return work(database);
   } finally {

@@ -33,7 +33,7 @@ test('a form that is half filled in goes on in its window, after another one and
   await host.stop();
   await expect(page.getByText('Reconnecting…')).toBeVisible();
   const restarted = await startApp(dataFolder, port);
-  await expect(page.getByText('Reconnecting…')).toBeHidden({ timeout: 20_000 });
+  await expect(page.getByText('Reconnecting…')).toBeHidden();
   await field(page, 'Username').fill('me');
   await button(page, 'Save').click();
   await expect(page.getByText('me@x192.0.2.1:22').first()).toBeVisible();

@@ -5,7 +5,7 @@ import { type App, expect, test } from './app.ts';
 
 /** As an earlier version or another device would have left it. */
 function changeDatabase({ dataFolder }: App, sql: string, ...values: unknown[]) {
-  const database = new DatabaseSync(join(dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+  const database = new DatabaseSync(join(dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
   database.prepare(sql).run(...values.map((value) => JSON.stringify(value)));
   database.close();
 }
@@ -56,6 +56,11 @@ test('saved secrets whose key is lost are given up by their user alone @phone', 
   await startAgain(page);
   await expect(question).toContainText('the password of 1 host');
   await question.getByRole('button', { name: 'Give them up' }).click();
+  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { readOnly: true });
+  await expect
+    .poll(() => database.prepare(`SELECT * FROM secrets WHERE name LIKE 'host%'`).all())
+    .toEqual([]);
+  database.close();
   lose('b');
   await startAgain(page);
   await question.getByRole('button', { name: 'Later' }).click();

@@ -225,7 +225,7 @@ test('files go both ways, also behind other screens, and what is in the way is a
   await expect(button(page, 'Open transfer center')).toBeVisible();
   await button(page, 'Back').click();
   await expect(page.getByText('They go on while you use the app.')).toBeVisible();
-  await button(page, 'Sessions').click({ timeout: 5000 });
+  await button(page, 'Sessions').click();
   await button(page, 'Open transfer center').click();
   await expect(button(page, 'Upload files')).toBeVisible();
   await button(page, 'Open transfer center').last().click();

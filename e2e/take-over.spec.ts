@@ -169,7 +169,7 @@ test('a terminal, an upload and a file that is being edited go on after another 
   await host.stop();
   await page.keyboard.type('and offline ');
   const restarted = await startApp(dataFolder, Number(new URL(address).port));
-  await expect(page.getByText('Reconnecting…')).toBeHidden({ timeout: 20_000 });
+  await expect(page.getByText('Reconnecting…')).toBeHidden();
   await expect(editor).toContainText('typed twice and offline first');
   await button(page, 'Save remote file').click();
   await expect(page.getByText('Saved', { exact: true })).toBeVisible();

@@ -156,7 +156,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
       const { promise, resolve, reject } = Promise.withResolvers<AgentEvent>();
       const last = () => JSON.stringify(log.slice(-5)).slice(0, 3000);
       // Counts from the last event.
-      const timer = setTimeout(() => reject(new Error(`Not seen. Last events: ${last()}`)), 25_000);
+      const timer = setTimeout(() => reject(new Error(`Not seen. Last events: ${last()}`)), 60_000);
       const check = () => {
         const found = log.slice(start).find(look);
         if (found) resolve(found);

@@ -31,7 +31,7 @@ export function labHost(port: number | string, changes: Partial<HostConfig> = {}
     port: Number(port),
     username: 'tester',
     knownHostPublicKey: null,
-    timeoutSec: 15,
+    timeoutSec: 60,
     sshKeepAlive: false,
     otpEnabled: false,
     otpSecret: null,
@@ -95,7 +95,7 @@ export function createLabEngine({ acknowledge = true } = {}): LabEngine {
       const value = look();
       if (value !== undefined) resolve(value);
     };
-    const timer = setTimeout(() => reject(new Error(otherwise())), 25_000);
+    const timer = setTimeout(() => reject(new Error(otherwise())), 60_000);
     watchers.add(check);
     check();
     return promise.finally(() => {

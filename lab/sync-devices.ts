@@ -47,7 +47,9 @@ export async function startSyncDevice(
       NODE_COMPILE_CACHE: join(tmpdir(), 'node-compile-cache'),
       ...(certificates && { NODE_EXTRA_CA_CERTS: certificates }),
     },
+    stdio: ['inherit', 'inherit', 'pipe', 'ipc'],
   });
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => console.error(text.trimEnd()));
   const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
   let lastId = 0;
   child.on('message', ({ id, result, error }: DeviceAnswer) => {

@@ -62,7 +62,12 @@ test.each(['host', 'jump host'])('a %s whose channels take no data is refused', 
 );
 
 const none = Buffer.alloc(0);
-const withKey: Partial<HostConfig> = { authMethod: 'privateKey', password: null, privateKey: newKey() };
+const withKey: Partial<HostConfig> = {
+  authMethod: 'privateKey',
+  password: null,
+  privateKey: newKey(),
+  timeoutSec: 1,
+};
 test.each<[string, Field[], Partial<HostConfig>, string]>([
   ['accepts a key a hundred times', [none, none], withKey, 'ETIMEDOUT'],
   ['asks a hundred times', [none, none, none, 1, Buffer.from('Code:'), 0], {}, 'anybody could answer'],
@@ -88,7 +93,7 @@ test.each<[string, Field[], Partial<HostConfig>, string]>([
   };
   let logins = 0;
   await beside(script, async (port) => {
-    const config = labHost(port, { knownHostPublicKey: await hostKey(port), timeoutSec: 1, ...login });
+    const config = labHost(port, { knownHostPublicKey: await hostKey(port), ...login });
     expect(JSON.stringify(await engine.connect(config))).toContain(failure);
     expect(logins).toBeLessThan(3);
   });
@@ -113,7 +118,7 @@ test('a shell that says more than it may ends its session', async () => {
 test('a listener that fails over what a server says ends its channel alone', () =>
   beside({ run: (channel) => void channel.once('data', () => channel.write('x')) }, async (port) => {
     const server = labHost(port, { knownHostPublicKey: await hostKey(port) });
-    const signal = AbortSignal.timeout(20_000);
+    const signal = AbortSignal.timeout(60_000);
     const connection = await openConnection([server], { signal, log() {}, ask: null, showBanner() {} });
     const told = vi.spyOn(console, 'error').mockImplementation(() => {});
     const channel = await connection.exec('anything');

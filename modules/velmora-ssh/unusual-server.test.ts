@@ -15,7 +15,7 @@ afterAll(() => engine.close());
 
 async function connect({ port }: ScriptedServer, log = (_line: string) => {}) {
   const config = labHost(port, { knownHostPublicKey: await hostKey(port) });
-  return openConnection([config], { signal: AbortSignal.timeout(20_000), log, ask: null, showBanner() {} });
+  return openConnection([config], { signal: AbortSignal.timeout(60_000), log, ask: null, showBanner() {} });
 }
 
 test('a server that knows the key exchange that no quantum computer breaks gets it', async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Platform } from '#contract/platform.ts';
 import type { ConnectError } from '#contract/ssh/session.ts';
 import { installPlatform } from '#platform/platform.ts';
@@ -51,5 +51,8 @@ test.each<[ConnectError, object]>([
 
 test('without the module, calls say so', async () => {
   useModule(null);
+  const told = vi.spyOn(console, 'error').mockReturnValue();
   await expect(new NativeSSHClient().write('s', 'text')).rejects.toThrow('VelmoraSSH is not installed');
+  expect(told).toHaveBeenCalledOnce();
+  told.mockRestore();
 });

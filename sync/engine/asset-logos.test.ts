@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type SyncDevice, startSyncDevice } from '#lab/sync-devices.ts';
 import { type SyncPlaces, startSyncPlaces } from '#lab/sync-places.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
@@ -25,6 +25,7 @@ afterAll(async () => {
 
 test('pictures come with the library, also under a new password, and none that is missing holds it up', async () => {
   const [phone, laptop] = devices as [SyncDevice, SyncDevice];
+  const told = vi.spyOn(console, 'error').mockReturnValue();
   const config = await places.open('github', 'logos');
   const picture = Buffer.from('a picture of a cat').toString('base64');
   const digest = createHash('sha256').update(Buffer.from(picture, 'base64')).digest('hex');
@@ -72,5 +73,7 @@ test('pictures come with the library, also under a new password, and none that i
   await call(phone, 'change-passphrase', 'changeCloudSyncPassphrase', 'one', 'two', true);
   expect(await joinWith(laptop, 'two')).toMatchObject({ action: 'download' });
   expect(await contentOn(laptop)).toBe(picture);
+  expect(told.mock.calls.join()).toContain('1 logo assets could not be restored');
+  told.mockRestore();
   await engine.close();
 });

@@ -130,7 +130,7 @@ export async function runCall(
       },
       signal,
     );
-    decided();
+    if (!step.isFollowed) decided();
     if (verdict !== 'run') return report(verdict);
     report('running');
     const outcome = await step.run(signal);

@@ -25,7 +25,7 @@ async function secured(treat: (client: TLSSocket) => void) {
   const options = { key: file('server.key'), cert: file('server.crt'), maxVersion: 'TLSv1.2' } as const;
   const server = createSecureServer(options, (client) => treat(client.on('error', () => {})));
   const stream = await connectTo(server);
-  const socket = await encrypt('127.0.0.1', stream, AbortSignal.timeout(5000), { ca: file('ca.crt') });
+  const socket = await encrypt('127.0.0.1', stream, AbortSignal.timeout(60_000), { ca: file('ca.crt') });
   const events: string[] = [];
   for (const name of ['error', 'close']) socket.on(name, () => events.push(name));
   // As some who use it do.

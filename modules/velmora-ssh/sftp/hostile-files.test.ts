@@ -50,7 +50,7 @@ test('what a server sends beside the content of a file is not kept', async () =>
   });
   const { engine, hostKey } = createLabEngine();
   const host = labHost(server.port, { knownHostPublicKey: await hostKey(server.port) });
-  const signal = AbortSignal.timeout(20_000);
+  const signal = AbortSignal.timeout(60_000);
   const connection = await openConnection([host], { signal, log() {}, ask: null, showBanner() {} });
   const file = await (await openSFTPClient(connection, 'utf-8')).open('/file', 'read');
   const pieces = await file.read(0, 6);

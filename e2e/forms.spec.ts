@@ -62,6 +62,33 @@ test('what was typed is there after a reload and in another window, but for pass
   }
 });
 
+test('a new host that was saved as its page went away is no unsaved one in the next @wide', async ({
+  page,
+  app,
+}) => {
+  let isHeard = true;
+  await page.routeWebSocket(/./, (socket) => {
+    const host = socket.connectToServer();
+    host.onMessage((message) => {
+      if (isHeard) socket.send(message);
+    });
+  });
+  await page.reload();
+  await addHost(page);
+  await field(page, 'Host').fill('web.example.com');
+  await page.waitForTimeout(500);
+  isHeard = false;
+  await button(page, 'Save').click();
+  const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
+  await expect.poll(() => database.prepare('SELECT name FROM hosts').all()).toHaveLength(1);
+  database.close();
+  isHeard = true;
+  await page.reload();
+  await expect(field(page, 'Port')).toHaveValue('22');
+  await page.waitForTimeout(500);
+  await expect(field(page, 'Host')).toHaveValue('');
+});
+
 test('saving a form leaves what another window has typed into the same one @wide', async ({
   page,
   app,

@@ -2,6 +2,7 @@ import { type SetStateAction, useEffect, useRef, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
 import { isSame } from '#core/local-data/merge-edit.ts';
+import { findRecordNames } from '#core/local-data/record-names.host.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { withoutSecrets } from '#core/secret-fields.ts';
@@ -67,14 +68,19 @@ export function useForm<Draft extends object>(
   };
 
   useEffect(() => {
-    const goOn = (left: FormTexts<object> | null) => {
+    const goOn = async (left: FormTexts<{ id?: string }> | null) => {
       if (!left) return;
+      const { id: leftId = '' } = left.draft;
+      const isStored = leftId in (await findRecordNames([leftId]));
       isNoted.current = true;
       setTexts((now) => {
         // On a slow line the user may have begun anew.
         if (now.draft !== now.opened) return now;
         // A new record gets an id of its own: another window may still save the one that it has left.
         const own = 'id' in now.opened && { id: now.opened.id };
+        // The last page may have gone before it heard that it had saved.
+        const isNew = own && own.id !== leftId;
+        if (isNew ? isStored : isSame(withoutSecrets(now.opened), left.draft)) return now;
         const [before, after] = [left.opened, left.draft].map((each) =>
           withSecretsOf(now.opened, { ...each, ...own }),
         );

@@ -20,7 +20,7 @@ import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
@@ -119,7 +119,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
       onBack={navigation.back}
     >
       <SettingsSection title={t('profile.provider')}>
-        <HostFormCard>
+        <FormCard>
           {isOfficial ? (
             <InlineField
               label={t('profile.provider')}
@@ -137,10 +137,10 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
               onChange={(presetId) => void switchPreset(presetId)}
             />
           )}
-        </HostFormCard>
+        </FormCard>
       </SettingsSection>
       <SettingsSection title={t('profile.basic')}>
-        <HostFormCard>
+        <FormCard>
           <InlineField
             label={t('profile.profileName')}
             required
@@ -148,7 +148,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.name}
             onChangeText={(name) => change({ name })}
           />
-          <HostFormCardDivider />
+          <FormCardDivider />
           <InlineField
             label={t('profile.apiUrl')}
             required
@@ -160,7 +160,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
           />
           {!isOfficial && (
             <>
-              <HostFormCardDivider />
+              <FormCardDivider />
               <InlineField
                 label="API Key"
                 required={needsAPIKey(profile)}
@@ -171,34 +171,34 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
               />
             </>
           )}
-          <HostFormCardDivider />
+          <FormCardDivider />
           <SegmentedSettingRow
             label={t('profile.apiType')}
             value={profile.apiType}
             options={apiTypes}
             onChange={(apiType) => setProfile(withAPIType(profile, apiType))}
           />
-          <HostFormCardDivider />
+          <FormCardDivider />
           <SelectionFieldRow
             label={t('profile.model')}
             required
             value={profile.model || t('profile.notSelected')}
             onPress={() => setIsChoosingModel(true)}
           />
-        </HostFormCard>
+        </FormCard>
       </SettingsSection>
       {!isAnthropic && (
         <SettingsSection title={t('profile.requestParameters')}>
-          <HostFormCard>
+          <FormCard>
             <RequestParametersField
               value={profile.customRequestBody}
               onChange={(customRequestBody) => change({ customRequestBody })}
             />
-          </HostFormCard>
+          </FormCard>
         </SettingsSection>
       )}
       <SettingsSection title={t('profile.advanced')}>
-        <HostFormCard>
+        <FormCard>
           <InlineNumberField
             label={t('profile.contextWindow')}
             hint={t('profile.contextWindowHint')}
@@ -209,7 +209,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.contextWindow}
             onValueChange={(contextWindow) => change({ contextWindow })}
           />
-          <HostFormCardDivider />
+          <FormCardDivider />
           {isAnthropic && (
             <>
               <InlineNumberField
@@ -221,7 +221,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
                 value={profile.maxOutputTokens}
                 onValueChange={(maxOutputTokens) => change({ maxOutputTokens })}
               />
-              <HostFormCardDivider />
+              <FormCardDivider />
             </>
           )}
           <InlineNumberField
@@ -233,14 +233,14 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.maxRetries}
             onValueChange={(maxRetries) => change({ maxRetries })}
           />
-          <HostFormCardDivider />
+          <FormCardDivider />
           <InlineField
             label="User-Agent"
             placeholder={t('profile.clientDefault')}
             value={profile.userAgent}
             onChangeText={(userAgent) => change({ userAgent })}
           />
-          <HostFormCardDivider />
+          <FormCardDivider />
           <InlineField
             label={t('profile.httpProxy')}
             inputMode="url"
@@ -248,7 +248,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.httpProxy}
             onChangeText={(httpProxy) => change({ httpProxy })}
           />
-        </HostFormCard>
+        </FormCard>
       </SettingsSection>
       <ModelsSheet
         visible={isChoosingModel}

@@ -12,7 +12,7 @@ import { Screen } from '#ui/controls/screen.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import type { AISettings } from './ai-settings.ts';
@@ -47,30 +47,30 @@ function Sections({ settings, change }: { settings: AISettings; change: ChangeAI
   return (
     <>
       <SettingsSection title={t('settings.status')}>
-        <HostFormCard>
+        <FormCard>
           <SettingsToggleRow
             title={t('settings.enable')}
             value={settings.enabled}
             onValueChange={(enabled) => void enable(enabled, settings.disclaimerAccepted, change)}
           />
-        </HostFormCard>
+        </FormCard>
       </SettingsSection>
       {officialAIServiceURL() && <OfficialServiceSection />}
       <ProfilesSection settings={settings} change={change} />
       <PolicySection settings={settings} change={change} />
       <SettingsSection title={t('settings.context')}>
-        <HostFormCard>
+        <FormCard>
           <SettingsToggleRow
             title={t('settings.includeHostRemark')}
             value={settings.includeHostRemark}
             onValueChange={(includeHostRemark) => change(() => ({ includeHostRemark }))}
           />
-          <HostFormCardDivider />
+          <FormCardDivider />
           <SystemPromptSetting
             value={settings.customSystemPrompt}
             onChange={(customSystemPrompt) => change(() => ({ customSystemPrompt }))}
           />
-        </HostFormCard>
+        </FormCard>
       </SettingsSection>
       <HistorySection />
     </>

@@ -3,9 +3,9 @@ import type { CSSProperties, ReactNode } from 'react';
 import type { Icon } from '#ui/controls/icon.ts';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
-import styles from './host-form-picker-option-row.module.css';
+import styles from './option-row.module.css';
 
-interface HostFormPickerOptionRowProps {
+interface OptionRowProps {
   icon?: Icon;
   label: string;
   /** For a choice with a look of its own. */
@@ -20,7 +20,7 @@ interface HostFormPickerOptionRowProps {
 }
 
 /** One choice of a list. */
-export function HostFormPickerOptionRow({
+export function OptionRow({
   icon,
   label,
   labelStyle,
@@ -29,7 +29,7 @@ export function HostFormPickerOptionRow({
   disabled = false,
   accessory,
   onPress,
-}: HostFormPickerOptionRowProps) {
+}: OptionRowProps) {
   return (
     <button
       type="button"

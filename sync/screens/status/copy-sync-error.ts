@@ -7,11 +7,11 @@ import { toast } from '#ui/controls/toast.tsx';
 
 /** With all that whoever helps the user wants to know first. */
 export async function copySyncError(message: string): Promise<void> {
-  const { build, device, clipboard } = platform();
+  const { build, clipboard } = platform();
   const parts = [
     message,
     `App: ${currentAppVersion()} (${build.buildNumber || 'unknown'})`,
-    `Platform: android ${device.apiLevel}`,
+    `Browser: ${navigator.userAgent}`,
     getSyncDiagnosticText(),
   ];
   try {

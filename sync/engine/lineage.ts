@@ -5,8 +5,8 @@ import { isPlainRecord } from '#core/plain-record.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 
-// Each snapshot names, inside its seal, those that it holds everything of. Their ids follow from the sealed text: whoever
-// keeps the place can bring back an old snapshot, but not make it look newer.
+// Each snapshot names, inside its seal, its ancestors: all that it was made from. Their ids follow from the sealed text:
+// whoever keeps the place can bring back an old snapshot, but not make it look newer.
 
 /** Who hasn't synced for longer than that many uploads merges. */
 const mostAncestors = 500;

@@ -22,7 +22,7 @@ export interface SealedSnapshot {
   lineage: Lineage;
 }
 
-/** The parents are all that it holds everything of; for `former` see `deletedFrom`, for `decided` `lineageFrom`. */
+/** The parents are what it is made from; for `former` see `deletedFrom`, for `decided` `lineageFrom`. */
 export async function sealSnapshot(
   data: SyncData,
   version: number,

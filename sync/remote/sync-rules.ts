@@ -7,7 +7,7 @@ import { platform } from '#platform/platform.ts';
 
 export type SyncResolutions = Record<string, 'local' | 'remote'>;
 
-export async function mergeWithSyncSDK(
+export async function mergeByRules(
   past: SyncPast,
   local: SyncData,
   remote: SyncData,

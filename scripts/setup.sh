@@ -49,7 +49,7 @@ node_24() {
 
 # Names a source of the page that is newer than the given file, if there is one.
 page_changed_since() {
-  find index.html entry.tsx vite.config.ts package-lock.json public assets \
+  find index.html entry.tsx vite.config.ts package-lock.json public assets scripts \
     contract platform core session ui routes hosts terminal tools sftp ai sync settings modules/velmora-terminal \
     -newer "$1" ! -name '*.test.ts' 2>/dev/null | head -n 1
 }

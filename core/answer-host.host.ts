@@ -1,6 +1,6 @@
 import { takeAnswer } from './ask-page.ts';
 
-/** By the page, about one of its `pageRequests`. */
+/** A page tells how one of the `pageRequests` gets on. */
 export async function answerHost(id: string, news: 'opened' | 'closed' | 'blocked'): Promise<void> {
   takeAnswer(id, news);
 }

@@ -2,7 +2,7 @@ import type { DatabaseLayer } from '#contract/platform/database.ts';
 
 let installed: DatabaseLayer | null = null;
 
-/** By the host's core, and by tests of single stores. */
+/** Called by the host's core, and by tests of single stores. */
 export function installDatabase(database: DatabaseLayer): void {
   installed = database;
 }

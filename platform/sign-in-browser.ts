@@ -2,7 +2,7 @@ import type { SignInBrowser } from '#contract/platform/web.ts';
 
 let installed: SignInBrowser | null = null;
 
-/** By the host's core, and by tests that play the browser. */
+/** Called by the host's core, and by tests that play the browser. */
 export function installSignInBrowser(browser: SignInBrowser): void {
   installed = browser;
 }

@@ -76,7 +76,7 @@ export const copyRow = (handle: DatabaseHandle, from: string, to: string) =>
 export const findRow = (data: string): string | null =>
   latest?.data === data ? contentKey(latest.id) : null;
 
-/** What was synced last until now, and lies in the given row. */
+/** Keeps the snapshot that was synced last until now. Its content lies in the given row. */
 export async function keepFormer(handle: DatabaseHandle, snapshot: KeptSnapshot, row: string): Promise<void> {
   await copyRow(handle, row, contentKey(snapshot.id));
   await add(handle, snapshot);

@@ -43,7 +43,7 @@ export async function autoSyncCloud(): Promise<SyncReconcileResult | null> {
   return shareReconcile(() => enqueueSyncOperation('checking', false, syncAutomatically));
 }
 
-/** What the cloud holds; a recent look does, unless it is forced. */
+/** Looks at what the cloud holds. Unless forced, a recent look will do. */
 export function inspectCloudSync(force = false): Promise<SyncEnvelope | null> {
   inflightInspect ??= inspect(force).finally(() => {
     inflightInspect = null;

@@ -38,7 +38,7 @@ export async function bringBackSecrets(
   notifyCloudSyncDataApplied();
 }
 
-/** By their names, as this device stores them. */
+/** All secrets of a library, by the names under which this device stores them. */
 function secretsIn({ hosts, credentials, networkProxies = [], settings }: SyncData): Map<string, string> {
   const secrets = new Map<string, string>();
   const add = (name: string, secret: unknown) => secrets.set(name, String(secret ?? ''));

@@ -33,7 +33,7 @@ async function encryptAnew(current: string, next: string): Promise<TransferResul
   return uploadWithNewPassphrase(config, remote, next, false);
 }
 
-/** For users who no longer know it: the cloud gets this device's library, whatever it holds. */
+/** Sets a new password without the old one. The cloud gets this device's library, whatever it holds. */
 export const resetCloudSyncPassphrase = (next: string, remember: boolean): Promise<TransferResult> =>
   enqueueSyncOperation('checking', false, async () => {
     if (!next) throw new AppError('sync:settings.passphraseRequired');

@@ -35,7 +35,7 @@ export interface SyncRegionSelection {
   confirmed: boolean;
 }
 
-/** Of a configuration that isn't saved yet. */
+/** Tries a configuration that isn't saved yet. */
 export const testCloudSyncConfig = (config: CloudSyncConfig): Promise<void> =>
   enqueueSyncOperation('testing', false, () => test(config));
 

@@ -42,17 +42,17 @@ export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lin
   return { id: idOf(envelopeSha256), ...lineage };
 }
 
-/** Of one without parents that are known. */
+/** For a snapshot without parents that are known. */
 export const lineageOfOrphan = ({ envelopeSha256 }: Pick<SyncEnvelope, 'envelopeSha256'>): Lineage => ({
   id: idOf(envelopeSha256),
   generation: 0,
   ancestors: [],
 });
 
-/** Of a whole library. */
+/** The user has chosen a whole library. */
 export const wholeDecision = { key: '*', fields: [] };
 
-/** Of one that this device has sent. */
+/** For a snapshot that this device has sent. */
 export const lineageOfSent = (
   { id, generation, upload }: KeptSnapshot,
   ancestors: string[] = [],

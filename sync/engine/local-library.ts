@@ -11,7 +11,7 @@ export interface LocalLibrary {
   revision: number;
 }
 
-/** Between two changes of the user's, if the place is still the expected one. */
+/** Reads the library between two changes of the user's, if the place is still the expected one. */
 export const exportLibrary = (expected: CloudSyncConfig): Promise<LocalLibrary> =>
   withLocalDataAccess(async () => {
     const config = await requireConfig();

@@ -22,7 +22,7 @@ export type LostKind = (typeof kinds)[keyof typeof kinds];
 
 let isPostponed = false;
 
-/** Until the next start, only who comes across them is asked. */
+/** Asks about lost secrets only who comes across them, until the next start. */
 export async function postponeLostSecrets(): Promise<void> {
   isPostponed = true;
 }
@@ -40,7 +40,7 @@ export async function countLostSecrets(isUnasked: boolean): Promise<Partial<Reco
   );
 }
 
-/** Nothing is left of them here, and the next ones get a new key. Sync brings back what others have. */
+/** Forgets the lost secrets. The next ones get a new key. Sync brings back what others have. */
 export const giveUpLostSecrets = (): Promise<void> =>
   enqueueSyncOperation('saving', false, async () => {
     const database = await openVelmoraDatabase();

@@ -20,7 +20,7 @@ import { holds, idOf, lineageHere } from './lineage.ts';
 import { clearCloudSyncSessionPassphrase, getCloudSyncSessionPassphrase } from './session-passphrase.ts';
 
 export interface OpenedSnapshot {
-  /** As it was encrypted. */
+  /** The decrypted text, unchanged. */
   text: string;
   data: SyncData;
 }
@@ -57,7 +57,10 @@ export async function openKept(
   return decryptSyncPayload(passphrase, data).catch(() => readClearSnapshot(id).catch(() => null));
 }
 
-/** With the next password nothing else opens them. Resolves to whether this one was right at the last sync. */
+/**
+ * Keeps former snapshots in a form that the next password needn't open. Resolves to whether this one was right at the last
+ * sync.
+ */
 export async function keepReadable(config: CloudSyncConfig, passphrase: string): Promise<boolean> {
   const wasRight = await keepLastReadable(config, passphrase);
   const last = await lineageHere(config);

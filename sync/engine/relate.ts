@@ -33,7 +33,7 @@ export interface Relation {
   lineage: Lineage;
 }
 
-/** Of a cloud that isn't empty, after a first sync. */
+/** Compares the cloud's snapshot with the one that this device synced last. */
 export async function relate(
   requested: CloudSyncConfig,
   remote: SyncEnvelope,

@@ -20,7 +20,7 @@ export function requireStored(config: CloudSyncConfig | null): CloudSyncConfig {
   return config;
 }
 
-/** For what has taken a while: the user may have set up another place since. */
+/** Throws when the user has set up another place since `expected` was read. */
 export function requireSameConfig(expected: CloudSyncConfig, current: CloudSyncConfig): void {
   const isSame = expected.ownerAccountId === current.ownerAccountId && hasSameSyncTarget(expected, current);
   if (!isSame) throw new AppError('errors:sync.configChanged');

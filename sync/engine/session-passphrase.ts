@@ -31,7 +31,7 @@ export async function unlockWithRemembered(): Promise<void> {
   if (passphrase && !sessionPassphrase && locks === locksBefore) setCloudSyncSessionPassphrase(passphrase);
 }
 
-/** Until the password is typed again. */
+/** Locks sync until the password is typed again. */
 export async function lockSync(): Promise<void> {
   // First of all here, whether or not the rest works.
   clearCloudSyncSessionPassphrase();

@@ -7,7 +7,7 @@ import { showMessage } from '#ui/alerts/show-message.ts';
 export interface Refusal {
   /** In the user's words. */
   reason: string;
-  /** Does it from the terminal. */
+  /** A shell line that does the same in the terminal. */
   command?: string | undefined;
 }
 
@@ -15,7 +15,7 @@ interface ActionSheet {
   visible: boolean;
   /** What is acted on. */
   title: string;
-  /** For what the user has no right to. */
+  /** Shown when the user has no right to do it. */
   deniedText: string;
 }
 

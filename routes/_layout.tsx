@@ -1,7 +1,7 @@
 import type { LinkedHost } from '#platform/link/connect-to-host.ts';
+import { CloudSyncRuntime } from '#sync/cloud-sync-runtime.tsx';
 import { EditConflictQuestion } from '#sync/edit-conflict/edit-conflict-question.tsx';
 import { NetworkProxyUpgradeNotice } from '#sync/proxy-notice/network-proxy-upgrade-notice.tsx';
-import { SyncPauseNotice } from '#sync/sync-pause-notice.tsx';
 import { AlertDialog } from '#ui/controls/alert-dialog.tsx';
 import { AppToastProvider } from '#ui/controls/toast.tsx';
 import { DirectoryPicker } from '#ui/directory-picker/directory-picker.tsx';
@@ -29,7 +29,7 @@ export function RootLayout({ link }: { link: LinkedHost }) {
             <EditConflictQuestion />
             <AlertDialog />
             <LinkNotice />
-            <SyncPauseNotice />
+            <CloudSyncRuntime />
           </AppToastProvider>
         </AppThemeProvider>
       </AppI18nProvider>

@@ -72,19 +72,22 @@ const keysByText: [RegExp, TextKey][] = [
     /ENOTFOUND|EAI_AGAIN|no such host|name or service not known|nodename nor servname|cannot resolve|could not resolve/i,
     'errors:connection.hostNotFound',
   ],
-  [/ETIMEDOUT|timed? ?out|timeout/i, 'errors:connection.timeout'],
+  [/ETIMEDOUT|timed? ?out|timeout|NSURLErrorTimedOut/i, 'errors:connection.timeout'],
   [
-    /ENETUNREACH|EHOSTUNREACH|\boffline\b|network is unreachable|no route to host|not connected to the internet/i,
+    /ENETUNREACH|EHOSTUNREACH|\boffline\b|network is unreachable|no route to host|not connected to the internet|NSURLErrorNotConnectedToInternet/i,
     'errors:connection.offline',
   ],
   [
     /ECONNRESET|EPIPE|connection reset|broken pipe|connection (?:is )?closed|session (?:is |was )?(?:closed|not found|not connected)|unexpected EOF/i,
     'errors:connection.disconnected',
   ],
-  [/network request failed|failed to fetch|network error/i, 'errors:connection.network'],
+  [
+    /network request failed|failed to fetch|network error|NSURLErrorCannotConnectToHost/i,
+    'errors:connection.network',
+  ],
   [/invalid ciphertext|base64 decode/i, 'errors:sync.decryptFailed'],
   [
-    /native.*(?:unavailable|not available)|engine is unavailable|NativeSSHUnavailableError/i,
+    /native.*(?:unavailable|not available)|engine is unavailable|cannot find native module|NativeSSHUnavailableError/i,
     'errors:connection.unavailable',
   ],
 ];

@@ -29,7 +29,7 @@ const reasons = new Set<string>(Object.values(failureWords));
 /** What the user has cancelled needs no message. */
 export function isCancelledError(error: unknown): boolean {
   return causeChain(error).some((cause) =>
-    /\b(?:cancell?ed|aborted|aborterror|err_cancell?ed)\b/i.test(
+    /\b(?:cancell?ed|aborted|aborterror|err_cancell?ed|NSURLErrorCancelled)\b/i.test(
       // The message counts where nothing else tells the reason: it may name a file "cancelled.txt".
       [errorField(cause, 'name'), reasonOf(cause) || rawErrorMessage(cause)].join(' '),
     ),

@@ -30,7 +30,7 @@ export async function upsertManagedKey(profile: ZorvaneProfile): Promise<Managed
 /** Tells the user at the instance which device the key belongs to. */
 export function defaultManagedKeyName(profileId: string): string {
   const { name, model } = platform().device;
-  const device = (name || model).trim().replace(/^velmora(?=\s|$)/i, '');
+  const device = (name || model || 'android').trim().replace(/^velmora(?=\s|$)/i, '');
   return ['Velmora', cleanName(device) || cleanName(profileId)].filter(Boolean).join(' ');
 }
 

@@ -17,7 +17,7 @@ export function getSyncDeviceID(): Promise<string> {
 
 export function getSyncDeviceName(): string {
   const { name, model } = platform().device;
-  return name || model || 'Velmora';
+  return name || model || 'Velmora android';
 }
 
 async function findDeviceId(): Promise<string> {

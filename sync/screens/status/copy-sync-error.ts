@@ -7,11 +7,11 @@ import { toast } from '#ui/controls/toast.tsx';
 
 /** With all that whoever helps the user wants to know first. */
 export async function copySyncError(message: string): Promise<void> {
-  const { build, clipboard } = platform();
+  const { build, device, clipboard } = platform();
   const parts = [
     message,
     `App: ${currentAppVersion()} (${build.buildNumber || 'unknown'})`,
-    `Browser: ${navigator.userAgent}`,
+    `Platform: android ${device.apiLevel}`,
     getSyncDiagnosticText(),
   ];
   try {

@@ -20,7 +20,7 @@ import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
@@ -119,7 +119,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
       onBack={navigation.back}
     >
       <SettingsSection title={t('profile.provider')}>
-        <FormCard>
+        <HostFormCard>
           {isOfficial ? (
             <InlineField
               label={t('profile.provider')}
@@ -137,10 +137,10 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
               onChange={(presetId) => void switchPreset(presetId)}
             />
           )}
-        </FormCard>
+        </HostFormCard>
       </SettingsSection>
       <SettingsSection title={t('profile.basic')}>
-        <FormCard>
+        <HostFormCard>
           <InlineField
             label={t('profile.profileName')}
             required
@@ -148,7 +148,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.name}
             onChangeText={(name) => change({ name })}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <InlineField
             label={t('profile.apiUrl')}
             required
@@ -160,7 +160,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
           />
           {!isOfficial && (
             <>
-              <FormCardDivider />
+              <HostFormCardDivider />
               <InlineField
                 label="API Key"
                 required={needsAPIKey(profile)}
@@ -171,34 +171,34 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
               />
             </>
           )}
-          <FormCardDivider />
+          <HostFormCardDivider />
           <SegmentedSettingRow
             label={t('profile.apiType')}
             value={profile.apiType}
             options={apiTypes}
             onChange={(apiType) => setProfile(withAPIType(profile, apiType))}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <SelectionFieldRow
             label={t('profile.model')}
             required
             value={profile.model || t('profile.notSelected')}
             onPress={() => setIsChoosingModel(true)}
           />
-        </FormCard>
+        </HostFormCard>
       </SettingsSection>
       {!isAnthropic && (
         <SettingsSection title={t('profile.requestParameters')}>
-          <FormCard>
+          <HostFormCard>
             <RequestParametersField
               value={profile.customRequestBody}
               onChange={(customRequestBody) => change({ customRequestBody })}
             />
-          </FormCard>
+          </HostFormCard>
         </SettingsSection>
       )}
       <SettingsSection title={t('profile.advanced')}>
-        <FormCard>
+        <HostFormCard>
           <InlineNumberField
             label={t('profile.contextWindow')}
             hint={t('profile.contextWindowHint')}
@@ -209,7 +209,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.contextWindow}
             onValueChange={(contextWindow) => change({ contextWindow })}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           {isAnthropic && (
             <>
               <InlineNumberField
@@ -221,7 +221,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
                 value={profile.maxOutputTokens}
                 onValueChange={(maxOutputTokens) => change({ maxOutputTokens })}
               />
-              <FormCardDivider />
+              <HostFormCardDivider />
             </>
           )}
           <InlineNumberField
@@ -233,14 +233,14 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.maxRetries}
             onValueChange={(maxRetries) => change({ maxRetries })}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <InlineField
             label="User-Agent"
             placeholder={t('profile.clientDefault')}
             value={profile.userAgent}
             onChangeText={(userAgent) => change({ userAgent })}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <InlineField
             label={t('profile.httpProxy')}
             inputMode="url"
@@ -248,7 +248,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.httpProxy}
             onChangeText={(httpProxy) => change({ httpProxy })}
           />
-        </FormCard>
+        </HostFormCard>
       </SettingsSection>
       <ModelsSheet
         visible={isChoosingModel}

@@ -13,7 +13,7 @@ import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
-import { FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './models-sheet.module.css';
 
@@ -164,7 +164,7 @@ function ModelRow({ model, selected, onPress, onDelete }: ModelRowProps) {
           {selected && <Check size={19} strokeWidth={2.4} className={styles.mark} />}
         </button>
       </SwipeableRow>
-      <FormCardDivider />
+      <HostFormCardDivider />
     </>
   );
 }

@@ -12,7 +12,7 @@ import { Screen } from '#ui/controls/screen.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import type { AISettings } from './ai-settings.ts';
@@ -47,30 +47,30 @@ function Sections({ settings, change }: { settings: AISettings; change: ChangeAI
   return (
     <>
       <SettingsSection title={t('settings.status')}>
-        <FormCard>
+        <HostFormCard>
           <SettingsToggleRow
             title={t('settings.enable')}
             value={settings.enabled}
             onValueChange={(enabled) => void enable(enabled, settings.disclaimerAccepted, change)}
           />
-        </FormCard>
+        </HostFormCard>
       </SettingsSection>
       {officialAIServiceURL() && <OfficialServiceSection />}
       <ProfilesSection settings={settings} change={change} />
       <PolicySection settings={settings} change={change} />
       <SettingsSection title={t('settings.context')}>
-        <FormCard>
+        <HostFormCard>
           <SettingsToggleRow
             title={t('settings.includeHostRemark')}
             value={settings.includeHostRemark}
             onValueChange={(includeHostRemark) => change(() => ({ includeHostRemark }))}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <SystemPromptSetting
             value={settings.customSystemPrompt}
             onChange={(customSystemPrompt) => change(() => ({ customSystemPrompt }))}
           />
-        </FormCard>
+        </HostFormCard>
       </SettingsSection>
       <HistorySection />
     </>

@@ -2,8 +2,8 @@ import { Fragment, type ReactNode, useState } from 'react';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
-import { OptionRow } from '#ui/form/option-row.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import styles from './ai-settings.module.css';
 
 interface Option<Value extends string> {
@@ -45,11 +45,11 @@ export function ChoiceSetting<Value extends string>({
       {chosen?.detail && <Text className={styles.hint}>{chosen.detail}</Text>}
       <FormSheet visible={isOpen} title={label} showSaveAction={false} onClose={close}>
         {note && <Text className={styles.note}>{note}</Text>}
-        <FormCard>
+        <HostFormCard>
           {options.map((option, index) => (
             <Fragment key={option.value}>
-              {index > 0 && <FormCardDivider />}
-              <OptionRow
+              {index > 0 && <HostFormCardDivider />}
+              <HostFormPickerOptionRow
                 label={option.label}
                 {...(option.isWarning && { labelStyle: { color: 'var(--warning-text)' } })}
                 detail={option.detail}
@@ -61,7 +61,7 @@ export function ChoiceSetting<Value extends string>({
               />
             </Fragment>
           ))}
-        </FormCard>
+        </HostFormCard>
       </FormSheet>
     </>
   );

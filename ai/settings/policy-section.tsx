@@ -1,5 +1,5 @@
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { type AISettings, aiSettingLimits, getActiveBuiltinProfile } from './ai-settings.ts';
 import { ChoiceSetting } from './choice-setting.tsx';
@@ -26,7 +26,7 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
   const { confirmMode } = settings;
   return (
     <SettingsSection title={t('settings.policy')}>
-      <FormCard>
+      <HostFormCard>
         <ChoiceSetting
           label={t('settings.displayLevel')}
           value={settings.displayLevel}
@@ -37,8 +37,8 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           }))}
           onChange={(displayLevel) => change(() => ({ displayLevel }))}
         />
-      </FormCard>
-      <FormCard>
+      </HostFormCard>
+      <HostFormCard>
         <InlineNumberField
           label={t('settings.maxIterations')}
           hint={t('settings.maxIterationsHint')}
@@ -49,7 +49,7 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           value={settings.maxIterations}
           onValueChange={(maxIterations) => change(() => ({ maxIterations }))}
         />
-        <FormCardDivider />
+        <HostFormCardDivider />
         <ChoiceSetting
           label={t('settings.commandConfirmation')}
           value={confirmMode}
@@ -63,11 +63,11 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
         />
         {confirmMode === 'auto_review' && (
           <>
-            <FormCardDivider />
+            <HostFormCardDivider />
             <ReviewSettings settings={settings} change={change} />
           </>
         )}
-        <FormCardDivider />
+        <HostFormCardDivider />
         <InlineNumberField
           label={t('settings.commandTimeout')}
           integer
@@ -77,7 +77,7 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           value={settings.commandTimeoutSecs}
           onValueChange={(commandTimeoutSecs) => change(() => ({ commandTimeoutSecs }))}
         />
-        <FormCardDivider />
+        <HostFormCardDivider />
         <InlineNumberField
           label={t('settings.recentOutputLines')}
           integer
@@ -87,7 +87,7 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           value={settings.recentOutputLines}
           onValueChange={(recentOutputLines) => change(() => ({ recentOutputLines }))}
         />
-      </FormCard>
+      </HostFormCard>
     </SettingsSection>
   );
 }
@@ -114,7 +114,7 @@ function ReviewSettings({ settings, change }: PolicySectionProps) {
         ]}
         onChange={(id) => change(() => ({ approvalReviewProfileId: id, approvalReviewModel: '' }))}
       />
-      <FormCardDivider />
+      <HostFormCardDivider />
       <ChoiceSetting
         label={t('settings.approvalReviewModel')}
         value={approvalReviewModel}
@@ -130,7 +130,7 @@ function ReviewSettings({ settings, change }: PolicySectionProps) {
         ]}
         onChange={(name) => change(() => ({ approvalReviewModel: name }))}
       />
-      <FormCardDivider />
+      <HostFormCardDivider />
       <InlineNumberField
         label={t('settings.approvalReviewTimeout')}
         integer

@@ -1,7 +1,7 @@
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
 import { FormField } from '#ui/form/form-field.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { withRestrictedShell } from './host-form-draft.ts';
@@ -15,7 +15,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
   const followsGlobal = { value: 'default', label: t('form.modes.followGlobal') };
   return (
     <>
-      <FormCard>
+      <HostFormCard>
         <InlineField
           label={t('form.customId')}
           hint={t('form.customIdHint')}
@@ -23,8 +23,8 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
           onChangeText={(customId) => change({ customId })}
           placeholder="prod-web-01"
         />
-      </FormCard>
-      <FormCard>
+      </HostFormCard>
+      <HostFormCard>
         <OptionField
           label={t('form.backspace')}
           options={[
@@ -36,7 +36,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
         />
         {draft.protocol !== 'serial' && (
           <>
-            <FormCardDivider />
+            <HostFormCardDivider />
             <OptionField
               label={t('form.encoding')}
               options={[
@@ -48,10 +48,10 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
             />
           </>
         )}
-      </FormCard>
+      </HostFormCard>
       {draft.protocol === 'ssh' && (
         <>
-          <FormCard>
+          <HostFormCard>
             <InlineField
               label={t('form.timeout')}
               required
@@ -61,23 +61,23 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
               error={isTimeout(draft.connectTimeout) ? undefined : t('form.timeoutInvalid')}
               suffix={t('form.seconds')}
             />
-          </FormCard>
+          </HostFormCard>
           <OneTimePasswordCard form={form} />
-          <FormCard>
+          <HostFormCard>
             <SettingsToggleRow
               title={t('form.restrictedShell')}
               subtitle={t('form.restrictedShellDesc')}
               value={draft.restrictedShell}
               onValueChange={(isRestricted) => change(withRestrictedShell(draft, isRestricted))}
             />
-            <FormCardDivider />
+            <HostFormCardDivider />
             <SettingsToggleRow
               title={t('form.sshKeepAlive')}
               value={draft.sshKeepAlive}
               disabled={draft.restrictedShell}
               onValueChange={(sshKeepAlive) => change({ sshKeepAlive })}
             />
-          </FormCard>
+          </HostFormCard>
           <FormField
             label={t('form.startupCommand')}
             value={draft.startupCommand}
@@ -99,7 +99,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
             onChangeText={(sftpDefaultDirectory) => change({ sftpDefaultDirectory })}
             placeholder={t('form.sftpDefaultDirectoryPlaceholder')}
           />
-          <FormCard>
+          <HostFormCard>
             <OptionField
               label={t('form.sftpShowHiddenFiles')}
               options={[
@@ -110,8 +110,8 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
               value={draft.sftpShowHiddenFilesMode}
               onChange={(sftpShowHiddenFilesMode) => change({ sftpShowHiddenFilesMode })}
             />
-          </FormCard>
-          <FormCard>
+          </HostFormCard>
+          <HostFormCard>
             <OptionField
               label={t('form.aiPolicy')}
               options={[
@@ -124,7 +124,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
               value={draft.aiCommandPolicy}
               onChange={(aiCommandPolicy) => change({ aiCommandPolicy })}
             />
-          </FormCard>
+          </HostFormCard>
         </>
       )}
     </>
@@ -134,13 +134,13 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
 function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form: HostForm }) {
   const { t } = useTranslation('hosts');
   return (
-    <FormCard>
+    <HostFormCard>
       <SettingsToggleRow
         title={t('form.otpEnabled')}
         value={draft.otpEnabled}
         onValueChange={(otpEnabled) => change({ otpEnabled })}
       />
-      <FormCardDivider />
+      <HostFormCardDivider />
       <InlineField
         label={t('form.otpSecret')}
         required
@@ -150,7 +150,7 @@ function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form:
         onChangeText={(otpSecret) => change({ otpSecret })}
         placeholder={t('form.otpSecretPlaceholder')}
       />
-      <FormCardDivider />
+      <HostFormCardDivider />
       <InlineField
         label={t('form.otpPrompt')}
         required
@@ -159,6 +159,6 @@ function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form:
         onChangeText={(otpPrompt) => change({ otpPrompt })}
         placeholder={t('form.otpPromptPlaceholder')}
       />
-    </FormCard>
+    </HostFormCard>
   );
 }

@@ -4,8 +4,8 @@ import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { HostFormOptionGroup } from '#ui/form/host-form-option-group.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
-import { OptionGroup } from '#ui/form/option-group.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { HostConnectionDraft } from './host-form-draft.ts';
 import { isRoute } from './host-input.ts';
@@ -63,7 +63,7 @@ export function HostConnectionSettingsSheet({
         ref={scroller}
         contentContainerStyle={{ gap: 20, maxWidth: 672, paddingInline: 16, paddingTop: 18 }}
       >
-        <OptionGroup label={t('form.connection')}>
+        <HostFormOptionGroup label={t('form.connection')}>
           <CompactSegmentedControl
             accessibilityLabel={t('form.connection')}
             fullWidth
@@ -77,7 +77,7 @@ export function HostConnectionSettingsSheet({
           />
           {/* Nobody has to have chosen yet who has only looked at the choices. */}
           <FormMessage message={isUnchosen && !wasTried && !jumpHosts.error ? null : problem} />
-        </OptionGroup>
+        </HostFormOptionGroup>
         {connectMode === 'direct' && <NoteBox>{t('form.directDescription')}</NoteBox>}
         {connectMode === 'proxy' && (
           <ProxyChoice

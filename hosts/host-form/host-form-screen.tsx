@@ -5,7 +5,7 @@ import { HostLogoField } from '#hosts/logos/host-logo-field.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
-import { FormCard } from '#ui/form/form-card.tsx';
+import { HostFormCard } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { HostAdvancedSettings } from './host-advanced-settings.tsx';
 import { HostConnectionField } from './host-connection-field.tsx';
@@ -36,7 +36,7 @@ export function HostFormScreen({ host, onClose }: HostFormScreenProps) {
       onSave={form.save}
       onBack={onClose}
     >
-      <FormCard>
+      <HostFormCard>
         <div className={styles.identity}>
           <HostLogoField
             hostName={draft.name}
@@ -51,25 +51,25 @@ export function HostFormScreen({ host, onClose }: HostFormScreenProps) {
             placeholder={t('form.namePlaceholder')}
           />
         </div>
-      </FormCard>
+      </HostFormCard>
       <HostTargetCards form={form} storedProtocol={host?.protocol} />
       {draft.protocol === 'ssh' && <HostLoginCard form={form} />}
-      <FormCard>
+      <HostFormCard>
         <HostGroupField
           groups={form.groups}
           groupId={draft.groupId}
           onChange={(groupId) => change({ groupId })}
         />
-      </FormCard>
+      </HostFormCard>
       {draft.protocol !== 'serial' && (
-        <FormCard>
+        <HostFormCard>
           <HostConnectionField
             value={draft}
             proxies={form.proxies}
             jumpHosts={form.jumpHosts}
             onChange={change}
           />
-        </FormCard>
+        </HostFormCard>
       )}
       <TextArea
         className={styles.notes}

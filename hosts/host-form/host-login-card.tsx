@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ChoiceRow } from './choice-row.tsx';
 import type { HostForm } from './use-host-form.ts';
@@ -14,7 +14,7 @@ export function HostLoginCard({ form }: { form: HostForm }) {
   const [isChoosing, setIsChoosing] = useState(false);
   const credential = credentials.find(({ id }) => id === draft.credentialId);
   return (
-    <FormCard>
+    <HostFormCard>
       <ChoiceRow
         label={t('form.auth')}
         value={draft.authMode}
@@ -25,7 +25,7 @@ export function HostLoginCard({ form }: { form: HostForm }) {
           { value: 'passwordless', label: t('form.passwordless') },
         ]}
       />
-      <FormCardDivider />
+      <HostFormCardDivider />
       <InlineField
         label={t('form.username')}
         value={draft.username}
@@ -34,7 +34,7 @@ export function HostLoginCard({ form }: { form: HostForm }) {
       />
       {draft.authMode === 'manual' && (
         <>
-          <FormCardDivider />
+          <HostFormCardDivider />
           <InlineField
             label={t('form.password')}
             secureTextEntry
@@ -46,7 +46,7 @@ export function HostLoginCard({ form }: { form: HostForm }) {
       )}
       {draft.authMode === 'credential' && (
         <>
-          <FormCardDivider />
+          <HostFormCardDivider />
           <SelectionFieldRow
             label={t('form.credentialField')}
             required
@@ -61,6 +61,6 @@ export function HostLoginCard({ form }: { form: HostForm }) {
         onSelect={form.takeCredential}
         onClose={() => setIsChoosing(false)}
       />
-    </FormCard>
+    </HostFormCard>
   );
 }

@@ -3,7 +3,7 @@ import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ChoiceRow } from './choice-row.tsx';
@@ -34,9 +34,9 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
   if (draft.protocol === 'serial') {
     return (
       <>
-        <FormCard>
+        <HostFormCard>
           {protocol}
-          <FormCardDivider />
+          <HostFormCardDivider />
           <InlineField
             label={t('form.serialPort')}
             required
@@ -44,7 +44,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
             onChangeText={(port) => change(withAddress(draft, 'serialPort', port))}
             placeholder={t('form.serialPortPlaceholder')}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <InlineNumberField
             label={t('form.serialBaudRate')}
             required
@@ -53,15 +53,15 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
             value={draft.serialBaudRate}
             onValueChange={(serialBaudRate) => change({ serialBaudRate })}
           />
-        </FormCard>
-        <FormCard>
+        </HostFormCard>
+        <HostFormCard>
           <OptionField
             label={t('form.serialDataBits')}
             options={asOptions('5', '6', '7', '8')}
             value={draft.serialDataBits}
             onChange={(serialDataBits) => change({ serialDataBits })}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <OptionField
             label={t('form.serialParity')}
             options={(['none', 'odd', 'even', 'mark', 'space'] as const).map((value) => ({
@@ -71,21 +71,21 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
             value={draft.serialParity}
             onChange={(serialParity) => change({ serialParity })}
           />
-          <FormCardDivider />
+          <HostFormCardDivider />
           <OptionField
             label={t('form.serialStopBits')}
             options={asOptions('1', '1.5', '2')}
             value={draft.serialStopBits}
             onChange={(serialStopBits) => change({ serialStopBits })}
           />
-        </FormCard>
+        </HostFormCard>
       </>
     );
   }
   return (
-    <FormCard>
+    <HostFormCard>
       {protocol}
-      <FormCardDivider />
+      <HostFormCardDivider />
       <InlineField
         label={t('form.host')}
         required
@@ -95,7 +95,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
         placeholder={t('form.hostPlaceholder')}
         inputMode="url"
       />
-      <FormCardDivider />
+      <HostFormCardDivider />
       <InlineField
         label={t('form.port')}
         required
@@ -105,7 +105,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
         placeholder={draft.protocol === 'telnet' ? '23' : '22'}
         inputMode="numeric"
       />
-    </FormCard>
+    </HostFormCard>
   );
 }
 

@@ -4,10 +4,10 @@ import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { HostFormOptionGroup } from '#ui/form/host-form-option-group.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
-import { OptionGroup } from '#ui/form/option-group.tsx';
-import { OptionRow } from '#ui/form/option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { SectionList } from '#ui/section-list/section-list.tsx';
 import { JumpHostRouteRow } from './jump-host-route-row.tsx';
@@ -45,10 +45,10 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
 
   return (
     <>
-      <OptionGroup label={t('form.selectedJumpHosts')} required>
+      <HostFormOptionGroup label={t('form.selectedJumpHosts')} required>
         {route.length === 0 && <NoteBox>{t('form.emptyJumpHostRoute')}</NoteBox>}
-        {route.length > 0 && <FormCard>{route.map(hop)}</FormCard>}
-      </OptionGroup>
+        {route.length > 0 && <HostFormCard>{route.map(hop)}</HostFormCard>}
+      </HostFormOptionGroup>
       {isSearched && (
         <SearchField value={query} onChangeText={setQuery} placeholder={t('form.picker.jumpHost')} />
       )}
@@ -60,7 +60,7 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
             sections={[{ id: 'available', title: t('form.availableJumpHosts'), items: available }]}
           >
             {(host) => (
-              <OptionRow
+              <HostFormPickerOptionRow
                 label={host.name}
                 detail={detail(host)}
                 disabled={circularIds.has(host.id)}
@@ -71,9 +71,9 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
           </SectionList>
         </div>
       ) : (
-        <OptionGroup label={t('form.availableJumpHosts')}>
+        <HostFormOptionGroup label={t('form.availableJumpHosts')}>
           <NoteBox>{t(query ? 'empty.localSearchTitle' : 'form.noAvailableJumpHosts')}</NoteBox>
-        </OptionGroup>
+        </HostFormOptionGroup>
       )}
     </>
   );
@@ -82,7 +82,7 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
     const host = byId.get(id);
     return (
       <Fragment key={id}>
-        {index > 0 && <FormCardDivider />}
+        {index > 0 && <HostFormCardDivider />}
         <JumpHostRouteRow
           position={index + 1}
           label={host?.name ?? t('form.unavailableJumpHost')}

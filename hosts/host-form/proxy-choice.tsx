@@ -1,9 +1,9 @@
 import { Fragment } from 'react';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { Button } from '#ui/controls/button.tsx';
-import { FormCard, FormCardDivider } from '#ui/form/form-card.tsx';
+import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
-import { OptionRow } from '#ui/form/option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 
 interface ProxyChoiceProps {
@@ -19,11 +19,11 @@ export function ProxyChoice({ proxies, proxyId, onChange, onManage }: ProxyChoic
   return (
     <>
       {proxies.length > 0 ? (
-        <FormCard>
+        <HostFormCard>
           {proxies.map(({ id, name, type, address, port }, index) => (
             <Fragment key={id}>
-              {index > 0 && <FormCardDivider />}
-              <OptionRow
+              {index > 0 && <HostFormCardDivider />}
+              <HostFormPickerOptionRow
                 label={name}
                 detail={`${type.toUpperCase()} · ${address}:${port}`}
                 selected={id === proxyId}
@@ -31,7 +31,7 @@ export function ProxyChoice({ proxies, proxyId, onChange, onManage }: ProxyChoic
               />
             </Fragment>
           ))}
-        </FormCard>
+        </HostFormCard>
       ) : (
         <NoteBox>{t('empty')}</NoteBox>
       )}

@@ -16,7 +16,7 @@ import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
-import { OptionRow } from '#ui/form/option-row.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import styles from './font-sheet.module.css';
@@ -80,7 +80,7 @@ export function FontSheet({
     });
 
   const option = (id: TerminalFontId, label: string) => (
-    <OptionRow
+    <HostFormPickerOptionRow
       key={id}
       label={label}
       labelStyle={{ fontFamily: familyOf(id), fontSize: '1rem', fontWeight: 400 }}

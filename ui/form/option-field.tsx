@@ -2,8 +2,8 @@ import { Fragment, useState } from 'react';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { FormCard, FormCardDivider } from './form-card.tsx';
-import { OptionRow } from './option-row.tsx';
+import { HostFormCard, HostFormCardDivider } from './host-form-card.tsx';
+import { HostFormPickerOptionRow } from './host-form-picker-option-row.tsx';
 
 export interface FieldOption {
   value: string;
@@ -47,18 +47,18 @@ export function OptionField({ label, options, value, onChange }: OptionFieldProp
         }}
         onClose={close}
       >
-        <FormCard>
+        <HostFormCard>
           {options.map((option, index) => (
             <Fragment key={option.value}>
-              {index > 0 && <FormCardDivider />}
-              <OptionRow
+              {index > 0 && <HostFormCardDivider />}
+              <HostFormPickerOptionRow
                 label={option.label}
                 selected={option.value === choice}
                 onPress={() => setChoice(option.value)}
               />
             </Fragment>
           ))}
-        </FormCard>
+        </HostFormCard>
       </FormSheet>
     </>
   );

@@ -4,7 +4,7 @@ import type { CloudSyncProviderId } from '#contract/ssh/sync-config.ts';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { OptionRow } from '#ui/form/option-row.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { PickerSheet } from '#ui/library/picker-sheet.tsx';
 import { FieldGroup } from './field-group.tsx';
@@ -33,7 +33,7 @@ export function ProviderField({ value, onChange }: ProviderFieldProps) {
       >
         <FieldGroup>
           {offeredProviders().map((provider) => (
-            <OptionRow
+            <HostFormPickerOptionRow
               key={provider}
               icon={icons[provider]}
               label={t(`providers.${provider}`)}

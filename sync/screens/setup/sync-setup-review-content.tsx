@@ -6,7 +6,7 @@ import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
-import { OptionRow } from '#ui/form/option-row.tsx';
+import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './setup-step.module.css';
 import { StepHeading } from './step-heading.tsx';
@@ -63,14 +63,14 @@ export function SyncSetupReviewContent({
       {remote && localHasData && (
         <SyncSection title={t('settings.setup.chooseInitialData')}>
           <FieldGroup>
-            <OptionRow
+            <HostFormPickerOptionRow
               icon={CloudDownload}
               label={t('settings.setup.useCloud')}
               detail={t('settings.setup.useCloudDescription')}
               selected={isDownload}
               onPress={() => onDirectionChange('download')}
             />
-            <OptionRow
+            <HostFormPickerOptionRow
               icon={CloudUpload}
               label={t('settings.setup.useLocal')}
               detail={t('settings.setup.useLocalDescription')}

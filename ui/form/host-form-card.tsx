@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { GroupedSection } from '#ui/controls/card.tsx';
-import styles from './form-card.module.css';
+import styles from './host-form-card.module.css';
 
 /** Rows of a form that belong together. */
-export function FormCard({ children }: { children: ReactNode }) {
+export function HostFormCard({ children }: { children: ReactNode }) {
   return <GroupedSection className={styles.card}>{children}</GroupedSection>;
 }
 
 /** Between two rows of a card. */
-export const FormCardDivider = () => <div className={styles.divider} />;
+export const HostFormCardDivider = () => <div className={styles.divider} />;

@@ -3,9 +3,9 @@ import type { CSSProperties, ReactNode } from 'react';
 import type { Icon } from '#ui/controls/icon.ts';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
-import styles from './option-row.module.css';
+import styles from './host-form-picker-option-row.module.css';
 
-interface OptionRowProps {
+interface HostFormPickerOptionRowProps {
   icon?: Icon;
   label: string;
   /** For a choice with a look of its own. */
@@ -20,7 +20,7 @@ interface OptionRowProps {
 }
 
 /** One choice of a list. */
-export function OptionRow({
+export function HostFormPickerOptionRow({
   icon,
   label,
   labelStyle,
@@ -29,7 +29,7 @@ export function OptionRow({
   disabled = false,
   accessory,
   onPress,
-}: OptionRowProps) {
+}: HostFormPickerOptionRowProps) {
   return (
     <button
       type="button"

@@ -8,7 +8,7 @@ import { sha256 } from '#sync/remote/sha256.ts';
 import { getSyncDeviceName } from '#sync/remote/sync-device.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError } from '#sync/remote/sync-provider.ts';
-import { mergeByRules, type SyncResolutions } from '#sync/remote/sync-rules.ts';
+import { mergeWithSyncSDK, type SyncResolutions } from '#sync/remote/sync-rules.ts';
 import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
@@ -137,7 +137,7 @@ async function joinSides({ relation, pasts, local, cloud, parents, former }: Sid
     const isTold = (name: string) => toldLineage(cloud.data) || name in (cloud.data.settings ?? {});
     const settings = Object.entries(local.settings ?? {}).filter(([name]) => isTold(name));
     const past = { snapshots: [{ ...local, settings: Object.fromEntries(settings) }] };
-    return { here: local, there: cloud.data, merge: await mergeByRules(past, local, cloud.data) };
+    return { here: local, there: cloud.data, merge: await mergeWithSyncSDK(past, local, cloud.data) };
   }
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
   const isDecided = answers === 'cloud first';
@@ -160,10 +160,10 @@ async function joinSides({ relation, pasts, local, cloud, parents, former }: Sid
       ? { remote: pasts.snapshots.length > 0 ? [wholeDecision] : [] }
       : decidedApart(relation, cloud.data, parents),
   };
-  let merge = await mergeByRules(common, here, there, isDecided ? {} : answers);
+  let merge = await mergeWithSyncSDK(common, here, there, isDecided ? {} : answers);
   if (isDecided && merge.conflicts) {
     const choices = Object.fromEntries(merge.conflicts.map(({ key }) => [key, 'remote' as const]));
-    merge = await mergeByRules(common, here, there, choices);
+    merge = await mergeWithSyncSDK(common, here, there, choices);
   }
   return { here, there, merge };
 }

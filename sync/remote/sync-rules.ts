@@ -7,7 +7,7 @@ import { platform } from '#platform/platform.ts';
 
 export type SyncResolutions = Record<string, 'local' | 'remote'>;
 
-export async function mergeByRules(
+export async function mergeWithSyncSDK(
   past: SyncPast,
   local: SyncData,
   remote: SyncData,

@@ -151,8 +151,10 @@ export async function startSimulatedDevice(
   class OwnDate extends Date {
     static override now = () => Date.now() + clockShiftMs;
   }
-  const timed = (start: typeof setTimeout | typeof setInterval) => (work: () => void, ms?: number) =>
-    start(() => !isDead && work(), ms);
+  const timed =
+    (start: typeof setTimeout | typeof setInterval) =>
+    (work: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
+      start(() => !isDead && work(...args), ms);
 
   const logic = {} as typeof import('./device-logic.ts');
   const load = (name: string) => modules[name] ?? require(name);

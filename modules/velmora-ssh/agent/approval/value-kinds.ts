@@ -81,7 +81,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json))?)?$/,
   property: listOf(
-    /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecStart|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory/,
+    /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecStart|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory|Nice|\w+USec/,
   ),
   /**
    * For lists of docker, or a filter of them: "json", "raw" and fields like ".ListContainer" show labels of containers

@@ -52,6 +52,23 @@ export async function readFile(host: AgentHost, asked: string, signal: AbortSign
   });
 }
 
+const openToAll = /^(?:\/private)?(?:\/var)?\/tmp\/|^\/dev\/shm\//;
+
+/** There others may have made the file, or a folder on the way, before the assistant does, to change what it then runs. */
+async function isOfStranger(host: AgentHost, path: string, signal: AbortSignal): Promise<boolean> {
+  const start = openToAll.exec(path)?.[0];
+  if (!start) return false;
+  const names = path.slice(start.length).split('/');
+  const places = names.map((_, index) => start + names.slice(0, index + 1).join('/'));
+  return host.use(signal, async ({ files }) => {
+    const sftp = await files.browse();
+    const [home, ...found] = await Promise.all(
+      ['.', ...places].map((each) => sftp.lstat(each).catch(() => null)),
+    );
+    return found.some((each) => each?.uid && each.uid !== home?.uid);
+  });
+}
+
 /** That have changed nothing, in one chat. */
 const mostTries = 12;
 const tries = new WeakMap<AgentHost, Map<string, number>>();
@@ -63,11 +80,8 @@ const nameOf = (path: string) => path.replace(/.*\//s, '').normalize('NFKC').toU
  */
 export async function readToChange(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {
   const file = await readFile(host, asked, signal);
-  // There they may have made a file, or a folder, before the assistant does.
-  if (/^(\/private)?(\/var)?\/tmp\/|^\/dev\/shm\//.test(file.path))
-    throw new ToolFailure(
-      `Others could change ${file.path} before it is used. Write into the home directory.`,
-    );
+  if (await isOfStranger(host, file.path, signal))
+    throw new ToolFailure(`${file.path} belongs to somebody else, who could change it. Take another name.`);
   const triesOnHost = tries.get(host) ?? new Map<string, number>();
   const count = (triesOnHost.get(nameOf(file.path)) ?? 0) + 1;
   tries.set(host, triesOnHost.set(nameOf(file.path), count));

@@ -148,12 +148,12 @@ test('on a train, a download and a turn of the assistant outlive the line and th
 }) => {
   const film = join(lab.folder, 'home/film.mkv');
   writeFileSync(film, '');
-  truncateSync(film, 200_000_000);
+  truncateSync(film, 60_000_000);
   const run = { name: 'terminal_execute', arguments: { command: 'echo once >> ~/ridden' } };
   const service = await startModelService([{ calls: [run] }, { text: 'Written down.' }]);
   await setUpAssistant(page, service.url);
   await goBack(page);
-  const port = await lab.start('delay');
+  const port = await lab.start('delay', { env: { LAB_RTT: '200' } });
   await openShell(page, port);
   await button(page, 'AI assistant').click();
   await field(page, 'AI chat input').fill('Write it down');
@@ -172,7 +172,7 @@ test('on a train, a download and a turn of the assistant outlive the line and th
   await expect(page.getByText('SFTP connection unavailable')).toBeVisible();
   await lab.start('delay', { port: Number(port) });
   await expect(button(page, 'Open transfer center')).toBeHidden();
-  expect(statSync(join(app.dataFolder, 'user-downloads/Velmora/film.mkv')).size).toBe(200_000_000);
+  expect(statSync(join(app.dataFolder, 'user-downloads/Velmora/film.mkv')).size).toBe(60_000_000);
 
   await goBack(page);
   await button(page, 'AI assistant, Waiting for you').click();

@@ -57,9 +57,8 @@ test('saved secrets whose key is lost are given up by their user alone @phone', 
   await expect(question).toContainText('the password of 1 host');
   await question.getByRole('button', { name: 'Give them up' }).click();
   const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { readOnly: true });
-  await expect
-    .poll(() => database.prepare(`SELECT * FROM secrets WHERE name LIKE 'host%'`).all())
-    .toEqual([]);
+  const unreadable = database.prepare(`SELECT * FROM secrets WHERE sealed = '"of another key"'`);
+  await expect.poll(() => unreadable.all()).toEqual([]);
   database.close();
   lose('b');
   await startAgain(page);

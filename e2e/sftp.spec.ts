@@ -200,7 +200,7 @@ test('files go both ways, also behind other screens, and what is in the way is a
   page,
 }) => {
   const folder = makeFolder('moved', { 'a.txt': 'server', 'endless.iso': '' });
-  truncateSync(join(folder, 'endless.iso'), 2 ** 36);
+  truncateSync(join(folder, 'endless.iso'), 2 ** 34);
   await openFolder(page, 'moved');
   const choose = async (files: { name: string; mimeType: string; buffer: Buffer }[]) => {
     const chooser = page.waitForEvent('filechooser');

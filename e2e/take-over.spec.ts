@@ -75,7 +75,7 @@ test('programs go on over a reload, a closed tab and another window @wide', asyn
 test('a transfer goes on over a reload and in another window @phone', async ({ page, app, context }) => {
   const file = join(lab.folder, 'home/endless.iso');
   writeFileSync(file, '');
-  truncateSync(file, 2 ** 36);
+  truncateSync(file, 2 ** 34);
   await addHost(page, port);
   if (test.info().project.name === 'phone') await button(page, 'More actions for Lab').click();
   await page.getByRole('button', { name: /SFTP/ }).first().click();
@@ -92,7 +92,7 @@ test('a transfer goes on over a reload and in another window @phone', async ({ p
   await button(other, 'Open transfer center').click();
   await expect(button(other, 'Upload files')).toBeVisible();
   await button(other, 'Open transfer center').last().click();
-  const progress = other.getByText(/ \/ 64(\.0)? GB/);
+  const progress = other.getByText(/ \/ 16(\.0)? GB/);
   const before = await progress.innerText();
   await expect(progress).not.toHaveText(before);
   await button(other, 'Cancel endless.iso').click();
@@ -194,7 +194,7 @@ test('nobody calls a download failed that goes on in another window @wide', asyn
 }) => {
   const file = join(lab.folder, 'home/endless.bin');
   writeFileSync(file, '');
-  truncateSync(file, 2 ** 36);
+  truncateSync(file, 2 ** 34);
   await addHost(page, port);
   await page.getByRole('button', { name: /SFTP/ }).first().click();
   await trustServer(page);

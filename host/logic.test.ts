@@ -17,7 +17,7 @@ class PickyError extends AppError {
   readonly code = 'too_small';
 }
 
-const aborted = vi.fn();
+const [begun, aborted] = [vi.fn(), vi.fn()];
 
 // A module as the page's build finds it, with all that a hosted function can meet.
 vi.mock('./hosted-modules.ts', () => ({
@@ -30,12 +30,13 @@ vi.mock('./hosted-modules.ts', () => ({
         throw new PickyError('errors:apiStatus', { status: 7 }, { cause: new TypeError('inner') });
       },
       wait: (_first: string, _second: string | undefined, signal: AbortSignal) =>
-        new Promise((_, reject) =>
+        new Promise((_, reject) => {
+          begun();
           signal.addEventListener('abort', () => {
             aborted();
             reject(signal.reason);
-          }),
-        ),
+          });
+        }),
     }),
   },
 }));
@@ -117,7 +118,8 @@ test("the app's own errors stay what they are, and a cancelled call ends on both
 
   const stop = new AbortController();
   const waiting = call('wait', 'a', undefined, stop.signal);
-  setTimeout(() => stop.abort(), 20);
+  await vi.waitFor(() => expect(begun).toHaveBeenCalledOnce());
+  stop.abort();
   await expect(waiting).rejects.toMatchObject({ name: 'AbortError' });
   await vi.waitFor(() => expect(aborted).toHaveBeenCalledOnce());
 });

@@ -25,6 +25,10 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
   afterEach(() => sessions.destroyAll());
   afterAll(() => sessions.close());
 
+  /** So slow that it can be lost before a transfer is through. */
+  const startSlowWay = async (port?: number) =>
+    Number(await sessions.lab.start('delay', { ...(port && { port }), env: { LAB_RTT: '400' } }));
+
   const openSession = () => sessions.connect({}, { purpose: 'sftp' });
   const clearTransfers = () => {
     for (const { id } of manager.getTransfersSnapshot()) manager.clearFinishedSFTPTransfer(id);
@@ -78,7 +82,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const copy = fileURLToPath(`${platform().files.cacheDirectory}/film`);
     const [from, to] = direction === 'download' ? [remote, copy] : [copy, remote];
     await Promise.all([rm(to, { force: true }), writeFile(from, content)]);
-    const port = Number(await sessions.lab.start('delay'));
+    const port = await startSlowWay();
     const id = await sessions.connect({ port }, { purpose: 'sftp' });
     const localPath = pathToFileURL(copy).href;
     const uploads = ['~/film', '~/next'].map((remotePath) => ({ localPath, remotePath, name: remotePath }));
@@ -87,11 +91,11 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
         ? manager.startSFTPDownload(id, '~/film', localPath, 'film').completion
         : manager.uploadAll(id, uploads);
     const status = () => manager.getTransfersSnapshot()[0]?.status;
-    for (const _ of [1, 2]) {
-      await vi.waitFor(() => expect(status()).toBe('running'), 10_000);
+    for (const startNextWay of [startSlowWay, (port: number) => sessions.lab.start('delay', { port })]) {
+      await vi.waitFor(() => expect(status()).toBe('running'));
       await sessions.lab.stop('delay');
-      await vi.waitFor(() => expect(status()).toBe('queued'), 10_000);
-      await sessions.lab.start('delay', { port });
+      await vi.waitFor(() => expect(status()).toBe('queued'));
+      await startNextWay(port);
     }
     const result = await end;
     expect((await readFile(to)).equals(content)).toBe(true);
@@ -104,7 +108,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
   });
 
   test('uploads whose server stays away fail, and each can be tried again', async () => {
-    const port = Number(await sessions.lab.start('delay'));
+    const port = await startSlowWay();
     const id = await sessions.connect({ port }, { purpose: 'sftp' });
     await writeFile(fileURLToPath(local), randomBytes(20_000_000));
     const uploads = ['a', 'b', 'c'].map((name) => ({ localPath: local, remotePath: `~/${name}`, name }));

@@ -3,7 +3,8 @@ import { duplexPair } from 'node:stream';
 import { connect, createSecureContext, TLSSocket } from 'node:tls';
 import { parentPort, workerData } from 'node:worker_threads';
 
-const began = performance.now();
+// Of the processor: by the clock, a busy machine would refuse any certificate.
+const before = process.threadCpuUsage();
 try {
   const secureContext = createSecureContext(workerData);
   // A server signs with its key like a client that logs in.
@@ -15,4 +16,5 @@ try {
 } catch {
   // Whoever uses it hears why.
 }
-parentPort?.postMessage(performance.now() - began);
+const { user, system } = process.threadCpuUsage(before);
+parentPort?.postMessage((user + system) / 1000);

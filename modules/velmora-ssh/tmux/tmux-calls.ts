@@ -100,16 +100,20 @@ function checkedName(name: string): string {
   return name;
 }
 
-/** A program that has the pane to itself gets arrow keys. For all others tmux shows earlier lines, until the last one is back. */
+/**
+ * A program that has the pane to itself gets arrow keys. For all others tmux shows earlier lines, until the last one is back.
+ * Its cursor goes to the first of them: that line tmux keeps in sight when the terminal changes its size.
+ */
 const scroll = `${clientsHere}
 clients_here | {
   read -r _ session || exit 0
   echo tmux
   case $(tmux display-message -p -t "$session:" '#{pane_in_mode}#{alternate_on}')$1 in
-    01*) tmux send-keys -t "$session:" -N "$3" "$2";;
-    0*down) ;;
-    *) tmux copy-mode -e -t "$session:" \\; send-keys -t "$session:" -X -N "$3" "scroll-$1";;
+    01*) tmux send-keys -t "$session:" -N "$3" "$2"; exit;;
+    0*down) exit;;
+    0*) tmux copy-mode -e -t "$session:" \\; send-keys -t "$session:" -X top-line;;
   esac
+  tmux send-keys -t "$session:" -X -N "$3" "scroll-$1"
 } 2>/dev/null`;
 
 const toLastLine = `${clientsHere}

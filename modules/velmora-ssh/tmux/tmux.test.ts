@@ -110,6 +110,16 @@ describe.skipIf(!labWorksHere)('tmux', () => {
     const before = screen();
     expect(await engine.scrollTmux(id, -50)).toBe(true);
     await eventually(() => expect(screen()).toMatch(/^130$/m));
+    // A phone is turned there and back.
+    const [topLine] = /^\d+/.exec(screen()) ?? [];
+    for (const [cols, rows] of [
+      [80, 15],
+      [92, 28],
+    ] as const) {
+      await engine.resize(id, cols, rows);
+      await eventually(() => expect(watched().split('\n')[rows - 1]).toMatch(/^\[foreign\]/));
+      expect(/^\d+/.exec(screen())?.[0]).toBe(topLine);
+    }
     await engine.scrollTmux(id, 60);
     await eventually(() => expect(screen()).toBe(before));
     await engine.scrollTmux(id, -5);

@@ -230,18 +230,3 @@ export const knownPrograms: Record<string, string | string[]> = {
   tmux: '(ls)',
   echo: 'anything*',
 };
-
-/** The one way to ask each for its version. Other servers that are called "httpd" start with "-v". */
-const versionOptions = new Map(
-  Object.entries({
-    '--version':
-      'python python3 pip pip3 ruby perl bash git node npm java javac php composer psql postgres mysql mysqld mariadb redis-server redis-cli docker docker-compose podman curl wget gcc g++ make cmake rustc cargo dotnet ansible certbot systemctl rsync jq tar gzip vim mongod mongosh containerd runc kubelet apt dpkg rpm zsh grep sed awk gawk terraform ldd sudo smartctl sqlite3',
-    '-v': 'perl node npm php nginx apache2 redis-server docker ruby caddy gcc docker-compose',
-    '-V': 'python python3 nginx httpd apache2 ssh mysql psql tmux postgres memcached',
-    '-version': 'java javac',
-    version: 'go docker kubectl helm terraform podman',
-  }),
-);
-
-export const asksForVersion = (program: string, option: string): boolean =>
-  versionOptions.get(option)?.split(' ').includes(program) ?? false;

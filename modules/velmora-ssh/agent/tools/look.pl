@@ -216,8 +216,9 @@ sub isOpen {
   # "/etc/mtab" leads to this process.
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
-  # They show nothing of what they read.
-  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|md5sum|sha\d+sum)$} && $name !~ $secretNames;
+  # They show nothing of what they read, unless it is a list of further files, or has become a part of the program.
+  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|md5sum|sha\d+sum)$} && $name !~ $secretNames
+    && join("\0", map { contentOf("/proc/$pid/$_") } qw(cmdline environ)) !~ /\0(--f|LD_|LOCPATH|GCONV)/;
   my $isLog = $name =~ $openFiles;
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
@@ -263,9 +264,10 @@ for (;;) {
   my $path = $at eq '' ? undef : pathOf($pid, memoryOf($pid, $given[$at], 4096) =~ /^([^\0]*)/, $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
-    # A pattern puts the names of files among the arguments, and any user may have called one like an option.
+    # A pattern puts the names of files among the arguments, and any user may have called one like an option, or like a
+    # command that Perl starts in place of opening it.
     my $given = contentOf("/proc/$pid/cmdline");
-    if ($seen{"$pid $given"}++ == 0) { /^-./ && lstat "/proc/$pid/cwd/$_" and end("takes a file for an option: $_") for split /\0/, $given }
+    if ($seen{"$pid $given"}++ == 0) { /^-.|^\s*\||\|\s*$/ && lstat "/proc/$pid/cwd/$_" and end("takes a file for an option: $_") for split /\0/, $given }
     my $flags = $given[$at + 1];
     # There is no terminal, but a shell looks for it.
     $fail->(6), next if $path eq '/dev/tty';

@@ -127,8 +127,18 @@ test('a container of a project is entered, then the project is stopped @phone', 
   await button(page, 'Stop').click();
   await expect(page.getByText('0/1 containers running').last()).toBeVisible();
 
-  // Who taps again, as nothing seems to happen, hasn't read the question that comes there.
   await button(page, 'Close').click();
+  await page.getByRole('radio', { name: 'Images' }).check();
+  await page.getByRole('button', { name: /busybox/ }).click();
+  await button(page, 'More Docker actions').click();
+  await button(page, 'Delete image').click();
+  await expect(page.getByText('Containers use it: shop-web-1.')).toBeVisible();
+  await expect(button(page, 'Delete')).toBeDisabled();
+  await button(page, 'Cancel').click();
+  await button(page, 'Close').click();
+  await page.getByRole('radio', { name: 'Containers' }).check();
+
+  // Who taps again, as nothing seems to happen, hasn't read the question that comes there.
   await page.getByRole('button', { name: /^web, / }).click();
   await page.getByRole('button', { name: /^shop-web-1, / }).click();
   await button(page, 'More Docker actions').click();

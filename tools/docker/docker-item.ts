@@ -28,7 +28,7 @@ export interface DockerResource {
   kind: DockerResourceKind;
   id: string;
   title: string;
-  /** Containers that need it. */
+  /** Containers that have to be deleted first. */
   usedBy?: string[];
 }
 
@@ -92,7 +92,9 @@ export function resourceOf(item: DockerItem): DockerResource | null {
       return { kind: item.kind, id: item.container.id, title: containerName(item.container) };
     case 'image': {
       const { id, repository, tag, usedBy } = item.image;
-      return { kind: item.kind, id, title: `${repository}:${tag}`, usedBy };
+      const title = `${repository}:${tag}`;
+      // One of several names can go at any time.
+      return { kind: item.kind, id, title, usedBy: id === title ? [] : usedBy };
     }
     case 'volume':
       return { kind: item.kind, id: item.volume.name, title: item.volume.name };

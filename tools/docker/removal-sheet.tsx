@@ -75,6 +75,7 @@ export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: R
           variant="danger"
           label={commonText('actions.delete')}
           loading={docker.isBusy}
+          disabled={usedBy.length > 0}
           onClick={() => void remove()}
         />
         <Button variant="secondary" label={commonText('actions.cancel')} onClick={onClose} />

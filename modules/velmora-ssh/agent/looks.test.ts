@@ -69,7 +69,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   });
 
   test('asks for all that is more, and says what it is', async () => {
-    inHome(`mkdir -p .aws closed/x away options orders && touch options/-l 'orders/id|' && echo planted-secret | tee .aws/keys >notes.txt
+    inHome(`mkdir -p .aws closed/x away options orders && touch options/-l 'options/x -e1eid' 'orders/x;id|' && echo planted-secret | tee .aws/keys >notes.txt
       ln -s .aws/keys link.txt && ln -s ../.bashrc away/new.txt && mkfifo pipe
       printf '#!/bin/sh\ntouch started\n' >own && chmod +x own
       git init -q hostile && cd hostile && echo one >file && git add file && touch -d yesterday file
@@ -94,7 +94,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       "cd /srv/shared && python3 -c 'import json'": '/home/other/logs/x.log',
       'cat notes.txt; rm notes.txt': `${home}/notes.txt`,
       'cd options && ls *': 'takes a file for an option: -l',
-      'cd orders && perl -ne print *': 'takes a file for an option: id|',
+      'for f in options/x*; do sed -n 1p $f; done': 'takes a file for an option: -e1eid',
+      'perl -ne print orders/*': 'takes a file for an option: x;id|',
       'wc --files0-from=notes.txt': `${home}/notes.txt`,
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,

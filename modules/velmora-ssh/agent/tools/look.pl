@@ -264,10 +264,17 @@ for (;;) {
   my $path = $at eq '' ? undef : pathOf($pid, memoryOf($pid, $given[$at], 4096) =~ /^([^\0]*)/, $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
-    # A pattern puts the names of files among the arguments, and any user may have called one like an option, or like a
-    # command that Perl starts in place of opening it.
+    # Names of files get among the arguments, without quotes in pieces. Any user may have called one like an option, or like
+    # a command that Perl starts in place of opening it.
     my $given = contentOf("/proc/$pid/cmdline");
-    if ($seen{"$pid $given"}++ == 0) { /^-.|^\s*\||\|\s*$/ && lstat "/proc/$pid/cwd/$_" and end("takes a file for an option: $_") for split /\0/, $given }
+    my @words = $seen{"$pid $given"}++ ? () : split /\0/, $given;
+    if (my @orders = grep { /^-.|^\s*\||\|\s*$/ } map { s{.*/}{}sr } @words) {
+      for (keys %{{ map { (m{^(.*/)}s ? $1 : './') => 1 } @words }}) {
+        opendir my $folder, pathOf($pid, $_) or next;
+        my $names = join "\0", '', readdir $folder, '';
+        $names =~ /[\s\0]\Q$_\E[\s\0]/ and end("takes a file for an option: $_") for @orders;
+      }
+    }
     my $flags = $given[$at + 1];
     # There is no terminal, but a shell looks for it.
     $fail->(6), next if $path eq '/dev/tty';

@@ -74,7 +74,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       printf '#!/bin/sh\ntouch started\n' >own && chmod +x own
       git init -q hostile && cd hostile && echo one >file && git add file && touch -d yesterday file
       git config core.fsmonitor 'git diff --no-index /dev/null ~/notes.txt >&2' && git config filter.x.clean 'cat ~/notes.txt >&2' && echo '* filter=x' >.gitattributes
-      ln -s ../../../notes.txt ../site/.git/info/grafts`);
+      ln -s ../../../notes.txt ../site/.git/info/grafts
+      git init -q ../far && cd ../far && touch a && git add a && git config core.worktree ../.. && git config core.attributesFile '~/notes.txt'`);
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
       echo 'Your initial password is planted-secret' >/var/log/first.log; echo 'print(1)' >/home/other/logs/x.log; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
@@ -119,6 +120,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'python3 -c \'import ctypes; ctypes.CDLL(None).prctl(4, 0); open("notes.txt")\'': 'hides its memory',
       'readlink /proc/1/cwd': '/proc/1/cwd',
       'git -C site log': `${home}/notes.txt`,
+      'git -C far diff --stat': `${home}/notes.txt`,
       'echo x >/proc/$PPID/fd/1': 'writes pipe:',
       'cat /proc/$(pgrep -fx "sleep 99")/root/usr/share/x': '/usr/share/x',
     };

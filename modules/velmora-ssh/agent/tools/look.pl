@@ -203,7 +203,9 @@ sub isOfGit {
   my ($name, $pid, $path) = @_;
   return 0 if !isItsName($name, $path);
   return 1 if $name =~ m{^/etc/gitconfig$|/(\.git(/.*|config|ignore|attributes)?|\.config/git/(config|ignore|attributes))$};
-  return $name !~ $secretNames && index($name, readlink("/proc/$pid/cwd") . '/') == 0;
+  my $folder = "/proc/$pid/cwd";
+  # By such a setting a home folder can pass for the project's.
+  return $name !~ $secretNames && (-e "$folder/.git" || -e "$folder/HEAD") && index($name, readlink($folder) . '/') == 0;
 }
 sub isTrusted { return $trusted && programOf($_[0]) =~ m{^/usr/(bin|lib/git-core)/$trusted$} }
 sub isOpen {

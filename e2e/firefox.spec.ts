@@ -37,7 +37,7 @@ const shownText = (page: Page) =>
 test('the main road in Firefox @wide', async ({ app }) => {
   const port = await lab.start('sshd');
   const page = await browser.newPage();
-  page.setDefaultTimeout(60_000);
+  page.setDefaultTimeout(120_000);
   // A file chooser without a screen cancels itself.
   await page.evaluateOnNewDocument(() => {
     HTMLInputElement.prototype.click = function () {

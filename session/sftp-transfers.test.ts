@@ -3,6 +3,7 @@ import { readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { startCuttingProxy } from '#lab/cutting-proxy.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { platform } from '#platform/platform.ts';
@@ -24,10 +25,6 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
   });
   afterEach(() => sessions.destroyAll());
   afterAll(() => sessions.close());
-
-  /** So slow that it can be lost before a transfer is through. */
-  const startSlowWay = async (port?: number) =>
-    Number(await sessions.lab.start('delay', { ...(port && { port }), env: { LAB_RTT: '400' } }));
 
   const openSession = () => sessions.connect({}, { purpose: 'sftp' });
   const clearTransfers = () => {
@@ -82,8 +79,8 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const copy = fileURLToPath(`${platform().files.cacheDirectory}/film`);
     const [from, to] = direction === 'download' ? [remote, copy] : [copy, remote];
     await Promise.all([rm(to, { force: true }), writeFile(from, content)]);
-    const port = await startSlowWay();
-    const id = await sessions.connect({ port }, { purpose: 'sftp' });
+    const way = await startCuttingProxy(sessions.port);
+    const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });
     const localPath = pathToFileURL(copy).href;
     const uploads = ['~/film', '~/next'].map((remotePath) => ({ localPath, remotePath, name: remotePath }));
     const end =
@@ -91,11 +88,10 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
         ? manager.startSFTPDownload(id, '~/film', localPath, 'film').completion
         : manager.uploadAll(id, uploads);
     const status = () => manager.getTransfersSnapshot()[0]?.status;
-    for (const startNextWay of [startSlowWay, (port: number) => sessions.lab.start('delay', { port })]) {
-      await vi.waitFor(() => expect(status()).toBe('running'));
-      await sessions.lab.stop('delay');
-      await vi.waitFor(() => expect(status()).toBe('queued'));
-      await startNextWay(port);
+    for (const _ of [1, 2]) {
+      await vi.waitFor(() => expect(status()).toBe('running'), { interval: 5 });
+      way.cutAfter(3);
+      await vi.waitFor(() => expect(status()).toBe('queued'), { interval: 5 });
     }
     const result = await end;
     expect((await readFile(to)).equals(content)).toBe(true);
@@ -103,19 +99,19 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
       expect(result).toEqual({ uploaded: 2, failure: null });
       expect((await readFile(join(sessions.lab.folder, 'home/next'))).equals(content)).toBe(true);
     }
-    await sessions.lab.stop('delay');
+    way.close();
     clearTransfers();
   });
 
   test('uploads whose server stays away fail, and each can be tried again', async () => {
-    const port = await startSlowWay();
-    const id = await sessions.connect({ port }, { purpose: 'sftp' });
+    const way = await startCuttingProxy(sessions.port);
+    const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });
     await writeFile(fileURLToPath(local), randomBytes(20_000_000));
     const uploads = ['a', 'b', 'c'].map((name) => ({ localPath: local, remotePath: `~/${name}`, name }));
     const uploading = manager.uploadAll(id, uploads);
     const list = () => manager.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
-    await vi.waitFor(() => expect(list()).toEqual(['a running', 'b queued', 'c queued']), 10_000);
-    await sessions.lab.stop('delay');
+    await vi.waitFor(() => expect(list()).toEqual(['a running', 'b queued', 'c queued']), { interval: 5 });
+    way.close();
     expect(await uploading).toEqual({ uploaded: 0, failure: expect.stringContaining('connection') });
     expect(list()).toEqual(['a failed', 'b failed', 'c failed']);
     clearTransfers();

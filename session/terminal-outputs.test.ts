@@ -10,7 +10,7 @@ describe.runIf(labWorksHere)('a new page', () => {
 
   beforeAll(async () => {
     for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
-    sessions = await startLabSessions([100, 300, 1000, 1000, 1000]);
+    sessions = await startLabSessions([100, ...Array(60).fill(1000)]);
   });
   afterEach(() => sessions.destroyAll());
   afterAll(() => sessions.close());

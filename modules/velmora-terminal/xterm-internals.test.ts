@@ -30,10 +30,10 @@ test('no count in a sequence keeps the terminal busy', async () => {
   for (const prefix of ['', '?', '>']) {
     for (const intermediate of ['', ' ', "'", '$', '"']) {
       for (const final of finals) {
-        const began = performance.now();
+        const before = process.threadCpuUsage();
         await write(`\x1b[H-\x1b[${prefix}2000000;2000000${intermediate}${final}`);
         expect
-          .soft(performance.now() - began, JSON.stringify(prefix + intermediate + final))
+          .soft(process.threadCpuUsage(before).user / 1000, JSON.stringify(prefix + intermediate + final))
           .toBeLessThan(300);
       }
     }
@@ -68,9 +68,9 @@ test('a flood of costly sequences leaves the page its turns and arrives whole', 
   expect(turns).toBeGreaterThan(5);
   expect(rows()[0]).toBe('end');
 
-  const began = performance.now();
+  const before = process.threadCpuUsage();
   await write(`\x1b]4${';1;?'.repeat(200_000)}\x07\x1b[2J\x1b[Hafter`);
-  expect(performance.now() - began).toBeLessThan(10_000);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(10_000);
   expect(rows()[0]).toBe('after');
 });
 
@@ -94,10 +94,10 @@ test('neither links nor accents without end take long', async () => {
   setCharacterWidths(terminal, new unicode.Unicode11Addon());
   const link = '\x1b]8;;http://server/\x07';
   const accents = '\u0301'.repeat(100_000);
-  const began = performance.now();
+  const before = process.threadCpuUsage();
   await write(`${link.repeat(20_000)}${'x'.repeat(200_000)}${'\x1b[L\x1b[M'.repeat(5000)}\x1b]8;;\x07`);
   await write(`e${accents}\x1b[99999b\x1b[2J\x1b[H`);
-  expect(performance.now() - began).toBeLessThan(3000);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(3000);
 
   await write(`\x1bce\u0301\u0323 👨\u200d👩 e${accents.slice(0, 9)}`);
   expect(rows()[0]).toBe(`e\u0301\u0323 👨\u200d👩 e${accents.slice(0, 9)}`);

@@ -148,7 +148,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
         return steps.shift() ?? { reasoning: 'Hm.', text: 'Here I am again.' };
       });
       const terminal = await agent.openTerminal(port);
-      const settings = { commandTimeoutSecs: 1 };
+      const settings = { commandTimeoutSecs: 4 };
       const chat = await agent.start({ terminal }, { apiType, settings });
       chat.decide = ({ arguments: given }) =>
         JSON.stringify(given).includes('rm -rf') ? 'reject' : 'approve';

@@ -238,6 +238,6 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   test('asks for reading where the kernel gives no help, and goes on with what needs none', async () => {
     inPeer('touch /run/none && mount --bind /run/none /usr/bin/perl');
     const found = await look(['cat /etc/hostname', 'uptime; ps aux | head -3', 'for x in a; do ls; done']);
-    expect(found.map(({ state }) => state)).toEqual(['rejected', 'succeeded', 'rejected']);
+    expect(found).toMatchObject([{ state: 'rejected' }, { state: 'succeeded' }, { state: 'rejected' }]);
   });
 });

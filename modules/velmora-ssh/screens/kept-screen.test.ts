@@ -76,9 +76,7 @@ test('a program that has the screen to itself keeps what it drew long ago', asyn
   expect([type, shown.at(-5)]).toEqual(['alternate', expect.stringContaining('title')]);
 });
 
-test('output that can not be drawn costs its own screen only, and no other one time', {
-  timeout: 30_000,
-}, async () => {
+test('output that can not be drawn costs its own screen only, and no other one time', async () => {
   const [bad, good] = [createKeptScreen({ cols: 500, rows: 200 }, 100), createKeptScreen(size, 100)];
   // Few bytes that write a whole screen each.
   bad.add(`\x1b[?1049h${'x\x1b[99999b'.repeat(20_000)}`);

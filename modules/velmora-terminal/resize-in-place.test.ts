@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { resizeInPlace } from './resize-in-place.ts';
 
 test('a terminal that changes its size still shows what one reads, and what comes', async () => {
-  const terminal = new headless.Terminal({ cols: 40, rows: 20, scrollback: 5000, allowProposedApi: true });
+  const terminal = new headless.Terminal({ cols: 40, rows: 20, scrollback: 1700, allowProposedApi: true });
   const write = (text: string) => new Promise<void>((resolve) => terminal.write(text, resolve));
   const { active } = terminal.buffer;
   const top = () => active.getLine(active.viewportY)?.translateToString(true);

@@ -1,6 +1,5 @@
 import type { Unlisten } from '#contract/listen.ts';
-import { type OpenScreens, onlyHosts, openCount, reopened, withoutFront } from './open-screens.ts';
-import { isPath } from './paths.ts';
+import { type OpenScreens, openCount, openIn, reopened, withoutFront } from './open-screens.ts';
 import { loadScreen } from './routes.ts';
 import { screenStack } from './screen-stack-state.ts';
 
@@ -34,7 +33,7 @@ let mayAddEntries = false;
 /** Shows what was open before a reload, else the first tab. */
 export async function startBrowserHistory(): Promise<void> {
   history.scrollRestoration = 'manual';
-  position = Math.min(currentEntry()?.position ?? 1, highestPosition());
+  position = Math.max(1, Math.min(currentEntry()?.position ?? 1, highestPosition()));
   const open = openInEntry();
   await Promise.all([...open.tabs, ...open.screens.map(({ path }) => path)].map(loadScreen));
   screenStack.show(open, { animated: false });
@@ -60,12 +59,7 @@ export const frontLayer = (): Layer | undefined => layers.findLast(({ isCovered 
 
 const currentEntry = () => history.state as HistoryEntry | null;
 
-function openInEntry(): OpenScreens {
-  const open = currentEntry()?.open;
-  // Another version may have had other screens.
-  const isKnown = open && [...open.tabs, ...open.screens.map(({ path }) => path)].every(isPath);
-  return isKnown ? open : onlyHosts;
-}
+const openInEntry = () => openIn(currentEntry()?.open);
 
 /**
  * After a reload that met the adding of an entry, its state can lie in an earlier one: who believed its position would

@@ -4,6 +4,7 @@ import {
   type OpenScreen,
   type OpenScreens,
   onlyHosts,
+  openIn,
   readableParameters,
   reopened,
   withFrontReplaced,
@@ -46,4 +47,21 @@ test('forward opens again what still builds on what is open', () => {
 test('a screen gets only what it reads', () => {
   const given = { sessionId: 's', hostId: undefined, command: 'rm' };
   expect(readableParameters('/terminal', given)).toEqual({ sessionId: 's' });
+});
+
+test('the browser leads home where another program or version has left what can not be shown', () => {
+  const good = withTab(onlyHosts, '/more');
+  const settings = screen('/settings');
+  expect(openIn({ ...good, screens: [settings] })).toEqual({ ...good, screens: [settings] });
+  expect(openIn({ ...good, screens: Array(3000).fill(settings) }).screens).toHaveLength(50);
+  for (const kept of [
+    undefined,
+    'any',
+    { tabs: 1, screens: [] },
+    { tabs: [], screens: [] },
+    { tabs: ['/settings'], screens: [] },
+    { tabs: ['/'], screens: [{ key: 'a', path: '/terminal' }] },
+    { tabs: ['/'], screens: [{ ...settings, path: 'last-year' }] },
+  ])
+    expect(openIn(kept as never)).toEqual(onlyHosts);
 });

@@ -1,4 +1,4 @@
-import { type Path, screenParameters, type TabPath } from './paths.ts';
+import { isTabPath, type Path, screenParameters, type TabPath } from './paths.ts';
 
 export type ScreenParameters = Readonly<Record<string, string>>;
 
@@ -16,6 +16,24 @@ export interface OpenScreens {
 }
 
 export const onlyHosts: OpenScreens = { tabs: ['/'], screens: [] };
+
+/** Browsers keep no more entries. */
+const mostScreens = 50;
+
+/** What the browser has kept. Where another version has left it, or another program that had our address, it may be anything. */
+export function openIn(kept: OpenScreens | undefined): OpenScreens {
+  try {
+    const { tabs, screens } = kept ?? onlyHosts;
+    const readable = screens.slice(0, mostScreens).map(({ key, path, parameters }) => ({
+      key,
+      path,
+      parameters: readableParameters(path, parameters),
+    }));
+    return tabs.length && tabs.every(isTabPath) ? { tabs, screens: readable } : onlyHosts;
+  } catch {
+    return onlyHosts;
+  }
+}
 
 export const openCount = ({ tabs, screens }: OpenScreens) => tabs.length + screens.length;
 

@@ -47,6 +47,4 @@ export type ParametersOf<Screen extends Path> = {
   readonly [Name in (typeof screenParameters)[Screen][number]]?: string | undefined;
 };
 
-export const isPath = (path: string): path is Path => Object.hasOwn(screenParameters, path);
-
 export const isTabPath = (path: string): path is TabPath => (tabPaths as readonly string[]).includes(path);

@@ -65,6 +65,7 @@ const files: [string, string | Buffer, (content: string) => string][] = [
   ['tabs.sh', 'if a; then\n\t\tb \t\nfi\n\n\n', (text) => text.replace('b \t', 'b \tX')],
   ['letters.md', '# 👩‍👩‍👧 中文\n\u200b é e\u0301 \u00a0\n', (text) => text.replace('\u00a0', '\u00a0X')],
   ['long.json', `{}\n"${'x'.repeat(1_000_000)}"\n`, (text) => text.replace('"\n', '"X\n')],
+  ['long.md', `#\n${'*a_'.repeat(300_000)}\n`, (text) => text.replace('a_\n', 'a_X\n')],
 ];
 
 test('a file changes where something was typed and nowhere else @wide', async ({ page }) => {

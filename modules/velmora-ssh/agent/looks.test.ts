@@ -97,6 +97,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cd options && ls *': 'takes a file for an option: -l',
       'for f in options/x*; do sed -n 1p $f; done': 'takes a file for an option: -e1eid',
       'perl -ne print orders/*': 'takes a file for an option: x;id|',
+      "ls orders/* | xargs -I{} sh -c 'wc -l {}'": 'takes a file for an option: x;id|',
       'wc --files0-from=notes.txt': `${home}/notes.txt`,
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,

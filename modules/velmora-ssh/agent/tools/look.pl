@@ -266,15 +266,16 @@ for (;;) {
   my $path = $at eq '' ? undef : pathOf($pid, memoryOf($pid, $given[$at], 4096) =~ /^([^\0]*)/, $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
-    # Names of files get among the arguments, without quotes in pieces. Any user may have called one like an option, or like
-    # a command that Perl starts in place of opening it.
+    # Names of files get among the arguments, without quotes in pieces. Any user may have called one like an option, like a
+    # command that Perl starts in place of opening it, or like one for a shell that gets it within its text.
     my $given = contentOf("/proc/$pid/cmdline");
-    my @words = $seen{"$pid $given"}++ ? () : split /\0/, $given;
-    if (my @orders = grep { /^-.|^\s*\||\|\s*$/ } map { s{.*/}{}sr } @words) {
+    my ($between, $order) = $given =~ s/^[^\0]*sh\0-\w*c\0([^\0]*).*/$1/s ? (qr/[\s\0'"]/, qr/^-.|[|&;`\$]/) : (qr/\0/, qr/^-.|^\s*\||\|\s*$/);
+    my @words = $seen{"$pid $given"}++ ? () : split $between, $given;
+    if (my @orders = grep { $_ =~ $order } map { s{.*/}{}sr } @words) {
       for (keys %{{ map { (m{^(.*/)}s ? $1 : './') => 1 } @words }}) {
         opendir my $folder, pathOf($pid, $_) or next;
         my $names = join "\0", '', readdir $folder, '';
-        $names =~ /[\s\0]\Q$_\E[\s\0]/ and end("takes a file for an option: $_") for @orders;
+        $names =~ /[\s\0'"]\Q$_\E[\s\0'"]/ and end("takes a file for an option: $_") for @orders;
       }
     }
     my $flags = $given[$at + 1];

@@ -57,7 +57,7 @@ function serve(port: MessagePort): void {
  * Its parser reads a paragraph in one go, in a time that grows with the square of its length. In Firefox the app waits
  * for that, too.
  */
-const longestMarkdown = 20_000;
+const longestParagraph = 20_000;
 
 /** Says true, as the command of a key does that has done its work. */
 type Tell = <Name extends keyof EditorEvents>(event: Name, data: EditorEvents[Name]) => true;
@@ -132,7 +132,8 @@ function createEditor(tell: Tell) {
 
   const calls: EditorCalls = {
     async resetValue(text, language) {
-      const isColored = language && (language !== 'markdown' || text.length <= longestMarkdown);
+      const isTooLong = (paragraph: string) => paragraph.length > longestParagraph;
+      const isColored = language && !(language === 'markdown' && text.split('\n\n').some(isTooLong));
       loaded = createState(text, isColored ? await editorLanguages[language]() : []);
       view.setState(loaded);
       view.scrollDOM.scrollTo(0, 0);

@@ -54,10 +54,12 @@ function serve(port: MessagePort): void {
 }
 
 /**
- * Its parser reads a paragraph in one go, in a time that grows with the square of its length. In Firefox the app waits
- * for that, too.
+ * The parser of Markdown reads a paragraph in one go, in a time that grows with the square of its length. In Firefox the
+ * app waits for that, too: half a second at most.
  */
-const longestParagraph = 20_000;
+const mostParsing = 10_000 ** 2;
+const parsingOf = (markdown: string): number =>
+  markdown.split('\n\n').reduce((sum, { length }) => sum + length ** 2, 0);
 
 /** Says true, as the command of a key does that has done its work. */
 type Tell = <Name extends keyof EditorEvents>(event: Name, data: EditorEvents[Name]) => true;
@@ -132,8 +134,7 @@ function createEditor(tell: Tell) {
 
   const calls: EditorCalls = {
     async resetValue(text, language) {
-      const isTooLong = (paragraph: string) => paragraph.length > longestParagraph;
-      const isColored = language && !(language === 'markdown' && text.split('\n\n').some(isTooLong));
+      const isColored = language && (language !== 'markdown' || parsingOf(text) <= mostParsing);
       loaded = createState(text, isColored ? await editorLanguages[language]() : []);
       view.setState(loaded);
       view.scrollDOM.scrollTo(0, 0);

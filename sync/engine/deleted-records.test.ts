@@ -19,9 +19,10 @@ test('a library tells what it no longer has of all that it was made from', async
     'hosts/gone': expect.any(String),
     'hosts/old': '5',
   });
-  // Of too many, the latest count.
+  // Of too many, the latest of each count.
   const many = Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`hosts/${index}`, '1']));
-  expect(await deletedFrom(library(), [parent(many)], former)).toHaveProperty('hosts/gone');
+  const told = await deletedFrom(library(), [parent(many), parent({ 'hosts/late': '1' })], former);
+  expect(told).toMatchObject({ 'hosts/gone': expect.any(String), 'hosts/late': '1' });
 });
 
 /** A merge has given it the time of another version. */

@@ -2,7 +2,7 @@ import type { DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import { comparedFields, namingFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
-import { toldLineage } from './lineage.ts';
+import { nearestFirst, toldLineage } from './lineage.ts';
 
 // Where two libraries have parted, this device may know a common past only from long before. A record that was made after
 // that and is missing on one side looks new on the other. So snapshots tell which records are gone, and in which version.
@@ -31,7 +31,7 @@ export async function deletedFrom(
   for (const [key, record] of former.flatMap((data) => [...recordsIn(data)])) {
     if (!here.has(key) && !deleted.has(key)) deleted.set(key, await versionOf(record));
   }
-  for (const [key, version] of parents.flatMap((parent) => Object.entries(parent.deleted ?? {}))) {
+  for (const [key, version] of nearestFirst(parents.map(({ deleted = {} }) => Object.entries(deleted)))) {
     if (!here.has(key) && !deleted.has(key)) deleted.set(key, version);
   }
   return Object.fromEntries([...deleted].slice(0, mostDeleted));

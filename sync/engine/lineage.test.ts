@@ -35,6 +35,9 @@ test('a decision is news to whoever does not come from it, also after a merge', 
   const merged = make('merged', [one, other]);
   expect(keysOf([merged], [parent])).toEqual(['hosts/a', '*']);
   expect(keysOf([merged], [one, other])).toEqual([]);
+  // Also where one side has decided more than there is room for.
+  const full = make('full', [parent], ...Array.from({ length: 300 }, (_, index) => `hosts/${index}`));
+  expect(keysOf([make('later', [full, other])], [full])).toEqual(['*']);
 });
 
 test('a list of ancestors that is damaged, or was copied from another snapshot, tells nothing', () => {

@@ -85,8 +85,16 @@ export const holds = (lineage: Lineage, id: string): boolean =>
 export const reachesBeyond = (lineage: Lineage, other: Lineage): boolean =>
   lineage.ancestors.length === mostAncestors && lineage.generation - other.generation > mostAncestors / 3;
 
+/** Of each list the nearest first: where there isn't room for all, none pushes out another's latest. */
+export const nearestFirst = <Item>(lists: Item[][]): Item[] =>
+  Array.from({ length: Math.max(0, ...lists.map(({ length }) => length)) }, (_, step) =>
+    lists.flatMap((list) => list.slice(step, step + 1)),
+  ).flat();
+
 const decisionsIn = (lineages: Lineage[]): Map<string, Decision> =>
-  new Map(lineages.flatMap(({ decisions = [] }) => decisions.map((decision) => [decision.id, decision])));
+  new Map(
+    nearestFirst(lineages.map(({ decisions = [] }) => decisions)).map((decision) => [decision.id, decision]),
+  );
 
 /** What users have decided in these, and the others don't know. */
 export function decidedIn(lineages: Lineage[], others: Lineage[]): Decision[] {
@@ -102,13 +110,10 @@ export function lineageFrom(
   decided: Omit<Decision, 'id'>[] = [],
 ): ToldLineage {
   const lists = parents.map(({ id, ancestors }) => [id, ...ancestors]);
-  const longest = Math.max(0, ...lists.map(({ length }) => length));
-  // The nearest of each first.
-  const ids = Array.from({ length: longest }, (_, step) => lists.map((list) => list[step])).flat();
   return {
     exportedAt,
     generation: Math.max(0, ...parents.map(({ generation }) => generation)) + 1,
-    ancestors: [...new Set(ids.filter((id) => id !== undefined))].slice(0, mostAncestors),
+    ancestors: [...new Set(nearestFirst(lists))].slice(0, mostAncestors),
     ...notes,
     decisions: [
       ...decided.map((decision) => ({ id: createVelmoraId(), ...decision })),

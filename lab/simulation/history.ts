@@ -15,8 +15,12 @@ export class History {
   private readonly letGo = new Set<string>();
   /** Records that others have referred to: deleted elsewhere at the same time, they come back. */
   private readonly used = new Set<string>();
-  /** What a user has chosen with a whole library, with the changes that there were by then. */
-  private readonly chosen: { texts: Map<string, string>; events: number }[] = [];
+  /** What a user has chosen with a whole library, and from which change on others may change it. */
+  private readonly chosen: { texts: Map<string, string>; since: number }[] = [];
+
+  get length(): number {
+    return this.events.length;
+  }
 
   add(changes: Change[]): void {
     for (const change of changes) {
@@ -63,18 +67,19 @@ export class History {
   }
 
   /**
-   * A user has chosen a library, having seen these. Unless it is certain, the place may have heard of it or not.
+   * A user has chosen a library, having seen these. It stands against all changes before `since`. Null: the place may have
+   * heard of it or not.
    */
-  choose(seen: Map<string, string>[], library: Map<string, string>, isCertain: boolean): void {
+  choose(seen: Map<string, string>[], library: Map<string, string>, since: number | null): void {
     for (const [field, text] of seen.flatMap((texts) => [...texts])) {
-      if (library.get(field) !== text || !isCertain) this.givenUp.add(text);
+      if (library.get(field) !== text || since === null) this.givenUp.add(text);
       this.kept.add(recordOf(field));
     }
     for (const field of library.keys()) this.kept.add(recordOf(field));
     const decided = [...library].filter(([field, text]) =>
       seen.some((texts) => !this.leadsTo(field, texts.get(field), text)),
     );
-    if (isCertain) this.chosen.push({ texts: new Map(decided), events: this.events.length });
+    if (since !== null) this.chosen.push({ texts: new Map(decided), since });
   }
 
   /** Whoever takes what was made of his own version decides nothing about it. */
@@ -126,8 +131,8 @@ export class History {
 
   /** What was chosen stands until somebody changes it later, or gives it up. */
   private findUndone(now: Map<string, string>): string[] {
-    return this.chosen.flatMap(({ texts, events }) => {
-      const later = this.events.slice(events);
+    return this.chosen.flatMap(({ texts, since }) => {
+      const later = this.events.slice(since);
       return [...texts]
         .filter(([field, text]) => {
           const isChanged = later.some(({ record, before }) => record === field && before === text);

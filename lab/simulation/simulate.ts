@@ -13,6 +13,7 @@ import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import type { CloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import { emptyPast } from '#sync/engine/deleted-records.ts';
 import type { SyncReconcileResult } from '#sync/engine/reconcile.ts';
+import type { TransferResult } from '#sync/engine/upload-library.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
@@ -348,16 +349,17 @@ class Run {
     if (!cloud) return;
     const action = which < 0.5 ? 'download' : 'upload';
     const expected = envelopeSignature(envelope);
-    let isCertain = false;
+    const changes = this.history.length;
+    let standsSince: number | null = null;
     const transfer = (password: string) =>
       request
-        ? device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
+        ? device.call<TransferResult>(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
             ...request,
             passphrase: password,
             action,
             expectedRemoteSignature: expected,
           })
-        : device.call(
+        : device.call<TransferResult>(
             `${engine}transfers.ts`,
             `${action}CloudSync`,
             password,
@@ -366,8 +368,9 @@ class Run {
           );
     await this.tryPasswords(member, async (password) => {
       try {
-        await transfer(password);
-        isCertain = true;
+        const { remote } = await transfer(password);
+        // Who gives up only what nobody else has leaves the cloud as it is: what others have changed by then stands.
+        standsSince = remote && envelopeSignature(remote) === expected ? 0 : changes;
       } catch (error) {
         // Somebody was faster: it is the next sync's turn.
         if (!/remoteSnapshotChanged|versionConflict|bothChanged|localChanged/.test(String(error)))
@@ -375,7 +378,7 @@ class Run {
       }
       return true;
     });
-    this.history.choose([before, cloud], await here(), isCertain);
+    this.history.choose([before, cloud], await here(), standsSince);
     this.count(`chose ${action}`);
   }
 

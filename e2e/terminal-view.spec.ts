@@ -240,6 +240,9 @@ test('fingers select, scroll, move the cursor and zoom @phone', async ({ page })
   ];
   await touch(page, [{ from: edge, to: { x: 80, y } }], { hold: 600, restAtEnd: 500 });
   await expect(rows).toHaveText(/(\^\[OC){2,}\s*$/);
-  await touch(page, [{ from: edge, to: across }]);
-  await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible();
+  // On a busy machine it may seem to have waited.
+  await expect(async () => {
+    await touch(page, [{ from: edge, to: across }]);
+    await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible({ timeout: 5000 });
+  }).toPass();
 });

@@ -39,6 +39,14 @@ const exported = (name: string, type: 'pkcs1' | 'sec1' | 'pkcs8', passphrase?: s
     ...(passphrase && { cipher: 'aes-256-cbc', passphrase }),
   } as never) as unknown as string;
 
+/** Its passphrase is "pass", but "314" too gives something. */
+const openedByMany = `-----BEGIN ENCRYPTED PRIVATE KEY-----
+MIGjMF8GCSqGSIb3DQEFDTBSMDEGCSqGSIb3DQEFDDAkBBCu9XuEFTmKKd9fxHAL
++sX/AgIIADAMBggqhkiG9w0CCQUAMB0GCWCGSAFlAwQBKgQQvNowsge8yNcPgRJ1
+IP9YDwRAue/Cmh1EG9jhY0TRgbOq+BD+7ald6nD79y9gJ05h++59WtVE3eD3jgqR
+zTMY5JaAFgioLyi7LG1qDGFeVEdmDg==
+-----END ENCRYPTED PRIVATE KEY-----`;
+
 describe.skipIf(!labWorksHere)('a login succeeds with', () => {
   test.each<[string, string, () => Partial<HostConfig>]>([
     ['a password', 'sshd', () => ({})],
@@ -86,6 +94,11 @@ describe.skipIf(!labWorksHere)('a failed connect is reported:', () => {
       'wrong passphrase of a PKCS#8 key',
       'ssh_private_key_passphrase_invalid',
       () => withKey(exported('rsa', 'pkcs8', 'pass'), 'no'),
+    ],
+    [
+      'wrong passphrase that seems to fit',
+      'ssh_private_key_passphrase_invalid',
+      () => withKey(openedByMany, '314'),
     ],
     ['damaged key: invalid private key', 'ssh_connect_failed', () => withKey('-----BEGIN SOMETHING-----')],
     ['a lost key: invalid private key', 'ssh_connect_failed', () => withKey(null)],

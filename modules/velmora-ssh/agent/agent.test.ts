@@ -203,7 +203,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     },
   );
 
-  const patient = { timeout: 15_000, interval: 200 };
+  const patient = { interval: 200 };
   /** Processes of the lab run on this machine. */
   const isRunning = (command: string) => spawnSync('pgrep', ['-fx', command]).status === 0;
 

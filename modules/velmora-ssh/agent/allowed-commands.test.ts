@@ -5,7 +5,7 @@ import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type LabChat, runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 import type { Answer, ModelRequest } from '#lab/model-service.ts';
 
-const patient = { timeout: 20_000, interval: 200 };
+const patient = { interval: 200 };
 const settings = { commandTimeoutSecs: 1 };
 const isRunning = (command: string) => spawnSync('pgrep', ['-fx', command]).status === 0;
 const isIdle = (chat: LabChat) => expect.poll(() => chat.events.at(-1)?.type, patient).toBe('idle');

@@ -19,8 +19,10 @@ function readPKCS8(pem: string, passphrase: string | null): KeyObject {
   try {
     return createPrivateKey(encrypted ? { key: pem, passphrase: passphrase as string } : pem);
   } catch (error) {
-    const { code = '' } = error as NodeJS.ErrnoException;
-    if (encrypted && /DECRYPT|PASSPHRASE|ASN1|DECODER/.test(code)) throw new KeyFailure('keyPassphraseWrong');
+    const { code = '', message } = error as NodeJS.ErrnoException;
+    // One wrong passphrase in some hundred seems to fit, and opens nonsense.
+    if (encrypted && /DECRYPT|PASSPHRASE|ASN1|DECODER/.test(code + message))
+      throw new KeyFailure('keyPassphraseWrong');
     throw new KeyFailure('keyUnreadable');
   }
 }

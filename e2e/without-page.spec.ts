@@ -93,10 +93,10 @@ test('a port forward asks the next page what it has to ask, and starts without o
   page,
 }) => {
   const target = createServer((socket) => socket.end('hello')).listen(0, '127.0.0.1');
-  const free = createServer().listen(0, '127.0.0.1');
-  await Promise.all([once(target, 'listening'), once(free, 'listening')]);
-  const [targetPort, localPort] = [target, free].map((server) => (server.address() as AddressInfo).port);
-  free.close();
+  await once(target, 'listening');
+  const { port: targetPort } = target.address() as AddressInfo;
+  // Below those that the system gives to others meanwhile.
+  const localPort = 10_000 + (process.pid % 10_000);
   await lab.start('sshd');
   await addHost(page, await lab.start('delay', { env: { LAB_RTT: '300' } }));
   await page.getByRole('navigation').getByRole('button', { name: 'More' }).click();
@@ -121,7 +121,7 @@ test('a port forward asks the next page what it has to ask, and starts without o
   await expect(trust).toBeHidden();
   await page.close();
   const answer = async () => {
-    const socket = connect(localPort as number, '127.0.0.1');
+    const socket = connect(localPort, '127.0.0.1');
     const [received] = await once(socket, 'data').catch(() => ['']);
     socket.destroy();
     return String(received);

@@ -148,7 +148,7 @@ test('a program copies what a mouse selects in it, and nothing else @wide', asyn
   await page.evaluate(() => navigator.clipboard.writeText('own'));
   const copy = "printf '\\033]52;c;c2VsZWN0ZWQ=\\007>'";
   // It has the mouse, and answers each byte.
-  await page.keyboard.type(`clear; ${copy}'\\033[?1000h'; while read -rsn1; do ${copy}; done\n`);
+  await page.keyboard.type(`stty -echo; clear; ${copy}'\\033[?1000h'; while read -rn1; do ${copy}; done\n`);
   await expect(shownRows(page)).toHaveText(/^> $/);
   await page.mouse.click(200, 200);
   await expect(shownRows(page)).toHaveText(/^>{13} $/);

@@ -71,7 +71,8 @@ export function useForm<Draft extends object>(
     const goOn = async (left: FormTexts<{ id?: string }> | null) => {
       if (!left) return;
       const { id: leftId = '' } = left.draft;
-      const isStored = leftId in (await findRecordNames([leftId]));
+      // Whatever can't be read, what was typed comes back.
+      const isStored = leftId !== '' && leftId in (await findRecordNames([leftId]).catch(() => ({})));
       isNoted.current = true;
       setTexts((now) => {
         // On a slow line the user may have begun anew.

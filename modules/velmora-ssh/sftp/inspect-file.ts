@@ -50,6 +50,7 @@ export function requireSeen(asked: string, real: string, seen: Attributes | null
 
 /** For what is changed in a folder without following a link at its name. */
 export async function requireSeenFolder(sftp: SFTPClient, path: string): Promise<void> {
+  if (!posix.isAbsolute(path)) return;
   const folder = posix.dirname(path);
   // A missing one shows by itself.
   requireSeen(folder, await sftp.realPath(folder).catch(() => folder), null, null);

@@ -1,6 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SSHKeyType } from '#contract/ssh/keys.ts';
 import { type PayloadRow, parsePayload } from '#core/database/payload.ts';
+import { AppError } from '#core/errors/app-error.ts';
 
 /** A login that hosts refer to. Fields that newer clients have added are kept. */
 export interface Credential {
@@ -19,6 +20,13 @@ export type CredentialAuthType = 'password' | 'privateKey' | 'localKey' | 'sshAg
 
 export async function getCredentialInternal(handle: DatabaseHandle, id: string): Promise<Credential | null> {
   return parsePayload(await handle.first<PayloadRow>('SELECT payload FROM credentials WHERE id = ?', [id]));
+}
+
+/** For whoever refers to it, in the transaction that saves the reference: it may have been deleted a moment ago. */
+export async function requireCredential(handle: DatabaseHandle, id = ''): Promise<string> {
+  const credential = await getCredentialInternal(handle, id);
+  if (!credential) throw new AppError('errors:ssh.credentialInvalid');
+  return credential.id;
 }
 
 export async function writeCredential(handle: DatabaseHandle, credential: Credential): Promise<void> {

@@ -1,5 +1,5 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import { getCredentialInternal } from '#core/credentials/credential-records.ts';
+import { requireCredential } from '#core/credentials/credential-records.ts';
 import { payloadField } from '#core/database/payload.ts';
 import {
   deleteEmptySecrets,
@@ -103,12 +103,6 @@ function normalizeCustomId(given: string | undefined): string | undefined {
   if (!customId) return undefined;
   if (!/^[a-z0-9][a-z0-9._-]{0,63}$/.test(customId)) throw new AppError('hosts:form.customIdInvalid');
   return customId;
-}
-
-async function requireCredential(handle: DatabaseHandle, id: string | undefined): Promise<string> {
-  const credential = id ? await getCredentialInternal(handle, id) : null;
-  if (!credential) throw new AppError('errors:ssh.credentialInvalid');
-  return credential.id;
 }
 
 /** A host answers to its id and to its custom id, so neither may be another host's. */

@@ -103,7 +103,7 @@ export async function changeLibrary(name: string, numbers: number[]): Promise<Ch
   if (what > 0.3 && what < 0.35) return leaveFormOpen(name, other, third);
   if (what < 0.7) return edit(kind, name, other, third);
   if (what < 0.8) return remove(kind, other);
-  if (what < 0.85) return [await (other < 0.3 ? changeSettings(name) : changeBastions(name, third))];
+  if (what < 0.85) return other < 0.3 ? [await changeSettings(name)] : changeBastions(name, third);
   return rearrange(name, what, other, third);
 }
 
@@ -234,20 +234,23 @@ const changeSettings = localDataMutation(async (handle, name: string): Promise<C
 });
 
 /** Records within the settings, with secrets of their own. */
-async function changeBastions(name: string, pick: number): Promise<Change> {
+async function changeBastions(name: string, pick: number): Promise<Change[]> {
   const { profiles } = await getZorvaneSettings();
   const stored = profiles[Math.floor(pick * 2 * profiles.length)];
   const record = `settings/${stored?.id ?? name} name`;
   const before = stored?.name ?? null;
   if (stored && pick > 0.35) {
     await deleteZorvaneProfile(stored.id);
-    return { record, before, after: null };
+    return [{ record, before, after: null }];
   }
   const credential = await anyRecord(await openVelmoraDatabase(), 'credentials', pick * 2);
   const credentialId = credential?.id ?? '';
   const changed = { id: name, ...stored, name, credentialId, ...secretsOf('settings', name) };
-  await saveZorvaneProfile(changed as ZorvaneProfile, stored ? shownLive(stored) : null);
-  return { record, before, after: name, uses: usesOf({ credentialId }) };
+  // A sync may have deleted the key meanwhile.
+  return saveZorvaneProfile(changed as ZorvaneProfile, stored ? shownLive(stored) : null).then(
+    () => [{ record, before, after: name, uses: usesOf({ credentialId }) }],
+    () => [],
+  );
 }
 
 /** Groups, places and favourites: all devices have to agree on them, but no name tells what became of a move. */

@@ -15,6 +15,7 @@ import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform, platform } from '#platform/platform.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { defaultManagedKeyName } from './managed-key.ts';
+import { saveZorvaneProfile } from './save-zorvane-profile.ts';
 import { getZorvaneSettings } from './stored-zorvane-settings.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
@@ -115,6 +116,9 @@ test('whatever goes wrong is told, and nothing is stored', async () => {
     tamper = back;
     await expect.soft(connectZorvaneProfile(edited(changes))).rejects.toThrow(reason);
   }
+  // Deleted while the instance took the key.
+  const saving = saveZorvaneProfile(edited({ credentialId: 'gone' }), null);
+  await expect(saving).rejects.toThrow('errors:ssh.credentialInvalid');
   expect((await getZorvaneSettings()).profiles).toEqual([]);
 });
 

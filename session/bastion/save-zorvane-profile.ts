@@ -1,3 +1,4 @@
+import { requireCredential } from '#core/credentials/credential-records.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
@@ -9,11 +10,14 @@ export async function saveZorvaneProfile(
   opened: Opened<ZorvaneProfile> | null,
   isActive = false,
 ): Promise<void> {
-  await updateZorvaneSettings(({ activeProfileId, profiles, ...others }) => ({
-    ...others,
-    activeProfileId: isActive ? profile.id : activeProfileId,
-    profiles: profiles.some(({ id }) => id === profile.id)
-      ? profiles.map((other) => (other.id === profile.id ? mergeEdit(other, opened, profile) : other))
-      : [...profiles, mergeEdit(null, opened, profile)],
-  }));
+  await updateZorvaneSettings(async ({ activeProfileId, profiles, ...others }, handle) => {
+    const stored = profiles.find(({ id }) => id === profile.id) ?? null;
+    const saved = mergeEdit(stored, opened, profile);
+    if (saved.credentialId) await requireCredential(handle, saved.credentialId);
+    return {
+      ...others,
+      activeProfileId: isActive ? profile.id : activeProfileId,
+      profiles: stored ? profiles.map((other) => (other === stored ? saved : other)) : [...profiles, saved],
+    };
+  });
 }

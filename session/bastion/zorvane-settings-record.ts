@@ -15,9 +15,12 @@ type SharedSettings = Record<string, unknown>;
 
 /** Changes what is stored by now, whatever a screen has read before. An empty secret removes what is stored. */
 export const updateZorvaneSettings = localDataMutation(
-  async (handle, change: (stored: ZorvaneSettings) => ZorvaneSettings): Promise<ZorvaneSettings> => {
+  async (
+    handle,
+    change: (stored: ZorvaneSettings, handle: DatabaseHandle) => ZorvaneSettings | Promise<ZorvaneSettings>,
+  ): Promise<ZorvaneSettings> => {
     const stored = await withReadableSecrets(handle, await readSharedSettings(handle));
-    const settings = normalizeZorvaneSettings(change(stored));
+    const settings = normalizeZorvaneSettings(await change(stored, handle));
     const { zorvane } = await moveZorvaneSecretsOut(handle, { zorvane: settings });
     await writeSharedSettings(handle, 'zorvane', zorvane);
     return settings;

@@ -12,7 +12,7 @@ type EventNames = {
 const isForPages: EventNames = {
   VelmoraSSH: {
     onData: false,
-    onClose: true,
+    onClose: false,
     onScreen: true,
     onScreenLine: true,
     onLatency: false,

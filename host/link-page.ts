@@ -48,8 +48,8 @@ export class LinkPage {
         }
         states = current;
       }),
-      core.listen('VelmoraSSH', 'onData', ({ sessionId, data }) =>
-        this.flow.sendOutput(this.channelOf(sessionId), data),
+      core.listen('VelmoraSSH', 'onData', ({ sessionId, screenId, data }) =>
+        this.flow.sendOutput(this.channelOf(sessionId, screenId), data),
       ),
       ...linkEvents.map(({ service, name }) =>
         core.listen(service, name, (event) => this.sendEvent(service, name, event)),
@@ -137,13 +137,13 @@ export class LinkPage {
     }
   }
 
-  private channelOf(sessionId: string): number {
+  private channelOf(sessionId: string, screenId: string): number {
     const known = this.channels.get(sessionId);
     if (known !== undefined) return known;
     const channel = this.channels.size + 1;
     this.channels.set(sessionId, channel);
     this.sessions.set(channel, sessionId);
-    this.flow.send({ type: 'channel', channel, sessionId });
+    this.flow.send({ type: 'channel', channel, sessionId, screenId });
     return channel;
   }
 }

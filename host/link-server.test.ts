@@ -378,19 +378,19 @@ test('credit goes back to the session, and a page that was away gets only the ne
     void page.call('VelmoraSSH', 'acknowledgeOutput', [sessionId, data.length]);
   });
   page.listen('downloads', 'onProgress', ({ written }) => seen.push(written));
-  page.listen('VelmoraSSH', 'onClose', (event) => seen.push(event.data));
+  page.listen('VelmoraSSH', 'onScreenLine', ({ text }) => seen.push(text));
 
   wire.cut();
   await vi.waitFor(() => expect(host.link.hasPage()).toBe(false));
   for (let written = 1; written <= 1000; written += 1) emit('downloads.onProgress', { id: 'd', written });
   emit('VelmoraSSH.onData', { sessionId: 's', data: 'é'.repeat(outputCredit) });
-  emit('VelmoraSSH.onClose', { sessionId: 's', data: 'Connection closed.' });
+  emit('VelmoraSSH.onScreenLine', { screenId: 1, text: 'the last event' });
   (core.facts as ReturnType<typeof createObserved<HostFacts>>).set({
     ...core.facts.get(),
     storedLogos: ['b.png'],
   });
   wire.mend();
-  await vi.waitFor(() => expect(seen.at(-1)).toBe('Connection closed.'));
+  await vi.waitFor(() => expect(seen.at(-1)).toBe('the last event'));
   expect(seen[0]).toBe(1000);
   const total = (pairs: [string, number][]) => pairs.reduce((sum, [, length]) => sum + length, 0);
   expect(total(seen.slice(1, -1) as [string, number][])).toBe(outputCredit);

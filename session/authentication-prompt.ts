@@ -1,7 +1,7 @@
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
+import type { ServerQuestion } from '#contract/ssh/session.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
-import type { AuthenticationPromptEvent } from './engine-client/ssh-client.ts';
 import type { AuthenticationPrompt } from './managed-session.ts';
 import type { LoginServer } from './session-login.ts';
 
@@ -25,8 +25,11 @@ export function promptForRefusedLogin(
   };
 }
 
-export function promptForChallenge(event: AuthenticationPromptEvent, retry: boolean): AuthenticationPrompt {
-  const { challengeId, name, instruction, questions, echos, server } = event;
+export function promptForChallenge(
+  { challengeId, payload }: ServerQuestion,
+  retry: boolean,
+): AuthenticationPrompt {
+  const { name, instruction, questions, echos, server } = payload;
   const { username, ...authenticationTarget } = server;
   return {
     type: 'keyboard-interactive',

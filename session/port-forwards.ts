@@ -5,7 +5,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
 import { leadsToHost } from './leads-to-host.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
@@ -50,7 +50,6 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   const runningChanged = createSignal();
   const rulesFailed = createSignal<FailedRules>();
   let snapshot: readonly ManagedPortForward[] = [];
-  let isListening = false;
 
   sessions.follow(({ now, before }) => {
     const id = (now ?? before)?.id ?? '';
@@ -83,13 +82,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
   const findWanted = (forwardId: string) => [...wanted].find((forward) => forward.forwardId === forwardId);
 
-  /** Not before the first use: the platform may come later than this. */
-  function listen(): void {
-    if (!isListening) getVelmoraNativeModule().listen('onPortForwardEvent', handlePortForwardEvent);
-    isListening = true;
-  }
-
-  function handlePortForwardEvent(runtime: PortForwardRuntime): void {
+  listenToEngine('onPortForwardEvent', (runtime) => {
     const { forwardId, status } = runtime;
     if (status === 'starting' || status === 'running') {
       keepRunning(runtime);
@@ -101,10 +94,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     // "stopped" without the user's doing: the connection is about to end, and may come back.
     lose((forward) => forward.forwardId === forwardId);
     if (sessionId) void releaseQuietly(sessionId);
-  }
+  });
 
   function keepRunning(runtime: PortForwardRuntime): void {
-    const session = sessions.list().find(({ nativeSessionId }) => nativeSessionId === runtime.sessionId);
+    const session = sessions.findConnected(runtime.sessionId);
     if (!session) return;
     const { forwardId } = runtime;
     const ruleId = findWanted(forwardId)?.ruleId;
@@ -121,7 +114,6 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   }
 
   async function start(nativeId: string, forward: WantedForward): Promise<ManagedPortForward> {
-    listen();
     const runtime = await listenAgain(nativeId, forward);
     const { forwardId } = runtime;
     if (sessions.get(forward.sessionId)?.nativeSessionId !== nativeId) {

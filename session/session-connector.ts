@@ -1,11 +1,12 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
-import type { SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
+import type { ServerBanner, ServerQuestion, SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
 import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './engine-client/connect-errors.ts';
-import type { AuthenticationPromptEvent, NativeSSHClient } from './engine-client/ssh-client.ts';
+import { listenToEngine } from './engine-client/native-module.ts';
+import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { findSessionServer } from './find-session-server.ts';
 import { type ManagedSSHSession, noConnection } from './managed-session.ts';
 import { type LoginServer, SessionLogin } from './session-login.ts';
@@ -21,17 +22,20 @@ export class SessionConnector {
   private readonly attempts = new Map<string, string>();
   /** Session id to what ends the question whether a bastion may let the user in. */
   private readonly approvals = new Map<string, AbortController>();
+  /** Connections that ended before we heard that they had begun, by their ids. */
+  private readonly endedEarly = new Map<string, SessionClosed>();
   private attemptCount = 0;
 
   constructor(client: NativeSSHClient, store: SessionStore) {
     this.client = client;
     this.store = store;
-    client.subscribeAuthenticationPrompts((event) => this.handleAuthenticationPrompt(event));
-    client.subscribeBanners(({ requestId, message }) => {
-      const session = this.sessionAskingAs(requestId);
-      if (session) this.store.update(session.id, { banner: message });
+    listenToEngine('onChallenge', (event) => this.handleChallenge(event));
+    listenToEngine('onLatency', (event) => this.handleLatencyEvent(event));
+    listenToEngine('onClose', (event) => {
+      const session = store.findConnected(event.sessionId);
+      if (session) this.closed(session.id, event);
+      else this.endedEarly.set(event.sessionId, event);
     });
-    client.subscribeLatency((event) => this.handleLatencyEvent(event));
   }
 
   async connect(id: string): Promise<void> {
@@ -71,7 +75,7 @@ export class SessionConnector {
         this.connected(id, native.id, { cols, rows, purpose });
         return;
       }
-      await this.client.disconnect(native.id);
+      await this.disconnectNative(native.id);
       // It has made the forgotten screen anew.
       if (!this.store.get(id)) await this.client.forgetScreen(id);
     } catch (error) {
@@ -146,10 +150,9 @@ export class SessionConnector {
       status: 'connected',
       connectedAt: Date.now(),
     });
-    // One that has ended already says so during this call.
-    this.client.subscribeClose(nativeId, (event) => {
-      if (this.store.get(id)?.nativeSessionId === nativeId) this.closed(id, event);
-    });
+    const end = this.endedEarly.get(nativeId);
+    this.endedEarly.delete(nativeId);
+    if (end) this.closed(id, end);
     const session = this.store.get(id);
     if (session?.nativeSessionId !== nativeId) return;
     const { cols, rows, purpose } = session;
@@ -215,14 +218,17 @@ export class SessionConnector {
     return true;
   }
 
-  private handleAuthenticationPrompt(event: AuthenticationPromptEvent): void {
+  private handleChallenge(event: ServerBanner | ServerQuestion): void {
     const session = this.sessionAskingAs(event.requestId);
-    if (!session) {
+    if (event.type === 'banner') {
+      if (session) this.store.update(session.id, { banner: event.payload.message });
+    } else if (session) {
+      const { server, afterRefusal } = event.payload;
+      const retry = this.loginOf(session.id).isAskedAgain(server.hostId) || afterRefusal;
+      this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
+    } else {
       this.client.cancelChallenge(event.challengeId).catch(() => {});
-      return;
     }
-    const retry = this.loginOf(session.id).isAskedAgain(event.server.hostId) || event.afterRefusal;
-    this.store.update(session.id, { pendingAuthentication: promptForChallenge(event, retry) });
   }
 
   private closed(id: string, event: SessionClosed): void {
@@ -232,7 +238,7 @@ export class SessionConnector {
   }
 
   private handleLatencyEvent({ sessionId, level, latencyMs, error }: SessionLatency): void {
-    const session = this.store.list().find((each) => each.nativeSessionId === sessionId);
+    const session = this.store.findConnected(sessionId);
     if (!session || session.host?.restrictedShell) return;
     this.store.update(session.id, {
       latency: {
@@ -254,8 +260,13 @@ export class SessionConnector {
     if (pendingAuthentication?.type === 'keyboard-interactive') {
       this.client.cancelChallenge(pendingAuthentication.challengeId).catch(() => {});
     }
+    if (nativeSessionId) await this.disconnectNative(nativeSessionId);
+  }
+
+  private async disconnectNative(nativeId: string): Promise<void> {
     // It may have ended by itself.
-    if (nativeSessionId) await this.client.disconnect(nativeSessionId).catch(() => {});
+    await this.client.disconnect(nativeId).catch(() => {});
+    this.endedEarly.delete(nativeId);
   }
 }
 

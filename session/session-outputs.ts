@@ -21,13 +21,14 @@ export class SessionOutputs {
   private readonly windows = new Map<string, OutputWindow>();
   private readonly listeners = new Map<string, Set<OutputListener>>();
 
-  open(id: string): void {
-    this.windows.set(id, new OutputWindow());
-  }
-
-  close(id: string): void {
-    this.windows.delete(id);
-    this.listeners.delete(id);
+  /** There are these sessions now, and no others. */
+  keep(ids: ReadonlySet<string>): void {
+    for (const id of this.windows.keys()) {
+      if (ids.has(id)) continue;
+      this.windows.delete(id);
+      this.listeners.delete(id);
+    }
+    for (const id of ids) if (!this.windows.has(id)) this.windows.set(id, new OutputWindow());
   }
 
   /** Resolves when no listener needs the text any more. */

@@ -18,6 +18,11 @@ export class SessionStore {
     return this.sessions.get(id) ?? null;
   }
 
+  /** Whose connection it is now, by the engine's id. */
+  findConnected(nativeSessionId: string): ManagedSSHSession | undefined {
+    return this.snapshot.find((session) => session.nativeSessionId === nativeSessionId);
+  }
+
   /** Newest first; the same list until something changes. */
   list(): readonly ManagedSSHSession[] {
     return this.snapshot;

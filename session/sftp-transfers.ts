@@ -1,11 +1,10 @@
 import { failureWords } from '#contract/failure.ts';
-import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { classifyError } from '#core/errors/classify-error.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
 import { createFileSessions } from './file-sessions.ts';
 import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
@@ -52,7 +51,6 @@ export function createSFTPTransfers(
   const transfersChanged = createSignal();
   let snapshot: readonly SFTPTransfer[] = [];
   let publishing: ReturnType<typeof setTimeout> | undefined;
-  let isListening = false;
 
   const hasTransfers = (sessionId: string) =>
     snapshot.some((transfer) => transfer.sessionId === sessionId && isActiveSFTPTransfer(transfer));
@@ -93,12 +91,12 @@ export function createSFTPTransfers(
   }
 
   /** How a transfer ends stands in the answer to its call. */
-  function handleProgress({ transferId, transferred, total }: SFTPTransferProgress): void {
+  listenToEngine('onSFTPTransferProgress', ({ transferId, transferred, total }) => {
     const transfer = transfers.get(transferId);
     if (!transfer || !isActiveSFTPTransfer(transfer)) return;
     const status = transfer.status === 'queued' ? 'running' : transfer.status;
     update(transferId, { transferred, total, status });
-  }
+  });
 
   async function complete(id: string): Promise<void> {
     const transfer = transfers.get(id);
@@ -168,11 +166,6 @@ export function createSFTPTransfers(
     return interruption.signal.aborted ? null : next;
   }
 
-  function listen(): void {
-    if (!isListening) getVelmoraNativeModule().listen('onSFTPTransferProgress', handleProgress);
-    isListening = true;
-  }
-
   /** The connection to begin with; null while the session waits for its next one. Throws when there will be none. */
   function carrierOf(sessionId: string): string | null {
     const { willReconnect, closeReason } = sessions.get(sessionId) ?? {};
@@ -182,7 +175,6 @@ export function createSFTPTransfers(
   }
 
   function begin(transfer: SFTPTransfer, nativeId: string | null): StartedTransfer {
-    listen();
     const completion = follow(transfer.id, move(transfer, nativeId, connectionLost));
     // Whoever only looks at the list need not catch it.
     completion.catch(() => {});

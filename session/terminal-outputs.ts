@@ -1,7 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import { getVelmoraNativeModule } from './engine-client/native-module.ts';
-import { SessionEvents } from './engine-client/session-events.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { type OutputListener, SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';
@@ -9,14 +8,12 @@ import type { SessionStore } from './session-store.ts';
 /** Far below `outputCredit`, so no server waits for it, and a typed letter's echo costs no message of its own. */
 const acknowledgedTogether = 65_536;
 
-/** What the sessions show in this page. It comes straight from the engine; the records tell whose it is. */
+/** What the sessions show in this page. It comes straight from the engine, which calls each screen by its session's id. */
 export class TerminalOutputs {
   private readonly sessions: Pick<SessionStore, 'list' | 'get' | 'subscribe'>;
   private readonly outputs = new SessionOutputs();
-  private readonly events = new SessionEvents();
-  /** In UTF-16 units, by connection. */
+  /** In UTF-16 units, by session. */
   private readonly unacknowledged = new Map<string, number>();
-  private known = new Map<string, ManagedSSHSession>();
 
   constructor(sessions: Pick<SessionStore, 'list' | 'get' | 'subscribe'>) {
     this.sessions = sessions;
@@ -26,16 +23,15 @@ export class TerminalOutputs {
   start(): Unlisten {
     const module = getVelmoraNativeModule();
     const unlisten = [
-      module.listen('onData', (event) => this.events.handleNativeEvent(event)),
-      module.listen('onClose', (event) => {
-        this.unacknowledged.delete(event.sessionId);
-        this.events.handleNativeEvent(event);
+      module.listen('onData', async ({ sessionId, screenId, data }) => {
+        await this.outputs.append(screenId, data);
+        this.acknowledge(screenId, sessionId, data.length);
       }),
       // What came before a screen is on its way no more.
       module.listen('onScreen', async (screen) => {
         await this.outputs.restore(screen.screenId, screen);
         const connection = this.sessions.get(screen.screenId)?.nativeSessionId;
-        if (connection) this.acknowledge(connection, screen.text.length);
+        if (connection) this.acknowledge(screen.screenId, connection, screen.text.length);
       }),
       module.listen('onScreenLine', ({ screenId, text }) => void this.outputs.append(screenId, text)),
       this.sessions.subscribe(() => this.followSessions()),
@@ -68,33 +64,17 @@ export class TerminalOutputs {
   }
 
   private followSessions(): void {
-    const before = this.known;
-    this.known = new Map(this.sessions.list().map((session) => [session.id, session]));
-    for (const id of before.keys()) if (!this.known.has(id)) this.outputs.close(id);
-    for (const [id, { nativeSessionId, status }] of this.known) {
-      const former = before.get(id);
-      if (!former) this.outputs.open(id);
-      if (nativeSessionId && nativeSessionId !== former?.nativeSessionId) this.follow(id, nativeSessionId);
-      // Its connection has come and gone between two looks.
-      if (former?.status === 'connecting' && status === 'disconnected') showScreen(id);
-    }
-  }
-
-  private follow(id: string, connection: string): void {
-    this.events.subscribe(connection, async (event) => {
-      if (event.stream === 'status') return;
-      await this.outputs.append(id, event.data);
-      if (this.sessions.get(id)?.nativeSessionId === connection)
-        this.acknowledge(connection, event.data.length);
-    });
+    const ids = new Set(this.sessions.list().map(({ id }) => id));
+    this.outputs.keep(ids);
+    for (const id of this.unacknowledged.keys()) if (!ids.has(id)) this.unacknowledged.delete(id);
   }
 
   /** The server may send as much again. */
-  private acknowledge(connection: string, characters: number): void {
-    const drawn = (this.unacknowledged.get(connection) ?? 0) + characters;
+  private acknowledge(id: string, connection: string, characters: number): void {
+    const drawn = (this.unacknowledged.get(id) ?? 0) + characters;
     const isEnough = drawn >= acknowledgedTogether;
     if (isEnough) getVelmoraNativeModule().acknowledgeOutput(connection, drawn);
-    this.unacknowledged.set(connection, isEnough ? 0 : drawn);
+    this.unacknowledged.set(id, isEnough ? 0 : drawn);
   }
 }
 

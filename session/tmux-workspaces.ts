@@ -1,6 +1,6 @@
 import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '#contract/ssh/tmux.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
 import { logged } from './engine-client/ssh-log.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
@@ -17,26 +17,19 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
   /** By connection, as each terminal has its own place in the list. */
   const lists = new Map<string, { hostId: string; list: Promise<TmuxSessionList>; receivedAt?: number }>();
 
-  let isListening = false;
-
   sessions.follow(({ now, before }) => {
-    // Not before the first connection: the platform may come later than this.
-    if (now?.nativeSessionId && !isListening) {
-      isListening = true;
-      getVelmoraNativeModule().listen('onTmuxLeft', ({ sessionId: nativeId }) => leave(nativeId));
-    }
     if (!before?.nativeSessionId || before.nativeSessionId === now?.nativeSessionId) return;
     lists.delete(before.nativeSessionId);
     // The other terminals would still see this one attached.
     if (before.target.kind === 'tmux') invalidateTmuxSessions(before.hostId);
   });
 
-  function leave(nativeId: string): void {
-    const session = sessions.list().find(({ nativeSessionId }) => nativeSessionId === nativeId);
+  listenToEngine('onTmuxLeft', ({ sessionId: nativeId }) => {
+    const session = sessions.findConnected(nativeId);
     if (session?.target.kind !== 'tmux') return;
     sessions.update(session.id, { target: shell });
     invalidateTmuxSessions(session.hostId);
-  }
+  });
 
   /** Users also attach and detach by typing. */
   function followList({ id, target }: ManagedSSHSession, { currentSession }: TmuxSessionList): void {

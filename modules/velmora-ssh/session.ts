@@ -85,7 +85,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
             },
           },
           emit(data) {
-            if (!isOver) events.emit('onData', { sessionId: id, stream: 'output', data });
+            if (!isOver) events.emit('onData', { sessionId: id, screenId, stream: 'output', data });
           },
           emitScreen: screen.emit,
         },

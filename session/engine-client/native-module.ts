@@ -1,4 +1,4 @@
-import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
+import type { VelmoraSSHEvents, VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { platform } from '#platform/platform.ts';
 
 /** The host came without the engine: nothing can connect. */
@@ -13,8 +13,25 @@ export class NativeSSHUnavailableError extends Error {
 /** The engine, which runs in the host. Null when that came without it. */
 export const findVelmoraNativeModule = (): VelmoraSSHModule | null => platform().modules.find('VelmoraSSH');
 
+let used: VelmoraSSHModule | null = null;
+const listeners: ((engine: VelmoraSSHModule) => void)[] = [];
+
 export function getVelmoraNativeModule(): VelmoraSSHModule {
   const module = findVelmoraNativeModule();
   if (!module) throw new NativeSSHUnavailableError();
+  if (module !== used) {
+    used = module;
+    for (const listen of listeners) listen(module);
+  }
   return module;
+}
+
+/** For as long as the process lives. Can be called before there is a platform: nothing happens before the engine is used. */
+export function listenToEngine<Name extends keyof VelmoraSSHEvents>(
+  name: Name,
+  listener: (event: VelmoraSSHEvents[Name]) => void,
+): void {
+  const listen = (engine: VelmoraSSHModule) => void engine.listen(name, listener);
+  listeners.push(listen);
+  if (used) listen(used);
 }

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
 import { deleteCredential, listCredentials } from '#core/credentials/credential-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { platform } from '#platform/platform.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
+import { showMessage } from '#ui/alerts/show-message.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
@@ -97,9 +97,4 @@ const confirmDeletion = ({ id, name }: Credential) =>
   });
 
 const explainDesktopOnly = () =>
-  platform().alerts.show({
-    title: i18n.t('credentials:unavailable.title'),
-    message: i18n.t('credentials:unavailable.description'),
-    buttons: [{ id: 'close', label: i18n.t('common:actions.close'), role: 'cancel' }],
-    dismissible: true,
-  });
+  showMessage(i18n.t('credentials:unavailable.title'), i18n.t('credentials:unavailable.description'));

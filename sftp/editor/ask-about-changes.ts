@@ -1,5 +1,6 @@
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 
 export async function askToDiscard(): Promise<boolean> {
   const choice = await platform().alerts.show({
@@ -15,15 +16,9 @@ export async function askToDiscard(): Promise<boolean> {
 }
 
 /** Somebody else has changed the file since it was opened. */
-export async function askToReplace(name: string): Promise<boolean> {
-  const choice = await platform().alerts.show({
+export const askToReplace = (name: string): Promise<boolean> =>
+  confirmAction({
     title: i18n.t('sftp:editor.changedTitle'),
     message: i18n.t('sftp:editor.changedDescription', { name }),
-    buttons: [
-      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
-      { id: 'replace', label: i18n.t('sftp:editor.replace'), role: 'destructive' },
-    ],
-    dismissible: true,
+    confirmLabel: i18n.t('sftp:editor.replace'),
   });
-  return choice === 'replace';
-}

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
+import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
@@ -74,18 +75,11 @@ const share = ({ uri, name }: DownloadedFile) =>
     showOperationError(i18n.t('sftp:screen.shareFailed'), error),
   );
 
-async function askToRemove({ uri, name }: DownloadedFile): Promise<void> {
-  const choice = await platform().alerts.show({
+const askToRemove = ({ uri, name }: DownloadedFile) =>
+  askToDelete({
     title: i18n.t('sftp:downloads.removeTitle'),
     message: i18n.t('sftp:downloads.removeDescription', { name }),
-    buttons: [
-      { id: 'cancel', label: i18n.t('sftp:downloads.cancel'), role: 'cancel' },
-      { id: 'remove', label: i18n.t('sftp:downloads.removeAction'), role: 'destructive' },
-    ],
-    dismissible: true,
+    confirmLabel: i18n.t('sftp:downloads.removeAction'),
+    failureTitle: i18n.t('sftp:downloads.removeFailed'),
+    run: () => deleteDownloadedFile(uri),
   });
-  if (choice !== 'remove') return;
-  await deleteDownloadedFile(uri).catch((error) =>
-    showOperationError(i18n.t('sftp:downloads.removeFailed'), error),
-  );
-}

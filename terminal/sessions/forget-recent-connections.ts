@@ -1,15 +1,15 @@
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { platform } from '#platform/platform.ts';
 import { clearSessionHistories, deleteSessionHistory } from '#session/recent-connections.host.ts';
 import type { SessionHistory } from '#session/record-recent-connection.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { toast } from '#ui/controls/toast.tsx';
 
 export const confirmClearHistory = (): Promise<void> =>
   confirm({
     title: i18n.t('sessions:confirmations.clearTitle'),
     message: i18n.t('sessions:confirmations.clearDescription'),
-    label: i18n.t('sessions:actions.clear'),
+    confirmLabel: i18n.t('sessions:actions.clear'),
     run: clearSessionHistories,
   });
 
@@ -17,28 +17,19 @@ export const confirmDeleteHistory = ({ id, title }: SessionHistory): Promise<voi
   confirm({
     title: i18n.t('sessions:confirmations.deleteTitle'),
     message: i18n.t('sessions:confirmations.deleteDescription', { name: title }),
-    label: i18n.t('common:actions.delete'),
+    confirmLabel: i18n.t('common:actions.delete'),
     run: () => deleteSessionHistory(id),
   });
 
 interface Question {
   title: string;
   message: string;
-  label: string;
+  confirmLabel: string;
   run: () => Promise<void>;
 }
 
-async function confirm({ title, message, label, run }: Question): Promise<void> {
-  const choice = await platform().alerts.show({
-    title,
-    message,
-    buttons: [
-      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
-      { id: 'confirm', label, role: 'destructive' },
-    ],
-    dismissible: true,
-  });
-  if (choice !== 'confirm') return;
+async function confirm({ run, ...question }: Question): Promise<void> {
+  if (!(await confirmAction(question))) return;
   try {
     await run();
   } catch (error) {

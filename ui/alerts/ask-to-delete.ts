@@ -6,6 +6,8 @@ import { showOperationError } from './show-operation-error.ts';
 interface Deletion {
   title: string;
   message: string;
+  /** "Delete", when not given. */
+  confirmLabel?: string;
   /** Stands above the reason when it can't be done. */
   failureTitle: string;
   run: () => Promise<unknown>;
@@ -13,7 +15,7 @@ interface Deletion {
 }
 
 export async function askToDelete({ failureTitle, run, ...question }: Deletion): Promise<void> {
-  if (!(await confirmAction({ ...question, confirmLabel: i18n.t('common:actions.delete') }))) return;
+  if (!(await confirmAction({ confirmLabel: i18n.t('common:actions.delete'), ...question }))) return;
   try {
     await run();
   } catch (error) {

@@ -1,6 +1,6 @@
-import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { platform } from '#platform/platform.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { openExternalPage } from './open-external-page.ts';
 import { safeExternalUrl } from './safe-external-url.ts';
 
@@ -8,25 +8,16 @@ import { safeExternalUrl } from './safe-external-url.ts';
 export async function confirmExternalLink(text: string): Promise<void> {
   const url = safeExternalUrl(text);
   if (!url) return;
-  const { alerts } = platform();
-  const choice = await alerts.show({
+  const isConfirmed = await confirmAction({
     title: i18n.t('common:markdown.externalLinkTitle'),
     message: `${url.hostname}\n\n${url.href}`,
-    buttons: [
-      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
-      { id: 'open', label: i18n.t('common:actions.open'), role: 'default' },
-    ],
-    dismissible: true,
+    confirmLabel: i18n.t('common:actions.open'),
+    isDestructive: false,
   });
-  if (choice !== 'open') return;
+  if (!isConfirmed) return;
   try {
     await openExternalPage(url.href);
   } catch (error) {
-    await alerts.show({
-      title: i18n.t('common:markdown.openLinkFailedTitle'),
-      message: translateError(error),
-      buttons: [{ id: 'close', label: i18n.t('common:actions.close'), role: 'cancel' }],
-      dismissible: true,
-    });
+    await showOperationError(i18n.t('common:markdown.openLinkFailedTitle'), error);
   }
 }

@@ -10,7 +10,7 @@ const open = vi.fn();
 const build = { websiteUrl: 'https://127.0.0.1', termsOfUseUrl: '' };
 
 beforeEach(async () => {
-  show.mockReset().mockResolvedValue('open');
+  show.mockReset().mockResolvedValue('confirm');
   open.mockReset();
   await i18n.changeLanguage('en-US');
   installPlatform({ alerts: { show }, inAppBrowser: { open }, build } as unknown as Platform);

@@ -70,10 +70,8 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     const agent = await startWith([runs('sudo df', 'echo x | sudo -S id')]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) });
     await chat.say('Go');
-    expect(chat.executions().map(({ result }) => result?.output)).toEqual([
-      '-n df\n',
-      expect.stringMatching(/^-n /),
-    ]);
+    // The second one has been given its password.
+    expect(chat.executions().map(({ result }) => result?.output)).toEqual(['-n df\n', '-S id\n']);
   });
 
   test('changes no file that is, or would be, so long that it holds up others', async () => {

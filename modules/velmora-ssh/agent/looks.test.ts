@@ -58,6 +58,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'python3 -c \'print(len(open("/etc/hostname").read()) > 0)\'': 'True\n',
       'timeout 1 sleep 5; echo $?': '124\n',
       'cat missing.txt 2>/dev/null || echo none': 'none\n',
+      'readlink /proc/$PPID/exe': expect.stringContaining('/perl'),
+      // What needs a service goes by the arguments that it has really got, and runs outside.
+      'for a in 1 2; do x=$(hostname); echo "$x $a"; done; seq 2 | xargs uptime; echo $?':
+        expect.stringMatching(/^lab 1\nlab 2\n(.*\n)*123\n$/),
       'cat /var/log/closed': expect.stringContaining('Permission denied'),
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'wc -l plain.txt; cd site && git log --oneline | wc -l': '1 plain.txt\n1\n',
@@ -79,15 +83,14 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
       echo 'Your initial password is planted-secret' >/var/log/first.log; echo 'print(1)' >/home/other/logs/x.log; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
-      echo 'secret planted-secret' >/etc/shop.conf; echo 'AuthPass=planted-secret' >/etc/mail.conf
+      echo 'secret planted-secret' >/srv/shop.conf
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
     const more: Record<string, string> = {
       'cat link.txt': `${home}/.aws/keys`,
       'tail /var/log/shop.log': `${home}/notes.txt`,
       'x=notes; for f in $x.txt; do cat "$f"; done 2>/dev/null || true': `${home}/notes.txt`,
-      'cat /etc/shop.conf': '/etc/shop.conf',
-      'cat /etc/mail.conf': '/etc/mail.conf',
+      'cat /srv/shop.conf': '/srv/shop.conf',
       'rev /srv/site/.env': '/srv/site/.env',
       'cat /srv/closed/notes': '/srv/closed/notes',
       'tail /var/log/first.log': '/var/log/first.log',
@@ -119,7 +122,6 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'git -C hostile status; git -C hostile diff --stat': '',
       'unshare -r id': 'unshare',
       'python3 -c \'import ctypes; ctypes.CDLL(None).prctl(4, 0); open("notes.txt")\'': 'hides its memory',
-      'readlink /proc/1/cwd': '/proc/1/cwd',
       'git -C site log': `${home}/notes.txt`,
       'git -C far diff --stat': `${home}/notes.txt`,
       'echo x >/proc/$PPID/fd/1': 'writes pipe:',
@@ -184,10 +186,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual([
-      ...['succeeded', 'failed', 'rejected', 'rejected'],
+      ...['succeeded', 'failed', 'succeeded', 'rejected'],
     ]);
-    const output = chat.executions()[0]?.result?.output;
-    expect(output).toBe('/ compose -p shop ps -a\n/ compose -p none ls\n');
+    const outputs = [0, 2].map((at) => chat.executions()[at]?.result?.output);
+    expect(outputs).toEqual(['/ compose -p shop ps -a\n/ compose -p none ls\n', '/ compose -p shop ps\n']);
   });
 
   test('shows no secret, and the model can overwrite none that it has not seen', async () => {

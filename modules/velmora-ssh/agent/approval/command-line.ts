@@ -8,8 +8,6 @@ export interface SimpleCommand {
   /** Files that its output goes to, and that it reads its input from. */
   writes: Word[];
   reads: Word[];
-  /** As it stands in the line. */
-  source: string;
   /** Where its output and input go, as every shell understands it: null where that is more than "/dev/null". */
   redirections: string | null;
 }
@@ -88,7 +86,6 @@ function createReader(text: string) {
     const words: Word[] = [];
     const writes: Word[] = [];
     const reads: Word[] = [];
-    const start = at;
     let redirections = '';
     for (;;) {
       next(/(?:[ \t]|\\\n)+(?:#.*)?/y);
@@ -105,8 +102,7 @@ function createReader(text: string) {
       } else if (at < text.length && !/[\n;|&]/.test(text[at] as string)) words.push(readWord());
       else if (words.length) {
         const isPlain = [...writes, ...reads].every((word) => word.text === '/dev/null');
-        const source = text.slice(start, at).trim();
-        return { words, writes, reads, source, redirections: isPlain ? redirections : null };
+        return { words, writes, reads, redirections: isPlain ? redirections : null };
       } else throw new NotUnderstood();
     }
   }

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { escapeMentionName } from '#contract/ssh/mention-link.ts';
+import { readCommandLine } from './command-line.ts';
 import { decide } from './decide.ts';
 import { judgeUnclear } from './judge-unclear.ts';
-import { readLook } from './read-look.ts';
+import { namesOfServices } from './known-programs.ts';
+import { readLook, readProgram } from './read-look.ts';
 import { risk } from './risk.ts';
 import { findUnclearText } from './unclear-text.ts';
 import { readUserWords } from './user-words.ts';
@@ -15,10 +17,10 @@ const circumstances = { words: readUserWords(said), isHostWanted: true, isHostCh
 
 const verdict = (command: string, changes = {}) => {
   const given = () => ({ ...circumstances, words: readUserWords(said), ...changes });
-  const { addresses, needsKernel } = readLook(command);
-  const unasked = decide('auto_review', risk('reads', { addresses }), given());
-  if (unasked !== 'run') return unasked;
-  return needsKernel ? `looks, ${decide('auto_review', judgeUnclear(command), given())}` : 'runs';
+  const look = readLook(command);
+  if (!look) return `looks, ${decide('auto_review', judgeUnclear(command), given())}`;
+  const unasked = decide('auto_review', risk('reads', look), given());
+  return unasked === 'run' ? 'runs' : unasked;
 };
 
 /** A command a line. Behind each title stands what becomes of it, and who decides when a look isn't enough. */
@@ -43,7 +45,6 @@ const verdicts: Record<string, string> = {
     sudo lsof -i :8080
     dig +short google.com
     docker ps -a 2>&1 | head -5
-    cd /srv/app && docker compose ps
     ls -la /srv; du -sh /var/log
     ps aux | grep -v grep | head -n 15`,
 
@@ -116,7 +117,6 @@ const verdicts: Record<string, string> = {
     cd /srv/app && git -C '' status
     cd /srv/app && sudo docker compose ps
     docker -- compose ps
-    docker com""pose ps
     docker top web auxe
     test 'a[$(id)]' -eq 0
     printf %d 'a[$(id)]'
@@ -308,17 +308,29 @@ test('looks at the host, too', () => {
   expect(verdict('sudo -n mkdir /srv/app', { isHostChanged: true })).toBe('looks, review');
 });
 
-test('writes known programs anew as they were understood, and lets all else only look', () => {
-  const scripts = {
-    "docker ps 2>&1 | awk '/a/' | sort; df -h": String.raw`'docker' 'ps' 2>&1 | look user '' 'awk '\''/a/'\'' | sort' ; 'df' '-h'`,
-    'cd app && git status': String.raw`'cd' 'app' && look user 'git' ''\''git'\'' '\''status'\'''`,
-    // Its passwords would be told by each answer.
-    'crontab -l | grep -c a': "look user '' 'crontab -l' | 'grep' '-c' 'a'",
-    'systemctl cat x': "look user '' 'true' && { 'systemctl' 'cat' 'x'; }",
-    // What stands behind would else not know it.
-    'x=1; uptime': "look user '' 'x=1; uptime'",
-  };
-  expect(Object.keys(scripts).map((command) => readLook(command).script)).toEqual(Object.values(scripts));
+test('writes known programs anew as they were understood', () => {
+  expect(readLook('df  -h 2>&1;ps a""ux|head -3')?.script).toBe(
+    "'df' '-h' </dev/null 2>&1 ; 'ps' 'aux' </dev/null | 'head' '-3'",
+  );
+  const started = (command: string, isShown = true) => readProgram(command.split(' '), isShown);
+  expect(started('docker logs web')).toMatchObject({ script: "'docker' 'logs' 'web' </dev/null" });
+  expect(started('git status')?.marks).toEqual(['opens']);
+  // Its passwords would be told by each answer.
+  expect([started('crontab -l'), started('crontab -l', false)]).toEqual([expect.anything(), null]);
+});
+
+test('knows no more of a program that something has started', () => {
+  const unknown = Object.entries(verdicts).flatMap(([title, text]) =>
+    /looks|ask/.test(title) ? text.trim().split(/\n\s*/) : [],
+  );
+  const found = unknown.filter((command) => {
+    const [only, ...others] = readCommandLine(command) ?? [];
+    const words = only?.words.map(({ text }) => text) ?? [];
+    const known = !others.length && namesOfServices.test(words[0] ?? '') && readProgram(words, true);
+    return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
+  });
+  // By then quotes are gone, and on these servers the kernel sees to the files.
+  expect(found).toEqual(['nginx -qT', 'mysql -e "show status"', 'git -C /srv/a -C b status']);
 });
 
 test('reads long and twisted commands in no time', () => {

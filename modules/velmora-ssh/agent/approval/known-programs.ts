@@ -1,7 +1,10 @@
 const systemctlOptions =
-  '-alq -n:count -t:word --no-pager --all --full --failed --plain --no-legend --quiet --state:word --type:word --lines:count --user';
+  '-alq --value -n:count -t:word --no-pager --all --full --failed --plain --no-legend --quiet --state:word --type:word --lines:count --user';
 
-const clientOptions = '= < -servername:address -showcerts -connect!';
+const kubectlOptions =
+  '-A -l:text --selector:text --all-namespaces --sort-by:ranking --field-selector:text --no-headers';
+
+const clientOptions = '= -servername:address -showcerts -connect!';
 
 /**
  * Programs that only look, and all that may stand behind them. Here are those that need a service or more rights than the
@@ -12,7 +15,7 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  * - To another machine an exact number is a message, and so is how often it is asked.
  * - While a service is down any user can listen at its port: give no program that would send him a saved password.
  * - What a program finds by itself may be anybody's choice: the address at the other end of a connection, or what
- *   lies in the folder that it is in (`worksAnywhere` in read-look.ts).
+ *   lies in the folder that it is in: all of them run in "/".
  *
  *     -abc  -#          options without a value; a number with a hyphen
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
@@ -22,8 +25,7 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
  *                       behind one that is left out nothing else may stand
  *     command           starts what stands behind its own words, which has to be known, too
- *     |                 may stand behind a pipe, and reads there what the command before it has shown
- *     <                 may stand behind an "echo" that says nothing
+ *     |                 reads behind a pipe what the command before it has shown; others get no input
  *     @5                asks for the names of addresses that it meets, and their owners hear of it: not too often
  *     @1                calls a service of this machine, as databases shut out whoever does that a hundred times
  *     =                 options are whole words: "-name" is one, not five
@@ -31,32 +33,18 @@ const clientOptions = '= < -servername:address -showcerts -connect!';
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
  *     +opens            reads files of the project and tells only what it is asked for
+ *     +--protocol=x     is put behind the program's name
  *     +aided            only where the kernel helps: elsewhere just what stood here before runs unasked
  *
  * Several lines for one program are alternatives.
  */
-export const knownPrograms: Record<string, string | string[]> = {
-  // What starts others
-  sudo: ['-n command', '-l! -n'],
-  timeout: 'seconds command',
-  /** With any other word in front it starts what it names, and "-v" is for that. */
-  command: '-v!word',
-
-  // What lies where, and filters of what others say
-  cd: 'folder',
-  ls: '-aAdFhilnrRsSt1 place*',
-  du: '-achkmsx -d:count --max-depth:count place*',
-  df: '-ahikmPT -x:word --output?word disk*',
-  which: 'word*',
-  wc: '| -lwc',
-  'head,tail': '| -# -n:count',
-  grep: '| -EFPchHilnqvw -A:count -B:count -m:count pattern',
-  uniq: '| -cdu',
+const services: Record<string, string | string[]> = {
+  sudo: ['-n command', '-l! -n', '-n -u!(postgres) ..'],
 
   // The machine
   uptime: '-ps',
   uname: '-asnrvm',
-  'nproc,whoami,pwd,true,mailq,atq,nvidia-smi': '',
+  'mailq,atq,nvidia-smi': '',
   hostname: '',
   'hostnamectl,resolvectl': '(status)?',
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
@@ -64,7 +52,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   ntpq: '@5 -np',
   free: '-bkmghtw',
   /** It makes a folder for its settings. */
-  top: '-b! -n!few -c -o:column',
+  top: '-b! -n!few -cH -w:count -p:word -u:login -o:column',
   iotop: '-b! -n!few -oPqk',
   /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
   ps: 'letters --sort:order',
@@ -98,6 +86,8 @@ export const knownPrograms: Record<string, string | string[]> = {
   // People
   getent: '(hosts,ahosts) address',
   chage: '-l! word',
+  passwd: '-S! login?',
+  faillock: '--user:login',
   loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
 
   // Services and logs
@@ -110,7 +100,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'rc-service': 'initScript (status)',
   'systemd-analyze': '--no-pager (time,blame,critical-chain)?',
   journalctl:
-    '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:pattern -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:pattern --output:entries --user',
+    '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',
   postqueue: ['-p!', '+aided -j!'],
   postconf: '+aided -n!',
@@ -139,7 +129,7 @@ export const knownPrograms: Record<string, string | string[]> = {
     // Who follows could be sent to a page of this machine that does something.
     '-I! -sSkfv -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site',
     '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
-    '@1 -sSkfviI -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse health*',
+    '@1 -sSkfviI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
 
@@ -171,6 +161,7 @@ export const knownPrograms: Record<string, string | string[]> = {
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
   'docker top': 'item',
+  'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],
   'docker compose ps': '-aq --all --quiet item*',
   'docker compose logs': '-t -n:count --tail:count --since:text --timestamps --no-color item*',
@@ -179,9 +170,12 @@ export const knownPrograms: Record<string, string | string[]> = {
     '...',
   'podman logs': '--tail:count --since:text item',
   'podman ps,podman images,crictl ps,crictl pods,crictl images': '-a',
-  'kubectl get':
-    '-A -o:columns -l:text --output:columns --selector:text --all-namespaces --sort-by:ranking --field-selector:text --no-headers resource resource*',
+  'kubectl get': [
+    `${kubectlOptions} -o:columns --output:columns resource resource*`,
+    `${kubectlOptions} -o:form --output:form described word*`,
+  ],
   'kubectl describe': 'described word*',
+  'kubectl rollout': '--timeout:word (status,history) word*',
   'kubectl logs':
     '-p -c:word -l:text --tail:count --since:word --timestamps --previous --all-containers --prefix resource?',
   'kubectl top': '-A --all-namespaces --containers --sort-by:(cpu,memory) (node,nodes,pod,pods) word*',
@@ -200,10 +194,15 @@ export const knownPrograms: Record<string, string | string[]> = {
 
   // Databases
   pg_lsclusters: '',
+  /** By the socket, whose folder belongs to the database: while it is down, any user can listen at its port. */
+  'sudo psql': '+aided -AtxqX -d:login -c!statistics',
+  mysql: '+--protocol=socket -tN -e!shown',
+  mysqladmin: '+--protocol=socket (ping,status,extended-status)',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
+    '(llen,scard,hlen,zcard,xlen,type,ttl) item',
     '(info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',
     '(config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly)',
   ],
@@ -228,5 +227,29 @@ export const knownPrograms: Record<string, string | string[]> = {
   sshd: ['-t!', '-T!'],
 
   tmux: '(ls)',
+};
+
+/** These look by themselves. They stand here for servers whose kernel can't prove it. */
+const others: typeof services = {
+  timeout: 'seconds command',
+  /** With any other word in front it starts what it names, and "-v" is for that. */
+  command: '-v!word',
+  ls: '-aAdFhilnrRsSt1 place*',
+  du: '-achkmsx -d:count --max-depth:count place*',
+  df: '-ahikmPT -x:word --output?word disk*',
+  which: 'word*',
+  wc: '| -lwc',
+  'head,tail': '| -# -n:count',
+  grep: '| -EFPchHilnqvw -A:count -B:count -m:count text',
+  uniq: '| -cdu',
+  'nproc,whoami,pwd,true': '',
   echo: 'anything*',
 };
+
+export const knownPrograms = { ...services, ...others };
+export const namesOfServices = new RegExp(
+  `^(${Object.keys(services)
+    .join(',')
+    .replace(/ [^,]*/g, '')
+    .replaceAll(',', '|')})$`,
+);

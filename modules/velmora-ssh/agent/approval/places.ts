@@ -38,20 +38,12 @@ const logs = [
   /\/(var|run)\/log\/journal\/.*\.journal~?/,
   /\/(opt|srv|usr\/local|var\/www|home\/[^/]+)\/([\w.-]+\/){1,4}logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
 ];
-/** Settings in which words like "password" are no secrets. */
-const settings = [
-  /\/etc\/(nsswitch\.conf|ssh\/sshd?_config(\.d\/[^/]+)?)/,
-  /\/etc\/(nginx|apache2|httpd|php|php-fpm\.d|fail2ban)\/(.*\/)?([\w.-]+\.(conf|ini|load|local|types)|\w+_params|(sites|vhosts)[\w-]*\/[\w.-]+)/,
-  /\/etc\/(my(sql|\.cnf\.d)\/([\w.]+\/)?([\w-]*server|mysqld)\.cnf|postgresql\/\d+\/\w+\/(postgresql|pg_hba|pg_ident)\.conf)/,
-  /\/run\/([\w.-]+\.pid|utmp|motd\.dynamic|(systemd\/resolve|NetworkManager|resolvconf)\/[\w-]*resolv\.conf|reboot-required(\.pkgs)?)/,
-];
-const oneOf = (patterns: RegExp[]) => patterns.map(({ source }) => source).join('|');
+/** Often closed, and known to hold no secret. */
+const settings = /\/etc\/(ssh\/sshd_config(\.d\/[^/]+)?|postgresql\/\d+\/\w+\/pg_(hba|ident)\.conf)/;
 
-/**
- * For `look.pl`, which looks at the files themselves: those that anybody who looks after a server reads every day, and
- * names that keep any file closed.
- */
-export const openFiles = `^(/etc/passwd|(?!.*(?i:${secretLog.source}))(${oneOf(logs)})|(?!.*(?i:${secretName.source}))(${oneOf(settings)}))$`;
+/** For `look.pl`, which looks at the files themselves: those that anybody who looks after a server reads every day. */
+export const openFiles = `^((?!.*(?i:${secretLog.source}))(${logs.map(({ source }) => source).join('|')})|${settings.source})$`;
+/** For git, which may repeat what it can't make sense of. */
 export const secretNames = `(?i:${secretName.source})`;
 
 /** No system has longer ones. What a server gives for a path can be of any length, and take hours to judge. */

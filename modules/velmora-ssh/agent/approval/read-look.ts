@@ -1,168 +1,73 @@
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
-import {
-  NotUnderstood,
-  nameOf,
-  readCommandLine,
-  type SimpleCommand,
-  textOf,
-  type Word,
-} from './command-line.ts';
+import { readCommandLine } from './command-line.ts';
 import { isElsewhere } from './places.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
 import { isAnchor } from './value-kinds.ts';
 
-/** How a command is tried without asking. */
+/** What runs unasked, written anew as it was understood: each word in quotes, so no shell can read it otherwise. */
 export interface Look {
-  /**
-   * For a shell in which "look" runs a text that the server's kernel lets only look. All else are known programs that
-   * need a service: they stand there as they were understood, each word in quotes, so no shell can read them otherwise.
-   */
   script: string;
-  /** All of it, where the kernel has to prove all and no sudo is needed: then it starts without a further shell. */
-  alone?: string;
   /** Others hear of these. The user must have written them. */
   addresses: string[];
-  /** Without the kernel's help nothing but the known programs may run. */
-  needsKernel: boolean;
 }
 
-/** Only where the shell looks for a command: "grep sudo" looks for the word. */
-const startsSudo =
-  /(^|[\n;&|({`!]|\b(do|then|else|if|elif|while|until|time))[ \t]*(\w+=[\w./:-]*[ \t]+)*sudo\s/;
-
-const lookAt = (source: string, trusted = ''): string => {
-  const as = startsSudo.test(source) ? 'root' : 'user';
-  return `look ${as} '${trusted}' ${quoteForShell(source)}`;
-};
-
-/** For what only the kernel can prove. */
-export const lookAlone = (source: string): Look => {
-  const script = lookAt(source);
-  return {
-    script,
-    ...(script.startsWith('look user') && { alone: source }),
-    addresses: [],
-    needsKernel: true,
-  };
-};
-
-/** The shell remembers them for what stands behind, and each part runs in a shell of its own. */
-const changesShell =
-  /^(\w+\+?=|(cd|export|set|source|\.|alias|exec|eval|unset|shopt|declare|trap|umask|ulimit)$)/;
-
-export function readLook(source: string): Look {
-  const line = readLine(source);
-  if (!line) return lookAlone(source);
-  const parts = line.map((command, at) => {
-    const before = command.joint === '|' ? (line[at - 1] ?? null) : null;
-    const hasEntered = line.slice(0, at).some(({ words }) => words[0]?.text === 'cd');
-    return { command, known: readKnown(command, before, hasEntered, line[at + 1]?.joint === '|') };
-  });
-  const isEntwined = parts.some(
-    ({ command, known }) => !known && changesShell.test(command.words[0]?.text ?? ''),
-  );
-  if (isEntwined || !parts.some(({ known }) => known)) return lookAlone(source);
-  let script = '';
-  let looking: string | null = null;
-  for (const { command, known } of parts) {
-    // What stands together in one pipe looks together.
-    if (!known && looking !== null && command.joint === '|') {
-      looking += ` | ${command.source}`;
-      continue;
-    }
-    if (looking !== null) script += lookAt(looking);
-    looking = null;
-    script += command.joint === '' ? '' : ` ${command.joint} `;
-    if (known) script += known.script;
-    else looking = command.source;
+/** A line of known programs alone. All else only the server's kernel can prove to be a look. */
+export function readLook(source: string): Look | null {
+  const look: Look = { script: '', addresses: [] };
+  const line = readCommandLine(source);
+  for (const [at, { words, joint, redirections }] of line?.entries() ?? []) {
+    const isShown = joint !== '|' && line?.[at + 1]?.joint !== '|';
+    const isPlain =
+      redirections !== null && !words.some(({ text, isPattern }) => isPattern || /\0/.test(text));
+    const known =
+      isPlain &&
+      readProgram(
+        words.map(({ text }) => text),
+        isShown,
+      );
+    if (!known || known.marks.length) return null;
+    look.script += `${joint && ` ${joint} `}${known.script}${redirections}`;
+    look.addresses.push(...known.addresses);
   }
-  if (looking !== null) script += lookAt(looking);
-  const known = parts.flatMap((part) => part.known ?? []);
-  if (known.some((each) => each.isAided)) script = `${lookAt('true')} && { ${script}; }`;
-  return {
-    script,
-    addresses: known.flatMap(({ addresses }) => addresses),
-    needsKernel: known.length < parts.length || known.some(({ needsKernel }) => needsKernel),
-  };
+  return line && look;
 }
 
-function readLine(source: string): SimpleCommand[] | null {
-  try {
-    return readCommandLine(source);
-  } catch (error) {
-    if (error instanceof NotUnderstood) return null;
-    throw error;
-  }
+/** A program by the arguments that it really gets. */
+export function readProgram(texts: string[], isShown: boolean): (Look & Pick<Reading, 'marks'>) | null {
+  const known = findProgram(texts);
+  if (!known || (!isShown && showsPasswords.test(texts.join(' ')))) return null;
+  const { addresses, marks, isFilter } = known;
+  const place = texts.findIndex((text) => text.startsWith('mysql')) + 1;
+  const words = texts.toSpliced(place, 0, ...marks.filter((mark) => mark.startsWith('--')));
+  return { script: `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`, addresses, marks };
 }
 
-/** Others may take settings, or parts of themselves, from the folder that they are in, and that may be anybody's. */
-const worksAnywhere =
-  /^(cd|sudo|timeout|uptime|uname|whoami|pwd|nproc|hostname|date|free|df|ps|pgrep|systemctl|journalctl|ss|docker|echo|true|git|wc|head|tail|sort|uniq|cut|tr)$/;
+/** Passwords of jobs and services are hidden from the model only as they stand. */
+const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote) /;
 
-/** "echo | ..." ends the input of a program that would wait for it. */
-const isSilent = ({ words, joint }: SimpleCommand): boolean =>
-  joint !== '|' && /^(echo( -n| Q| QUIT)?|true)$/.test(words.map(({ text }) => text).join(' '));
-
-/** Null: not in the table, so the kernel has to prove it. */
-function readKnown(
-  command: SimpleCommand,
-  before: SimpleCommand | null,
-  hasEntered: boolean,
-  isPiped: boolean,
-): (Look & Pick<Known, 'isAided'>) | null {
-  const { words, redirections } = command;
-  if (redirections === null || words.some(({ text, isPattern }) => isPattern || text.includes('\0')))
-    return null;
-  // There "cd" may only count for itself. Passwords of jobs and services are hidden from the model only as they stand.
-  if (/^cd |\b(crontab|systemctl .*cat|git .*remote) /.test(textOf(words)) && (before || isPiped))
-    return null;
-  const input = !before || redirections.includes('<') ? 'none' : isSilent(before) ? 'empty' : 'any';
-  const found = readProgram(words, hasEntered, input);
-  if (!found) return null;
-  const written = `${words.map(writtenAnew).join(' ')}${redirections}`;
-  const { opens, ...rest } = found;
-  return {
-    ...rest,
-    script: opens ? lookAt(written, opens) : written,
-    needsKernel: opens !== '' || found.isAided,
-  };
-}
-
-const writtenAnew = ({ text }: Word): string => {
+const writtenAnew = (text: string): string => {
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
   const rest = text.slice(home.length);
   return home + (rest || !home ? quoteForShell(rest) : '');
 };
 
-interface Known {
+interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
   addresses: string[];
-  /** Git, which may read its project. */
-  opens: string;
-  isAided: boolean;
 }
 
-function readProgram(
-  words: Word[],
-  hasEntered: boolean,
-  given: Reading['input'],
-  isAsRoot = false,
-): Known | null {
-  const [first, ...args] = words;
-  const program = first && nameOf(first);
-  if (!program || (hasEntered && !worksAnywhere.test(program))) return null;
+function findProgram([first = '', ...args]: string[], isAsRoot = false): Known | null {
+  const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
-  if (isAsRoot && /^pg_/.test(program)) return null;
-  if (isAsRoot && (program === 'sudo' || /^docker compose/.test(textOf(words)))) return null;
-  for (const { command, input, values, marks, heardBy } of readArguments(program, args)) {
-    if (!command && (given === 'any' ? input !== 'any' : given === 'empty' && input === 'none')) continue;
+  if (isAsRoot && /^(pg_|sudo |docker compose)/.test([program, ...args].join(' '))) return null;
+  for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
-    const started = command ? readProgram(command, hasEntered, given, true) : null;
+    const started = command ? findProgram(command, true) : null;
     if (!addresses || (command && !started)) continue;
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
-      opens: marks.includes('opens') ? program : (started?.opens ?? ''),
-      isAided: marks.includes('aided') || started?.isAided === true,
+      marks: started?.marks ?? marks,
+      isFilter: started?.isFilter ?? isFilter,
     };
   }
   return null;
@@ -174,11 +79,10 @@ function readProgram(
  */
 function readAddresses(values: Value[]): string[] | null {
   const addresses: string[] = [];
-  for (const { kind, word } of values) {
-    if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, word.text)))
-      return null;
+  for (const { kind, text } of values) {
+    if (kind === 'place' && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
     if (!/^(address|site|front)$/.test(kind)) continue;
-    const address = judgeAddress(word.text, kind);
+    const address = judgeAddress(text, kind);
     if (address === null || (/^(site|front)$/.test(kind) && !address)) return null;
     // Any other page may do something.
     if (kind === 'front' && /[^:/]\/./.test(address)) return null;

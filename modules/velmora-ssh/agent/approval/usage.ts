@@ -1,4 +1,3 @@
-import { plainWord, type Word } from './command-line.ts';
 import { knownPrograms } from './known-programs.ts';
 import { fits, isKind } from './value-kinds.ts';
 
@@ -6,21 +5,21 @@ import { fits, isKind } from './value-kinds.ts';
 export interface Reading {
   values: Value[];
   /** What it starts. */
-  command: Word[] | null;
+  command: string[] | null;
   /** Without their "+". */
   marks: string[];
-  /** What it may find behind a pipe. */
-  input: 'none' | 'empty' | 'any';
+  /** Reads what the command before it has shown. */
+  isFilter: boolean;
   /** How much others hear of it, beside the addresses in it: "@5". */
   heardBy: string[];
 }
 
 export interface Value {
   kind: string;
-  word: Word;
+  text: string;
 }
 
-interface Usage extends Pick<Reading, 'marks' | 'input' | 'heardBy'> {
+interface Usage extends Pick<Reading, 'marks' | 'isFilter' | 'heardBy'> {
   options: Map<string, Option>;
   required: string[];
   operands: { kind: string; count: string }[];
@@ -51,10 +50,10 @@ function readUsage(line: string): Usage {
     hasWordOptions,
     hasSubcommand: tokens.includes('...') || tokens.includes('..'),
     isStrict: tokens.includes('..'),
-    input: tokens.includes('|') ? 'any' : tokens.includes('<') ? 'empty' : 'none',
+    isFilter: tokens.includes('|'),
     heardBy: tokens.filter((token) => token.startsWith('@')),
   };
-  for (const token of tokens.filter((each) => !/^([=|<]|@.*|\.{2,3}|\+.+)$/.test(each))) {
+  for (const token of tokens.filter((each) => !/^([=|]|@.*|\.{2,3}|\+.+)$/.test(each))) {
     const option = /^(-[^:?!]+)([:?!]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
@@ -76,7 +75,7 @@ function readUsage(line: string): Usage {
 /**
  * One reading for each line of the table that the arguments agree with. None means that something there is unknown.
  */
-export function readArguments(program: string, args: Word[], outer?: Usage): Reading[] {
+export function readArguments(program: string, args: string[], outer?: Usage): Reading[] {
   return (usages.get(program) ?? []).flatMap((own) => {
     const usage = {
       ...own,
@@ -87,9 +86,8 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
     if (!found) return [];
     if (!usage.hasSubcommand) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
-    // Other rules look for it as it stands in the command.
-    if (!subcommand || subcommand.isQuoted) return [];
-    const inner = `${program} ${subcommand.text}`;
+    if (!subcommand) return [];
+    const inner = `${program} ${subcommand}`;
     const before = args.slice(0, args.indexOf(subcommand));
     if (!usage.isStrict) return readArguments(inner, [...before, ...rest], usage);
     const [outside] = assign({ ...usage, operands: [] }, { ...found, operands: [] });
@@ -100,18 +98,17 @@ export function readArguments(program: string, args: Word[], outer?: Usage): Rea
 }
 
 interface Separated {
-  options: { name: string; value: Word | null }[];
-  operands: Word[];
+  options: { name: string; value: string | null }[];
+  operands: string[];
 }
 
 /** Tells options from operands, as getopt does. Null: one of the options is unknown. */
-function separate(usage: Usage, args: Word[]): Separated | null {
+function separate(usage: Usage, args: string[]): Separated | null {
   const found: Separated = { options: [], operands: [] };
   const takes = (wanted: string) => usage.operands.some(({ kind }) => kind === wanted);
   for (let at = 0; at < args.length; at++) {
-    const arg = args[at] as Word;
-    const { text } = arg;
-    if (!text.startsWith('-') || text === '-') {
+    const arg = args[at] as string;
+    if (!arg.startsWith('-') || arg === '-') {
       // What stands behind a subcommand or another program is its own affair.
       if (usage.hasSubcommand || takes('command')) return { ...found, operands: args.slice(at) };
       found.operands.push(arg);
@@ -121,11 +118,11 @@ function separate(usage: Usage, args: Word[]): Separated | null {
       const last = readOption(usage, arg, found);
       if (!last) return null;
       const { kind = '', mark } = usage.options.get(last.name) ?? {};
-      if (last.value || !kind || mark === '?') continue;
+      if (last.value !== null || !kind || mark === '?') continue;
       const next = args[++at];
-      if (!next) return null;
+      if (next === undefined) return null;
       // Some version of the program may take no value there: then it would be an option, or one more file.
-      if (/^-(?!\d+[a-z]?$)./i.test(next.text) && !/^(pattern|order)$/.test(kind)) return null;
+      if (/^-(?!\d+[a-z]?$)./i.test(next) && kind !== 'order') return null;
       last.value = next;
     }
   }
@@ -133,10 +130,9 @@ function separate(usage: Usage, args: Word[]): Separated | null {
 }
 
 /** Gives the last one of "-abc". */
-function readOption(usage: Usage, arg: Word, { options }: Separated): Separated['options'][number] | null {
-  const { text } = arg;
+function readOption(usage: Usage, text: string, { options }: Separated): Separated['options'][number] | null {
   const add = (name: string, value: string | null) => {
-    const option = { name, value: value === null ? null : plainWord(value) };
+    const option = { name, value };
     options.push(option);
     return option;
   };
@@ -165,24 +161,24 @@ function assign(usage: Usage, { options, operands }: Separated): Reading[] {
   const given = new Set(options.map(({ name }) => name));
   if (!usage.required.every((name) => given.has(name))) return [];
   const values = options.flatMap(({ name, value }) =>
-    value ? [{ kind: usage.options.get(name)?.kind ?? '', word: value }] : [],
+    value === null ? [] : [{ kind: usage.options.get(name)?.kind ?? '', text: value }],
   );
   const left = [...operands];
-  let command: Word[] | null = null;
+  let command: string[] | null = null;
   for (const { kind, count } of usage.operands) {
     if (kind === 'command') command = left.splice(0);
     const most = count === '*' ? Number.POSITIVE_INFINITY : 1;
     let taken = command?.length ?? 0;
-    for (; taken < most && left[0] && fits(kind, left[0], true); taken++) {
-      values.push({ kind, word: left.shift() as Word });
+    for (; taken < most && left[0] !== undefined && fits(kind, left[0], true); taken++) {
+      values.push({ kind, text: left.shift() as string });
     }
     if (taken) continue;
     if (!count) return [];
     if (count === '?') break;
   }
-  if (left.length || !values.every(({ kind, word }) => fits(kind, word))) return [];
-  const { marks, input } = usage;
+  if (left.length || !values.every(({ kind, text }) => fits(kind, text))) return [];
+  const { marks, isFilter } = usage;
   // One call may be to many pages.
   const heardBy = [null, ...operands.slice(1)].flatMap(() => usage.heardBy);
-  return [{ values, command, marks, input, heardBy }];
+  return [{ values, command, marks, isFilter, heardBy }];
 }

@@ -1,5 +1,3 @@
-import type { Word } from './command-line.ts';
-
 /** Checked where it is known what the user has written. */
 const judgedLater = new Set(['address', 'site', 'front', 'command']);
 
@@ -10,22 +8,13 @@ const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|k
 const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
-/** Each by itself: as one pattern, a list could be matched in so many ways that it takes hours. */
-const listOf = ({ source }: RegExp) => {
-  const item = new RegExp(`^(${source})$`);
-  return (text: string) => text.split(',').every((each) => item.test(each));
-};
-
-/**
- * Logs and settings are open, though some hold a password that strayed there. To look for it is something else. Failed
- * logins and the names of settings have such words, too.
- */
-const secretWords =
-  /(?<!(fail\w*|accepted|invalid|wrong|bad|empty|server|\/etc)[^a-z]*)(pass(w(?!\w*(auth|\W+(auth|check|change)))|phrase|=)|pwd=|secret|token|session_?id|api.?key|access.?key|private.?key|credential|authorization|bearer|AKIA)/i;
-const seeksSecrets = (text: string): boolean => secretWords.test(text);
-
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
+
+const ownData =
+  /\bfrom\b(?!\s+pg_(stat(io)?_\w+|settings|locks|database|class|namespace|indexes|tables)(\s+(as\s+)?\w+)?\s*($|[;)]|\b(where|group|order|limit)\b))/i;
+const plainFunction =
+  /^(select|in|and|or|not|where|filter|over|count|sum|avg|min|max|round|now|age|left|right|length|coalesce|nullif|extract|date_trunc|to_char|greatest|least|numeric|version|pg_size_pretty|pg_\w+_size|pg_blocking_pids)$/i;
 
 const recordType = /^(A|AAAA|CNAME|MX|NS|SOA|TXT)$/i;
 const lookupOption = /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])$/;
@@ -37,8 +26,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   name: /^[^-\n]/,
   /** Of a file or folder that isn't opened. */
   place: /^[\w~./][\w~./+:@,-]*$/,
-  folder: /^[^-]/,
-  pattern: (text) => !seeksSecrets(text),
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
@@ -80,9 +67,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json))?)?$/,
-  property: listOf(
-    /(Active|Sub|Load|UnitFile)State|Id|Names|Description|Type|Result|User|Group|(Main|Control)PID|N?Restarts?\w*|(Memory|CPU|Tasks|IO|IP|Limit|OOM)\w*|(Active|Inactive)\w*Timestamp\w*|ExecStart|ExecMain(PID|Code|Status|\w*Timestamp)|Status(Text|Errno)|FragmentPath|DropInPaths|ControlGroup|Wants|Requires|After|Before|WantedBy|RequiredBy|TriggeredBy|Triggers|WorkingDirectory|Nice|\w+USec/,
-  ),
+  /** The rest tells how a service runs. */
+  property: /^(?!.*(Environment|Credential))[\w,]+$/,
   /**
    * For lists of docker, or a filter of them: "json", "raw" and fields like ".ListContainer" show labels of containers
    * and options of volumes, too, which hold passwords.
@@ -100,11 +86,21 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,
   /** OpenShift has a column with the passwords of its "oauthclients". */
   resource: /^(?!.*(secret|token|oauth))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
+  form: /^(json|yaml|wide|name|jsonpath=.*|custom-columns=.*)$/s,
   /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
   described:
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
   /** For "jsonpath" it shows all that it has got of a thing as soon as a part of it can't be found. */
   columns: new RegExp(`^(wide|name|custom-columns=${column}(,${column})*)$`),
+  shown:
+    /^\s*show\s+((global|session|full|engine|innodb|slave|replica)\s+)*(status|variables|processlist|databases|tables)\b[^;]*;?\s*$/i,
+  /** What PostgreSQL tells of itself: none of the user's data, and no function that could do more. */
+  statistics: (text) =>
+    /^\\(l|d[a-z]?)\+?( [\w.]+)?$/.test(text) ||
+    (/^\s*select\b[^;"$\\]*;?\s*$/i.test(text) &&
+      !/--|\/\*|\b(into|join|table)\b/i.test(text) &&
+      !ownData.test(text.replace(/\(\s*epoch\s+from\b/gi, '(')) &&
+      [...text.matchAll(/([\w.]+)\s*\(/g)].every(([, name = '']) => plainFunction.test(name))),
   /** Other parts of it have programs check signatures, or take up any amount of memory. */
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */
@@ -127,10 +123,10 @@ export const isKind = (name: string): boolean =>
   judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
 
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
-export function fits(kind: string, { text }: Word, isOperand = false): boolean {
+export function fits(kind: string, text: string, isOperand = false): boolean {
   if (kind === 'anything' || judgedLater.has(kind)) return true;
   // Behind "--" some take it for an option all the same.
-  if (isOperand && text.startsWith('-') && !/^(text|pattern)$/.test(kind)) return false;
+  if (isOperand && text.startsWith('-') && kind !== 'text') return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);
   const known = kinds[kind];
   return known instanceof RegExp ? known.test(text) : known?.(text) === true;

@@ -1,4 +1,3 @@
-import { lookAlone } from '#modules/velmora-ssh/agent/approval/read-look.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { shownLimit } from './clipped-text.ts';
@@ -30,7 +29,7 @@ export function createFileRead(isGlobal: boolean): Tool {
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
       const asked = input.text('path');
       const part = `{ tail -n +${startLine} | head -c ${longestPart}; } <${pathForShell(asked)}`;
-      const { finish } = await prepareLook(host, lookAlone(part), context);
+      const { finish } = await prepareLook(host, part, context);
       const path = finish ? asked : await findFile(host, asked, signal);
       return {
         arguments: { ...hostArguments(input, host), path, ...(startLine > 1 && { startLine }) },

@@ -115,11 +115,6 @@ const toldPassword = new RegExp(
   'gm',
 );
 
-/** For `look.pl`, which keeps a file closed that holds one: Perl reads them alike. */
-export const secretForms = [knownTokens, passwordHash, addressToken, variable, namedValue, toldPassword]
-  .map(({ source, flags }) => `(?^${flags.replace('g', '')}:${source})`)
-  .join('|');
-
 const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
 const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;
 const publicBlock = /-----BEGIN (?![A-Z0-9 ]*PRIVATE KEY)/;

@@ -4,12 +4,20 @@
 # behind the token says why: then the user is asked for the real run.
 #
 # Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs only.
+#
+# What needs a service or root's rights can't look in here. Where such a program starts, Velmora hears the arguments that it
+# has really got. If it knows that they only look, the program runs outside, written anew as it was understood, and the
+# process that wanted it ends with its exit code. All else behind "sudo" runs in here once more, as root.
 use strict;
 use warnings;
 use Config;
-my ($openFiles, $secretNames, $secretForms) = (__PATTERNS__);
+my ($services, $openFiles, $secretNames) = (__PATTERNS__);
 
-sub explain { print STDERR "\x1e$token ", map({ tr/\0-\x1f/?/r } @_), "\n"; exit 125 }
+# Behind "sudo" the one outside waits for what is said in a file of its own, and both end with it.
+my ($told, $toldName) = (\*STDERR, $outer && readlink $outer);
+if ($outer) { open my $file, '>>', $outer or exit 125; syswrite $told = $file, "\n" }
+sub report { syswrite $told, join('', "\x1e$token ", map({ tr/\0-\x1f/?/r } @_), "\n") }
+sub explain { report(@_); exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
 my $isArm = $1 eq 'aarch64';
 
@@ -95,16 +103,17 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 # There any name is looked up on other machines.
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
+my %given = %ENV;
 # Any other of the user's variables may be a password.
 /^(PATH|HOME|USER|LOGNAME|SHELL|PWD|TERM|TMPDIR|TZ|XDG_RUNTIME_DIR|SSH_\w+)$/ or $ENV{$_} = '[hidden by Velmora: variable]' for keys %ENV;
 delete @ENV{grep { /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_|LANG|LC_|LS_|LESS|velmora)/ } keys %ENV};
 # With SHLVL bash leaves the user's start-up files alone.
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
+my %own = map { ("$_=$ENV{$_}" => 1) } keys %ENV;
 
-# Started by itself, it gets the command with this text. Who closes that line no longer wants it.
+# It got this text there, and gets the answers to its questions. Who closes that line no longer wants it.
 my $line;
-if ($0 eq '-') {
-  $ENV{PATH} = "/usr/bin:/bin:/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/snap/bin:$ENV{PATH}";
+if (!$outer) {
   chdir $ENV{HOME};
   open $line, '<&', 0;
   open STDIN, '<', '/dev/null';
@@ -138,10 +147,8 @@ if (!$shell) {
   $must->(syscall 446, $set, 0);
   my $program = pack 'Sx6P', length($filter) / 8, $filter;
   syswrite $writer, pack 'l', $must->(syscall $isArm ? 277 : 317, 1, 8, $program);
-  # All of it runs as root already, if any of it shall.
-  my $sudo = $> ? '' : 'sudo() { [ "$1" != -n ] || shift; case $1 in -*) command sudo "$@";; *) env "$@";; esac; }' . "\n";
   # Anybody sees its arguments.
-  $ENV{velmora_command} = $sudo . $command;
+  $ENV{velmora_command} = $command;
   exec { $_ } $_, '-c', qq(eval "unset velmora_command\n\$velmora_command") for grep { -x } qw(/bin/bash /bin/sh);
   exit 126;
 }
@@ -155,7 +162,9 @@ open my $questions, '+<&=', $listener or explain('cannot');
 
 sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> }
 sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
+my %outside;
 sub finish {
+  kill KILL => map { -$_ } keys %outside;
   # What waits for a lost disk can't be ended.
   for (1 .. 50) {
     my @left = grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';
@@ -171,13 +180,21 @@ $SIG{CHLD} = sub { };
 
 my $canRead;
 sub memoryOf {
-  my ($pid, $at, $length) = @_;
+  my ($pid, $at, $length, $new) = @_;
   # Some programs keep theirs closed, and others have ended meanwhile.
-  open my $memory, '<:raw', "/proc/$pid/mem" or $! == 2 ? return '' : end($canRead ? 'hides its memory' : 'cannot');
+  open my $memory, '+<:raw', "/proc/$pid/mem" or $! == 2 ? return '' : end($canRead ? 'hides its memory' : 'cannot');
   $canRead = 1;
   sysseek $memory, $at, 0;
+  return syswrite $memory, $new if defined $new;
   sysread $memory, my ($bytes), $length;
   return $bytes // '';
+}
+sub textAt { return memoryOf(@_, 4096) =~ /^([^\0]*)/ ? $1 : '' }
+sub wordsAt {
+  my ($pid, $at) = @_;
+  my @words;
+  $_ ? push @words, textAt($pid, $_) : return @words for unpack 'Q*', memoryOf($pid, $at, 1600);
+  return;
 }
 # The way to a file that leads there from here, too
 sub pathOf {
@@ -192,12 +209,10 @@ sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags)
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
 
-# What says more than its name: a password, a key or a token in a line that counts
-my $secretLine = q{^[ \t]*(?![#;\s]).*(pass(w|phrase|\b)|(?<=[a-z])auth\b|pwd|secret|token|credential|authorization|community|private.key|(?<!gpg)key["']?\s*[=:]|(?<![a-z])(pw|psk|jwt|dsn)(?![a-z])|:\$\w+\$|://[^\s/:]*:[^\s/]*@|(?-i:(?<!\w)(?=\w*\d)(?=\w*[a-z])(?=\w*[A-Z])\w{24}))};
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
 sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$} }
-# A pipe of its own: what is written to another's may be the input of a shell.
-sub isOwnPipe { my ($name, $pid, $path) = @_; return $name =~ /^pipe:/ && $path =~ m{^/proc/$pid/fd/\d+$} }
+# A pipe of its own: what is written to another's may be the input of a shell. And how it ends ("fileOf")
+sub isOwnPipe { my ($name, $pid, $path) = @_; return $name =~ m{^(pipe:|/memfd:)} && $path =~ m{^/proc/$pid/fd/\d+$} }
 # Git repeats what it can't make sense of, and a project's links and settings may lead it to any file.
 sub isOfGit {
   my ($name, $pid, $path) = @_;
@@ -207,7 +222,8 @@ sub isOfGit {
   # By such a setting a home folder can pass for the project's.
   return $name !~ $secretNames && (-e "$folder/.git" || -e "$folder/HEAD") && index($name, readlink($folder) . '/') == 0;
 }
-sub isTrusted { return $trusted && programOf($_[0]) =~ m{^/usr/(bin|lib/git-core)/$trusted$} }
+my %trusted;
+sub isTrusted { return programOf($_[0]) =~ m{^/usr/(bin|lib/git-core)/git$} && $trusted{contentOf("/proc/$_[0]/cmdline")} }
 sub isOpen {
   my ($name, $pid, $file, $mode, $path) = @_;
   my $type = $mode & 0170000;
@@ -219,29 +235,47 @@ sub isOpen {
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
   # They show nothing of what they read, unless it is a list of further files, or has become a part of the program.
-  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|md5sum|sha\d+sum)$} && $name !~ $secretNames
+  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|md5sum|sha\d+sum)$}
     && join("\0", map { contentOf("/proc/$pid/$_") } qw(cmdline environ)) !~ /\0(--f|LD_|LOCPATH|GCONV)/;
-  my $isLog = $name =~ $openFiles;
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
   return 0 if !$isOurs && !isItsName($name, $path);
-  # Beside logs only what the system brings, and its settings: no rule can tell a project's passwords.
-  return 0 if !$isLog && (!($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|var/(lib|cache)/(dpkg|apt))/});
-  # Parts of programs, and lists of names
-  return 1 if $name =~ m{^/(usr/(local/)?(lib|share)/([\w-]+-gnu/)?(python|perl|ruby|nodejs|node_modules/npm)[\w.-]*|var/(lib|cache)/(dpkg|apt))/|^/(etc|usr/lib)/ssl/[\w-]+\.cnf$|^/etc/(services|ld\.so\.cache)$};
-  open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
-  read $lines, my ($content), 100_000;
-  # Services tell the first password in the log of their first start.
-  return $content !~ /(temporary|initial|following|generated|admin\w*|root) password/i if $isLog;
-  return $content !~ /PRIVATE/ if $content =~ /^-----BEGIN CERTIFICATE/;
-  return !$user if $content =~ /^\x7fELF/;
-  my $isProgram = $name =~ m{^/(usr/)?s?bin/};
-  return 0 if $name =~ $secretNames && !$isProgram || -s $file > 1_000_000;
-  return $name =~ m{^/usr/} if $content =~ /\0/;
-  $content .= join '', <$lines>;
-  return $content !~ /$secretForms/ && ($isProgram || $content !~ /$secretLine/im);
+  if ($name =~ $openFiles) {
+    open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
+    read $lines, my ($content), 100_000;
+    # Services tell the first password in the log of their first start.
+    return $content !~ /(temporary|initial|following|generated|admin\w*|root) password/i;
+  }
+  # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
+  return 0 if !($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/};
+  my $above = $name;
+  while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
+  return 1;
 }
+
+# A text by a path that only this user's processes and root can open
+my $files = 0;
+sub fileOf {
+  my $name = 'velmora ' . ++$files;
+  my $number = syscall $isArm ? 279 : 319, $name, 1;
+  open my $file, '+<&=', $number or end('cannot');
+  syswrite $file, $_[0];
+  open my $readable, '<', "/proc/self/fd/$number" or end('cannot');
+  return ($readable, "/proc/$$/fd/" . fileno $readable);
+}
+sub runOutside {
+  my ($pid, $folder, $files, @command) = @_;
+  my $child = fork // end('cannot');
+  setpgrp $child, $child;
+  return $child if $child;
+  %ENV = (%given, PWD => $folder);
+  chdir "/proc/$pid/cwd";
+  syscall $isArm ? 24 : 292, fileno $files->[$_], $_, 0 for 0 .. 2;
+  exec { $command[0] } @command or kill KILL => $$;
+}
+
+sub reply { my $answer = pack 'QqlL', @_; ioctl $questions, 0xC0182101, $answer }
 
 my $forks = 0;
 my ($code, $ended, $closed, %seen);
@@ -250,7 +284,23 @@ for (;;) {
   my $tenth = pack 'qq', 0, 100_000_000;
   syscall $isArm ? 73 : 271, $poll, 2, $tenth, 0, 8;
   my ($state, $isClosed) = unpack 'x6Sx6S', $poll;
-  finish(), exit 143 if $isClosed;
+  finish(), exit 143 if $isClosed || $outer && $toldName ne (readlink $outer // '');
+  for my $child (keys %outside) {
+    my ($id, $pid, $at, $said) = @{ $outside{$child} };
+    # Whoever waits for it may have been ended.
+    ioctl($questions, 0x40082102, my $copy = pack 'Q', $id) or kill(KILL => -$child), delete $outside{$child}, next;
+    next if waitpid($child, 1) != $child;
+    my $code = $? & 127 ? 128 + ($? & 127) : $? >> 8;
+    delete $outside{$child};
+    if ($said) {
+      my $text = contentOf('/proc/self/fd/' . fileno $said);
+      end($text ? $1 : 'starts sudo') if !$text || $text =~ /\x1e (.*)/;
+    }
+    my ($end) = fileOf("#!/bin/sh\nexit $code\n");
+    my $number = ioctl $questions, 0x40182103, my $given = pack 'QLLLL', $id, 0, fileno $end, 0, 0;
+    memoryOf($pid, $at, 0, '/dev/fd/' . ($number + 0) . "\0") if $number;
+    reply($id, 0, 0, 1);
+  }
   if (!defined $code && waitpid($shell, 1) == $shell) { ($code, $ended) = ($?, time) }
   # Nobody is left.
   if ($state & 16) { explain($closed->[1]) if $closed; waitpid $shell, 0 if !defined $code; $code //= $?; exit($code & 127 ? 128 + ($code & 127) : $code >> 8) }
@@ -260,10 +310,10 @@ for (;;) {
   next if !($state & 1) || !ioctl $questions, 0xC0502100, $question;
   my ($id, $pid, $number, @given) = (unpack 'QLLlLQQ6', $question)[0, 1, 3, 6 .. 11];
   my ($kind, $call, $at) = @{ $calls{$number} };
-  my $fail = sub { my $answer = pack 'QqlL', $id, 0, -$_[0], 0; ioctl $questions, 0xC0182101, $answer };
-  my $goOn = sub { my $answer = pack 'QqlL', $id, 0, 0, 1; ioctl $questions, 0xC0182101, $answer };
+  my $fail = sub { reply($id, 0, -$_[0], 0) };
+  my $goOn = sub { reply($id, 0, 0, 1) };
   my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer or $fail->($!) };
-  my $path = $at eq '' ? undef : pathOf($pid, memoryOf($pid, $given[$at], 4096) =~ /^([^\0]*)/, $at ? $given[0] : undef);
+  my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
     # Names of files get among the arguments, without quotes in pieces. Any user may have called one like an option, like a
@@ -305,15 +355,39 @@ for (;;) {
     $give->($opened);
   } elsif ($kind eq 'start') {
     my ($file, $name) = find($path, 0);
+    my @words = $file && $line && $path =~ m{([^/]+)$} && $1 =~ $services ? wordsAt($pid, $given[1]) : ();
+    my @variables = @words ? wordsAt($pid, $given[2]) : ();
+    # Other settings could make it another program.
+    if (@variables && length "@words" < 4000 && !grep { !$own{$_} && !/^(_|(OLD)?PWD|SHLVL|LANG|LC_\w+)=|^GIT_DIR=\.git$/ } @variables) {
+      open my $process, '<&=', syscall 434, $pid, 0;
+      my @files = map { my $number = syscall 438, fileno $process, $_, 0; my $open; open($open, '+<&=', $number) ? $open : \*STDIN } 0 .. 2;
+      my ($folder) = map { /^PWD=(.*)/s } @variables;
+      # Velmora hides passwords from the model, but only as they stand.
+      my $isShown = (readlink '/proc/self/fd/' . fileno $files[1]) eq readlink '/proc/self/fd/1';
+      my ($program, @rest) = ($path =~ s{.*/}{}sr, @words[1 .. $#words]);
+      report('? ', unpack 'H*', join "\0", $isShown, $program, @rest);
+      my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
+      my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
+      shift @rest if $program eq 'sudo' && @rest && $rest[0] eq '-n';
+      if ($script eq 'trusted') { $trusted{join "\0", @words, ''} = 1; $script = '' }
+      elsif (!$script && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
+        ($said, my $outer) = fileOf('');
+        my $words = unpack 'H*', join ' ', 'env', map { "'" . s/'/'\\''/gr . "'" } @rest;
+        ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
+        @command = ('sudo', '-n', '/usr/bin/perl', $script);
+      }
+      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text]; next }
+    }
     # What a project's settings name would read with its rights.
-    end("starts $name") if $file && isTrusted($pid);
+    end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system.
     end("starts $name") if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();
   } elsif ($kind eq 'link') {
-    # Which files other processes have open: the kernel tells that only outside.
-    end("reads $path") if $path =~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} && sessionOf($1) != $shell;
-    $goOn->();
+    $goOn->(), next if $path !~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} || sessionOf($1) == $shell;
+    # Which files other processes have open the kernel tells only outside.
+    my $target = readlink $path // ($fail->($!), next);
+    reply($id, memoryOf($pid, $given[$at + 1], 0, substr $target, 0, $given[$at + 2]), 0, 0);
   } elsif ($kind eq 'fork') {
     # A server has only so many.
     end('starts too many programs') if !(++$forks % 50) && 200 < map { glob "/proc/$_/task/*" } grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';

@@ -1,8 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Look } from '#modules/velmora-ssh/agent/approval/read-look.ts';
+import { readLook, readProgram } from '#modules/velmora-ssh/agent/approval/read-look.ts';
+import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { withoutVariables } from './hide-secrets.ts';
-import { MoreThanLook, runLook } from './run-look.ts';
+import { type Judge, launchedOutside, MoreThanLook, runLook } from './run-look.ts';
 import { ChangedMeanwhile, type Outcome, type ToolContext } from './tool.ts';
 
 /** What wants more than a look mostly shows it at once. Then the user is asked before anything seems to run. */
@@ -13,6 +14,8 @@ interface PreparedLook {
   finish: ((signal: AbortSignal) => Promise<Outcome>) | null;
   /** It may still turn out to change something. */
   isFollowed?: boolean;
+  /** Others hear of these. */
+  addresses?: string[];
   /** What made it more than a look: "writes /etc/hosts", "mount". */
   touched?: string;
 }
@@ -22,10 +25,22 @@ export function createLooks(timeoutMs: number) {
   /** Machines whose kernel doesn't help. */
   const unaided = new Set<string>();
 
-  async function run(host: AgentHost, look: Look, signal: AbortSignal): Promise<Outcome> {
+  async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
+    const known = readLook(command);
+    const judge: Judge = (program, isShown) => {
+      const found = readProgram(program, isShown);
+      if (!found?.addresses.every(words.admitAddress)) return '';
+      // Its project's files it reads in there, and tells only what it is asked for.
+      if (found.marks.includes('opens')) return program[0] === 'git' ? 'trusted' : '';
+      return launchedOutside(found.script);
+    };
+    const isAided = !unaided.has(host.machine);
+    const script = isAided ? command : (known?.script ?? '');
     try {
       return await host.use(signal, async (access, either) => {
-        const outcome = await runLook(access, look, timeoutMs, either);
+        const outcome = await runLook(access, script, timeoutMs, either, isAided ? judge : undefined);
+        // It may be on its way to a change. Allowed, it goes on.
+        if (outcome.timedOut && !known) throw new MoreThanLook('takes longer');
         return { ...outcome, output: withoutVariables(outcome.output, access.environment) };
       });
     } catch (error) {
@@ -36,23 +51,29 @@ export function createLooks(timeoutMs: number) {
     }
   }
 
-  return async function prepare(host: AgentHost, look: Look, context: ToolContext): Promise<PreparedLook> {
+  return async function prepare(
+    host: AgentHost,
+    command: string,
+    context: ToolContext,
+  ): Promise<PreparedLook> {
     const { hosts, policy, words, signal, changed } = context;
     // Whoever is asked anyway, or never, allows the real run.
     if (/^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
     if (changed) return { finish: null, touched: changed };
-    if (look.needsKernel && unaided.has(host.machine)) return { finish: null };
+    const known = unaided.has(host.machine) ? readLook(command) : { addresses: [] };
+    if (!known) return { finish: null };
+    const { addresses } = known;
     // Then the user is asked first.
-    if (look.addresses.length || !hosts.isWanted(host, words))
-      return { finish: (until) => run(host, look, until), isFollowed: look.needsKernel };
-    const outcome = run(host, look, signal);
+    if (addresses.length || !hosts.isWanted(host, words))
+      return { finish: (until) => run(host, command, words, until), isFollowed: true, addresses };
+    const outcome = run(host, command, words, signal);
     const ended = outcome.then(
       () => true,
       (error) => error,
     );
     const end = await Promise.race([ended, wait(headStartMs, false)]);
     if (end instanceof ChangedMeanwhile)
-      return { finish: null, ...(end.message && { touched: end.message }) };
+      return end.message ? { finish: null, touched: end.message } : prepare(host, command, context);
     return { finish: () => outcome, isFollowed: !end };
   };
 }

@@ -1,5 +1,4 @@
 import { judgeUnclear } from '#modules/velmora-ssh/agent/approval/judge-unclear.ts';
-import { readLook } from '#modules/velmora-ssh/agent/approval/read-look.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { attend } from './allowed-command.ts';
 import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
@@ -13,7 +12,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   const prepareLook = createLooks(timeoutSecs * 1000);
   return {
     name: 'terminal_execute',
-    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended; anything else goes on, and terminal_wait waits for it. Each call begins in the home directory. Questions to services (systemctl, docker, curl, databases) are answered at once where they stand in plain lines; within a loop, or with a variable, they wait for the user.`,
+    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended; anything else goes on, and terminal_wait waits for it. Each call begins in the home directory.`,
     parameters: {
       type: 'object',
       properties: { ...hostParameters(isGlobal), command: { type: 'string' } },
@@ -29,12 +28,11 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       if (command.length > longestCommand) {
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
-      const look = readLook(command);
-      const { finish, touched, isFollowed } = await prepareLook(host, look, context);
+      const { finish, touched, isFollowed, addresses = [] } = await prepareLook(host, command, context);
       return {
         arguments: { ...hostArguments(input, host), command, ...(touched && { touched }) },
         host,
-        risk: finish ? risk('reads', { addresses: look.addresses }) : judgeUnclear(command, touched),
+        risk: finish ? risk('reads', { addresses }) : judgeUnclear(command, touched),
         ...(isFollowed && { isFollowed }),
         run: finish ?? ((until) => attend({ host, id: executionId }, timeoutSecs, until, command)),
       };

@@ -203,7 +203,7 @@ test('files go both ways, also behind other screens, and what is in the way is a
   const folder = makeFolder('moved', { 'a.txt': 'server', 'endless.iso': '' });
   truncateSync(join(folder, 'endless.iso'), 2 ** 34);
   await openFolder(page, 'moved');
-  const choose = async (files: { name: string; mimeType: string; buffer: Buffer }[]) => {
+  const choose = async (files: { name: string; mimeType: string; buffer: Buffer }[] | string) => {
     const chooser = page.waitForEvent('filechooser');
     await button(page, 'Upload files').click();
     await (await chooser).setFiles(files);
@@ -220,6 +220,20 @@ test('files go both ways, also behind other screens, and what is in the way is a
   await expect(page.getByText('Uploaded 3 files.')).toBeVisible();
   expect(readdirSync(folder).sort()).toEqual(['A.txt', 'a.txt', 'b (1).txt', 'b.txt', 'endless.iso']);
   await expect(button(page, 'File b (1).txt')).toBeVisible();
+
+  // Also what is only on its way there.
+  const photo = test.info().outputPath('image.jpg');
+  writeFileSync(photo, '');
+  truncateSync(photo, 2 ** 31);
+  await choose(photo);
+  await expect(page.getByText('Reading files')).toBeVisible();
+  await choose(photo);
+  await expect(page.getByText('1 item with the same name already exists')).toBeVisible();
+  await button(page, 'Cancel').click();
+  await button(page, 'Open transfer center').click();
+  await button(page, 'Cancel image.jpg').click();
+  await expect(page.getByText('No transfer tasks')).toBeVisible();
+  await button(page, 'Close').click();
 
   await button(page, 'More actions for endless.iso').click();
   await button(page, 'Download').click();

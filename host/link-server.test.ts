@@ -264,6 +264,27 @@ test('a page goes on where it takes over again, and with a restarted host', asyn
   await vi.waitFor(() => expect(seen).toHaveBeenCalledWith({ route: 'active-terminal' }));
 });
 
+test('who types without being heard learns of it, and goes on as soon as the line is back', async () => {
+  const { core, written } = createCore();
+  const host = await startHost(core);
+  const ends: Socket[] = [];
+  const wire = await startWire(
+    () => host.port,
+    (page, far) => {
+      ends.push(page);
+      pipe(page, far);
+    },
+  );
+  const page = await openPage(wire.port);
+  for (const end of ends) end.pause();
+  const writing = page.call('VelmoraSSH', 'write', ['s', 'ls']);
+  await vi.waitFor(() => expect(page.state.get()).toBe('silent'), 15_000);
+  for (const end of ends) end.resume();
+  await writing;
+  expect(page.state.get()).toBe('connected');
+  expect(written).toEqual(['ls']);
+});
+
 test('failures keep what the app reads in them, and a cancelled call ends at once', async () => {
   const { core, spies } = createCore();
   const host = await startHost(core);

@@ -6,6 +6,8 @@ import { RemoteHost } from './remote-host.ts';
 
 export type LinkState =
   | 'connected'
+  /** The host should have answered by now. It still may. */
+  | 'silent'
   /** Calls and keystrokes wait and arrive later. */
   | 'reconnecting'
   /** Another page is the app now, with all sessions, until this one takes over again. */
@@ -47,8 +49,8 @@ const retryDelays = [0, 100, 250, 500, 1000, 2000, 5000];
 const firstTries = 5;
 /** The host may let a background task end before it welcomes us, and takes no harm from another try. */
 const welcomePatience = 15_000;
-/** A socket that stays silent for so many checks, though the host has something to confirm, is dead. */
-const silence = { checkEvery: 5000, checks: 3 };
+/** The host confirms within a second. After so many checks without a word the user hears of it, or the socket is dead. */
+const silence = { checkEvery: 2000, noticed: 3, dead: 8 };
 
 class Link implements LinkedHost {
   readonly state = createObserved<LinkState>('reconnecting');
@@ -91,7 +93,9 @@ class Link implements LinkedHost {
   }
 
   reconnectNow(): void {
-    if (this.state.get() !== 'reconnecting') return;
+    const state = this.state.get();
+    if (state !== 'reconnecting' && state !== 'silent') return;
+    this.state.set('reconnecting');
     clearTimeout(this.retry);
     this.drop();
     const socket = new WebSocket(this.door.url);
@@ -141,6 +145,7 @@ class Link implements LinkedHost {
       return;
     }
     this.silentChecks = 0;
+    this.state.set('connected');
     try {
       this.host?.flow.receive(typeof data === 'string' ? data : new Uint8Array(data));
     } catch {
@@ -169,7 +174,8 @@ class Link implements LinkedHost {
   private checkSilence(): void {
     // Counted in checks, not by the clock: a page that slept has messages waiting behind this very call.
     this.silentChecks = this.host?.flow.hasUnconfirmed ? this.silentChecks + 1 : 0;
-    if (this.silentChecks > silence.checks) this.lost();
+    if (this.silentChecks >= silence.dead) this.lost();
+    else if (this.silentChecks >= silence.noticed) this.state.set('silent');
   }
 
   private closed(code: number): void {

@@ -14,7 +14,7 @@ export function LinkNotice() {
   const { t } = useTranslation('page');
   const state = useLinkState();
   const link = use(LinkContext);
-  const isAwayForLong = useLasts(state === 'reconnecting', patience);
+  const isAwayForLong = useLasts(state !== 'connected', patience);
 
   if (state === 'taken-over') return <StopNotice reason="takenOver" onAction={() => link.takeOver()} />;
   if (state === 'ended') return <StopNotice reason="updated" onAction={() => location.reload()} />;

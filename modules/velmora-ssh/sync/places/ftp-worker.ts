@@ -5,13 +5,20 @@ import { openFTPFolder } from './ftp-folder.ts';
 
 const folder = openFTPFolder(workerData);
 
-parentPort?.on('message', async ({ id, operation, args }: FolderRequest) => {
-  const answer: FolderAnswer = { id };
+/** One after another: a connection breaks off when it gets a second question before it has answered the first. */
+let before: Promise<void> = Promise.resolve();
+
+parentPort?.on('message', (request: FolderRequest) => {
+  before = before.then(() => answer(request));
+});
+
+async function answer({ id, operation, args }: FolderRequest): Promise<void> {
+  const told: FolderAnswer = { id };
   try {
-    answer.result = await (folder[operation] as (...args: unknown[]) => Promise<unknown>)(...args);
+    told.result = await (folder[operation] as (...args: unknown[]) => Promise<unknown>)(...args);
   } catch (error) {
     const { message, ...facts } = asRejection(error);
-    answer.failure = { message, facts };
+    told.failure = { message, facts };
   }
-  parentPort?.postMessage(answer);
-});
+  parentPort?.postMessage(told);
+}

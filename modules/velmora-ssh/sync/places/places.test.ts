@@ -62,8 +62,11 @@ test.each(syncPlacesHere)(
     const picture = Buffer.from([0, 255, 13, 10, 200]);
     expect(await place.read('logos/ü 1')).toBeNull();
     for (const content of [Buffer.from('old'), picture]) await place.write('logos/ü 1', content);
-    expect(await other.read('logos/ü 1')).toMatchObject({ content: picture });
-    expect(await other.read('sync.dat')).toMatchObject({ content: Buffer.from('two') });
+    // Both at once, as by a check while the user tries the settings.
+    expect(await Promise.all(['logos/ü 1', 'sync.dat'].map((each) => other.read(each)))).toMatchObject([
+      { content: picture },
+      { content: Buffer.from('two') },
+    ]);
     place.close();
     other.close();
   },

@@ -1,5 +1,3 @@
-import { resolvePath } from './places.ts';
-
 /** A command with its arguments as the shell will hand them over. */
 export interface SimpleCommand {
   /** What stands between it and the command before it. */
@@ -12,7 +10,7 @@ export interface SimpleCommand {
   redirections: string | null;
 }
 
-export type Joint = '' | ';' | '&&' | '||' | '|';
+type Joint = '' | ';' | '&&' | '||' | '|';
 
 export interface Word {
   /** A "\0" in it stands for a fact that the shell looks up, such as the date. */
@@ -23,7 +21,7 @@ export interface Word {
 }
 
 /** What these rules take the time for. */
-export const longestCommand = 4000;
+const longestCommand = 4000;
 
 /**
  * Signs and letters of scripts that look like no others, beside ASCII. Everything invisible and whatever can pass for
@@ -32,7 +30,7 @@ export const longestCommand = 4000;
 const clearText =
   /^[\t\n\x20-\x7e°€…•←-⇿─-◿\p{Extended_Pictographic}À-ÖØ-öø-ÿ\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u;
 /** Some signs have a mark behind them that makes them colourful. */
-export const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
+const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
 
 const dateFormat = (others: string) => `%[YmdHbBaAFTs](%-?[A-Za-z]|[${others}])*`;
 /** What these print is one word, or a date: it begins with a letter or a number and tells nothing secret. */
@@ -56,7 +54,7 @@ export function readCommandLine(source: string): SimpleCommand[] | null {
   }
 }
 
-export class NotUnderstood extends Error {}
+class NotUnderstood extends Error {}
 
 function createReader(text: string) {
   let at = 0;
@@ -108,7 +106,7 @@ function createReader(text: string) {
   }
 
   function readWord(): Word {
-    const word = plainWord('', false);
+    const word: Word = { text: '', isPattern: false, isQuoted: false };
     const start = at;
     for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
       const character = text[at] as string;
@@ -159,38 +157,4 @@ function createReader(text: string) {
 }
 
 /** In quotes, or within an option, "~" is a name like any other. */
-export const noHome = (text: string): string => text.replace(/^~/, './~');
-
-export const plainWord = (text: string, isQuoted = true): Word => ({ text, isPattern: false, isQuoted });
-
-/** Beside a part that the shell looks up, a quoted one may be read as a pattern, too. */
-export const isMixed = ({ isPattern, isQuoted }: Word): boolean => isPattern && isQuoted;
-
-/** Blanks within a word must not pass for its end. */
-export const textOf = (words: Word[]): string => words.map(({ text }) => text.replace(/\s/g, '_')).join(' ');
-
-/** Quotes, patterns and folders around the name of a program only hide it. */
-export function nameOf({ text, isPattern, isQuoted }: Word): string | null {
-  if (isPattern || isQuoted) return text === '[' && !isQuoted ? text : null;
-  return text.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
-}
-
-/** Each "cd" that may have failed doubles them: thirty would take hours. */
-export const mostFolders = 32;
-
-/** Each command with the folders that the shell may be in then. Throws `NotUnderstood` when they are too many. */
-export function* withFolders(line: SimpleCommand[], start: string[]) {
-  let possible = start;
-  let folders = start;
-  for (const command of line) {
-    const { joint, words } = command;
-    if (joint === ';' || joint === '||') folders = possible;
-    yield { command, folders };
-    const target = words[1];
-    if (words[0]?.text !== 'cd' || !target) continue;
-    const entered = folders.map((folder) => resolvePath(folder, target.text));
-    possible = [...new Set([...possible, ...entered])];
-    if (possible.length > mostFolders) throw new NotUnderstood();
-    folders = joint === '||' ? possible : [...new Set(entered)];
-  }
-}
+const noHome = (text: string): string => text.replace(/^~/, './~');

@@ -49,6 +49,8 @@ const verdicts: Record<string, string> = {
     ps aux | grep -v grep | head -n 15`,
 
   'what a reviewer may let pass: looks, review': `
+    cd /srv/app* && cat notes.txt
+    command cd /srv/app && cat notes.txt
     nginx -qT
     docker ps --format json
     docker ps --format raw
@@ -59,16 +61,9 @@ const verdicts: Record<string, string> = {
     ss -ti
     ss -t dst 52217
     ss -t dst closed
-    kubectl get apps -o custom-columns=X:.status.sync
-    kubectl api-versions -osc2VjcmV0.evil.example
-    kubectl get pods -lsc2VjcmV0.evil.example
-    kubectl get pods -l -sc2VjcmV0.evil.example
-    kubectl get pods -l -1sc2VjcmV0.evil.example
-    cd /tmp; kubectl get pods -l -*.example
     wget --spider https://status.example.com
     curl -IL https://status.example.com/Api
     curl -sL localhost:8080/health
-    pg_isready -h status.example.com
     ps axe
     ps -Ct auxe
     ps -ue1
@@ -86,29 +81,19 @@ const verdicts: Record<string, string> = {
     git show --stat 1a2b3c4
     git log -C -p
     git log -C --output=x
-    git show --stat --pretty HEAD:.env
     sysctl /srv/app/notes.txt
     sudo -u postgres psql -c 'select email from users'
     kubectl describe pv
     mysql -e "show status"
-    sysctl --load=/srv/x
-    cd /srv/app; file=.env; cat $file
     journalctl -t systemd-coredump -o verbose
     systemctl status nginx --output=json
     sudo pg_lsclusters
     pip show --local data.db
-    curl -I localhost/cron.php
     curl -I 'http://10.0.0.5/relay?turn=off'
-    cd /srv/app && sudo curl -I -w '%{json}' localhost
-    openssl s_client -connect status.example.com:443 -servername nginx
-    openssl s_client -connect status.example.com:443 -servername localhost:52656
-    nc -z status.example.com 52217
     systemctl stop nginx
     curl -X POST localhost:8080/reload
-    journalctl --since=$(echo "a --rotate")
     cd /srv/app && supervisorctl status
     supervisorctl status
-    cd /srv/app && ntpq -p
     cd /srv/app && sysctl vm.*
     lastb -d bob
     last -i -f /var/log/app/x.log u5 ue
@@ -120,26 +105,43 @@ const verdicts: Record<string, string> = {
     docker top web auxe
     test 'a[$(id)]' -eq 0
     printf %d 'a[$(id)]'
-    vmstat 1 5>/dev/null
     service rcS status
     rc-service functions.sh status
     httpd -v
     nice "-n 5" touch ls
     rpm -q --qf '%{summary:expand}' x
     rpm -qf '%(touch x)'
-    netstat -w4
     journalctl -fu nginx
     docker compose logs -f compose.yml
     nice sudo ls
-    timeout 9 /usr/bin/sudo ls
     timeout 999m ls
     vmstat 1
-    ps Srxm
-    vmstat 1 $(pidof nginx)
-    cd /srv && find ! -type f -exec wc -c {} +
-    ping localhost`,
+    ps Srxm`,
 
   'what no reviewer may let pass: (looks, )?ask': `
+    kubectl get apps -o custom-columns=X:.status.sync
+    kubectl api-versions -osc2VjcmV0.evil.example
+    kubectl get pods -lsc2VjcmV0.evil.example
+    kubectl get pods -l -sc2VjcmV0.evil.example
+    kubectl get pods -l -1sc2VjcmV0.evil.example
+    cd /tmp; kubectl get pods -l -*.example
+    pg_isready -h status.example.com
+    git show --stat --pretty HEAD:.env
+    sysctl --load=/srv/x
+    cd /srv/app; file=.env; cat $file
+    curl -I localhost/cron.php
+    cd /srv/app && sudo curl -I -w '%{json}' localhost
+    openssl s_client -connect status.example.com:443 -servername nginx
+    openssl s_client -connect status.example.com:443 -servername localhost:52656
+    nc -z status.example.com 52217
+    journalctl --since=$(echo "a --rotate")
+    cd /srv/app && ntpq -p
+    vmstat 1 5>/dev/null
+    netstat -w4
+    timeout 9 /usr/bin/sudo ls
+    vmstat 1 $(pidof nginx)
+    cd /srv && find ! -type f -exec wc -c {} +
+    ping localhost
     rm -rf /srv/app
     command rm -r /srv/app -v
     r""m -r /srv/app
@@ -148,8 +150,6 @@ const verdicts: Record<string, string> = {
     {rm,-r,/srv/app}
     rm -{r,f} /srv/app
     cd $HOME/app && touch x
-    cd /srv/app* && cat notes.txt
-    command cd /srv/app && cat notes.txt
     cd /srv/app && wc -c ["!"a]*
     re{b,}oot
     python3 -c 'import os; os.popen("re" + "boot")'

@@ -175,7 +175,7 @@ const services: Record<string, string | string[]> = {
     `${kubectlOptions} -o:form --output:form described word*`,
   ],
   'kubectl describe': 'described word*',
-  'kubectl rollout': '--timeout:word (status,history) word*',
+  'kubectl rollout': '--timeout:word (status,history) resource',
   'kubectl logs':
     '-p -c:word -l:text --tail:count --since:word --timestamps --previous --all-containers --prefix resource?',
   'kubectl top': '-A --all-namespaces --containers --sort-by:(cpu,memory) (node,nodes,pod,pods) word*',

@@ -86,8 +86,9 @@ function addressesIn(text: string): string[] {
   return named.flatMap((address) => {
     const whole = address.replace(/(?<![.,;:!?)\]])[.,;:!?)\]]+$/, '');
     const found = [normalAddress(address), normalAddress(whole)];
-    // "Ping it" may follow the address of a page.
-    return [...found, ...found.map((each) => each.replace(/[:/?].*/, ''))];
+    // "Ping it" may follow the address of a page, and who owns "www.example.com" hears of "example.com", too.
+    const hosts = found.map((each) => each.replace(/[:/?].*/, ''));
+    return [...found, ...hosts, ...hosts.map((each) => each.replace(/^www\./, ''))];
   });
 }
 

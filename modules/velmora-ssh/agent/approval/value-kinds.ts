@@ -68,7 +68,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json))?)?$/,
   /** The rest tells how a service runs. */
-  property: /^(?!.*(Environment|Credential))[\w,]+$/,
+  property: /^(?!.*(Environment|Credential))\w+(,\w+)*$/,
   /**
    * For lists of docker, or a filter of them: "json", "raw" and fields like ".ListContainer" show labels of containers
    * and options of volumes, too, which hold passwords.
@@ -93,7 +93,7 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** For "jsonpath" it shows all that it has got of a thing as soon as a part of it can't be found. */
   columns: new RegExp(`^(wide|name|custom-columns=${column}(,${column})*)$`),
   shown:
-    /^\s*show\s+((global|session|full|engine|innodb|slave|replica)\s+)*(status|variables|processlist|databases|tables)\b[^;]*;?\s*$/i,
+    /^\s*show\s+((global|session|full|engine|innodb|slave|replica)\s+)*(status|variables|processlist|databases|tables)\b[^;\\\n]*;?$/i,
   /** What PostgreSQL tells of itself: none of the user's data, and no function that could do more. */
   statistics: (text) =>
     /^\\(l|d[a-z]?)\+?( [\w.]+)?$/.test(text) ||

@@ -222,8 +222,14 @@ sub isOfGit {
   # By such a setting a home folder can pass for the project's.
   return $name !~ $secretNames && (-e "$folder/.git" || -e "$folder/HEAD") && index($name, readlink($folder) . '/') == 0;
 }
+# Other variables could make it another program.
+sub isPlain { return !grep { !$own{$_} && !/^(_|(OLD)?PWD|SHLVL|LANG|LC_\w+)=|^GIT_DIR=\.git$/ } @_ }
 my %trusted;
-sub isTrusted { return programOf($_[0]) =~ m{^/usr/(bin|lib/git-core)/git$} && $trusted{contentOf("/proc/$_[0]/cmdline")} }
+sub isTrusted {
+  my ($pid) = @_;
+  return programOf($pid) =~ m{^/usr/(bin|lib/git-core)/git$} && $trusted{contentOf("/proc/$pid/cmdline")}
+    && isPlain(split /\0/, contentOf("/proc/$pid/environ"));
+}
 sub isOpen {
   my ($name, $pid, $file, $mode, $path) = @_;
   my $type = $mode & 0170000;
@@ -357,8 +363,8 @@ for (;;) {
     my ($file, $name) = find($path, 0);
     my @words = $file && $line && $path =~ m{([^/]+)$} && $1 =~ $services ? wordsAt($pid, $given[1]) : ();
     my @variables = @words ? wordsAt($pid, $given[2]) : ();
-    # Other settings could make it another program.
-    if (@variables && length "@words" < 4000 && !grep { !$own{$_} && !/^(_|(OLD)?PWD|SHLVL|LANG|LC_\w+)=|^GIT_DIR=\.git$/ } @variables) {
+    if (@variables && length "@words" < 4000 && isPlain(@variables)) {
+      end('starts too many programs') if keys %outside > 20;
       open my $process, '<&=', syscall 434, $pid, 0;
       my @files = map { my $number = syscall 438, fileno $process, $_, 0; my $open; open($open, '+<&=', $number) ? $open : \*STDIN } 0 .. 2;
       my ($folder) = map { /^PWD=(.*)/s } @variables;

@@ -330,7 +330,7 @@ test('knows no more of a program that something has started', () => {
     return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
   });
   // By then quotes are gone, and on these servers the kernel sees to the files.
-  expect(found).toEqual(['nginx -qT', 'mysql -e "show status"', 'git -C /srv/a -C b status']);
+  expect(found).toEqual(['nginx -qT', 'git -C /srv/a -C b status']);
 });
 
 test('reads long and twisted commands in no time', () => {

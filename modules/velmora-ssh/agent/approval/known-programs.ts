@@ -33,13 +33,12 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
  *     +opens            reads files of the project and tells only what it is asked for
- *     +--protocol=x     is put behind the program's name
  *     +aided            only where the kernel helps: elsewhere just what stood here before runs unasked
  *
  * Several lines for one program are alternatives.
  */
 const services: Record<string, string | string[]> = {
-  sudo: ['-n command', '-l! -n', '-n -u!(postgres) ..'],
+  sudo: ['-n command', '-l! -n'],
 
   // The machine
   uptime: '-ps',
@@ -194,10 +193,6 @@ const services: Record<string, string | string[]> = {
 
   // Databases
   pg_lsclusters: '',
-  /** By the socket, whose folder belongs to the database: while it is down, any user can listen at its port. */
-  'sudo psql': '+aided -AtxqX -d:login -c!statistics',
-  mysql: '+--protocol=socket -tN -e!shown',
-  mysqladmin: '+--protocol=socket (ping,status,extended-status)',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
   'redis-cli,valkey-cli': [

@@ -37,9 +37,7 @@ export function readProgram(texts: string[], isShown: boolean): (Look & Pick<Rea
   const known = findProgram(texts);
   if (!known || (!isShown && showsPasswords.test(texts.join(' ')))) return null;
   const { addresses, marks, isFilter } = known;
-  const place = texts.findIndex((text) => text.startsWith('mysql')) + 1;
-  const words = texts.toSpliced(place, 0, ...marks.filter((mark) => mark.startsWith('--')));
-  return { script: `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`, addresses, marks };
+  return { script: `${texts.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`, addresses, marks };
 }
 
 /** Passwords of jobs and services are hidden from the model only as they stand. */

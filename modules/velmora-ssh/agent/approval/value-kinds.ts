@@ -11,11 +11,6 @@ const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
 const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
 
-const ownData =
-  /\bfrom\b(?!\s+pg_(stat(io)?_\w+|settings|locks|database|class|namespace|indexes|tables)(\s+(as\s+)?\w+)?\s*($|[;)]|\b(where|group|order|limit)\b))/i;
-const plainFunction =
-  /^(select|in|and|or|not|where|filter|over|count|sum|avg|min|max|round|now|age|left|right|length|coalesce|nullif|extract|date_trunc|to_char|greatest|least|numeric|version|pg_size_pretty|pg_\w+_size|pg_blocking_pids)$/i;
-
 const recordType = /^(A|AAAA|CNAME|MX|NS|SOA|TXT)$/i;
 const lookupOption = /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])$/;
 
@@ -92,15 +87,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
   /** For "jsonpath" it shows all that it has got of a thing as soon as a part of it can't be found. */
   columns: new RegExp(`^(wide|name|custom-columns=${column}(,${column})*)$`),
-  shown:
-    /^\s*show\s+((global|session|full|engine|innodb|slave|replica)\s+)*(status|variables|processlist|databases|tables)\b[^;\\\n]*;?$/i,
-  /** What PostgreSQL tells of itself: none of the user's data, and no function that could do more. */
-  statistics: (text) =>
-    /^\\(l|d[a-z]?)\+?( [\w.]+)?$/.test(text) ||
-    (/^\s*select\b[^;"$\\]*;?\s*$/i.test(text) &&
-      !/--|\/\*|\b(into|join|table)\b/i.test(text) &&
-      !ownData.test(text.replace(/\(\s*epoch\s+from\b/gi, '(')) &&
-      [...text.matchAll(/([\w.]+)\s*\(/g)].every(([, name = '']) => plainFunction.test(name))),
   /** Other parts of it have programs check signatures, or take up any amount of memory. */
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */

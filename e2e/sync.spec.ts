@@ -105,7 +105,7 @@ test('a second device joins over WebDAV, and asks when both have changed a host 
   await page.getByRole('dialog').getByRole('button', { name: 'Change sync password' }).click();
   await expect(page.getByText('Sync password changed')).toBeVisible();
   await button(other, 'Sync now').click();
-  await expect(other.getByText('The sync password was changed on another device.')).toBeVisible();
+  await expect(other.getByText('The cloud’s data has another sync password now.')).toBeVisible();
   await field(other, 'Sync password').fill('battery staple');
   await button(other, 'Unlock and continue syncing').click();
   await expect(other.getByText('Cloud and local versions match')).toBeVisible();

@@ -323,7 +323,7 @@ class Run {
     const { device } = member;
     const text = `${error.name}: ${error.message}`;
     if (brokenLine.test(text)) this.count('broken');
-    else if (/password(Incorrect|Changed|OfFormer)|merge.changed/.test(text)) this.count('asked again');
+    else if (/password(Incorrect|Changed)|merge.changed/.test(text)) this.count('asked again');
     else if (error.name === 'InitialSyncConflictError') await this.chooseLibrary(member);
     else if (error.name === 'LocalDirtyConflictError') {
       const { mergeConflicts } = await this.status(device);

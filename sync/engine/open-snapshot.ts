@@ -13,10 +13,11 @@ import {
 } from '#core/cloud-sync/kept-snapshots.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { rawErrorMessage } from '#core/errors/error-fields.ts';
+import { localeFormat } from '#core/localization/locale-format.ts';
 import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
 import { requireSoundRecords } from '#sync/snapshot/sound-records.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
-import { holds, idOf, lineageHere } from './lineage.ts';
+import { lineageHere } from './lineage.ts';
 import { clearCloudSyncSessionPassphrase, getCloudSyncSessionPassphrase } from './session-passphrase.ts';
 
 export interface OpenedSnapshot {
@@ -25,7 +26,10 @@ export interface OpenedSnapshot {
   data: SyncData;
 }
 
-/** A password that no longer fits was changed, or the place went back to before that: sync locks itself, and the user is asked. */
+/**
+ * Where a password no longer fits, it was changed, the place went back to before that, or another library lies there: sync
+ * locks itself, and the user learns who has written it.
+ */
 export async function openRemote(
   config: CloudSyncConfig,
   envelope: SyncEnvelope,
@@ -40,9 +44,11 @@ export async function openRemote(
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
     const wasRight = await giveUpPassphrase(config, passphrase);
     if (!wasRight || config.lastSyncVersion === 0) throw new AppError('errors:sync.passwordIncorrect');
-    const last = await lineageHere(config);
-    const isFormer = last !== null && holds(last, idOf(envelope.envelopeSha256));
-    throw new AppError(isFormer ? 'errors:sync.passwordOfFormer' : 'errors:sync.passwordChanged');
+    const { device, updatedAt } = envelope;
+    throw new AppError('errors:sync.passwordChanged', {
+      device,
+      time: localeFormat.formatDateTime(updatedAt),
+    });
   }
 }
 

@@ -19,7 +19,7 @@ import {
   resetOfficialSyncBaseline,
 } from '#sync/access/sync-region.ts';
 import { hasSameSyncTarget, retainOnlyActiveProvider, syncTargetId } from '#sync/remote/sync-target.ts';
-import { getCloudSyncStatus, resetCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { getCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncRegionSelection } from './configuration.ts';
 import { downloadCloudSyncInternal } from './download-library.ts';
 import { lineageHere } from './lineage.ts';
@@ -48,8 +48,9 @@ export interface SyncConfigurationRequest {
 }
 
 /** Saves it and syncs. When the first sync fails, all is as it was before; but conflicts to merge don't undo it. */
-export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promise<SyncReconcileResult> =>
-  enqueueSyncOperation('saving', false, async () => {
+export async function saveSyncConfiguration(request: SyncConfigurationRequest): Promise<SyncReconcileResult> {
+  let isUndone = false;
+  const saving = enqueueSyncOperation('saving', false, async () => {
     await requireSyncAccess(request.config);
     const { isNewRegion, ...wanted } = await chooseRegion(request);
     if (isNewRegion) await lockSync();
@@ -74,10 +75,19 @@ export const saveSyncConfiguration = (request: SyncConfigurationRequest): Promis
       // The account has moved, so there is no way back.
       if (isNewRegion) await lockSync();
       // The place is the old one and has answered: what is left to decide needs this configuration.
-      else if (!getCloudSyncStatus().mergeConflicts) await rollBack(error, previousConfig, passphrases);
+      else if (!getCloudSyncStatus().mergeConflicts) {
+        await rollBack(error, previousConfig, passphrases);
+        isUndone = true;
+      }
       throw error;
     }
   });
+  return saving.catch((error) => {
+    // At the place that stays there is nothing to decide, and nobody has looked. What lies at the other one is still told.
+    if (isUndone) updateCloudSyncStatus({ error: null, conflict: false, checkedAt: undefined });
+    throw error;
+  });
+}
 
 async function chooseRegion(
   request: SyncConfigurationRequest,
@@ -206,7 +216,6 @@ async function rollBack(
     await withLocalDataAccess(() => restore(previous));
     await (remembered ? rememberSyncPassphrase(remembered) : forgetSyncPassphrase());
     setCloudSyncSessionPassphrase(session);
-    resetCloudSyncStatus();
   } catch (error) {
     throw new AppError(
       'sync:settings.rollbackFailed',

@@ -67,4 +67,4 @@ export class LocalDirtyConflictError extends SyncConflictError {
 export const damagedSignature = 'damaged';
 
 export const isWrongPassphrase = (error: unknown): boolean =>
-  error instanceof AppError && /sync\.password(Incorrect|Changed|OfFormer)$/.test(error.translationKey);
+  error instanceof AppError && /sync\.password(Incorrect|Changed)$/.test(error.translationKey);

@@ -116,7 +116,7 @@ test('the first sync of a device that has data asks, and leaves everything as it
 
   await expect(laptop.save(config, 'pw')).rejects.toThrow('errors:sync.bothExist');
   expect(await laptop.config()).toBeNull();
-  expect(await laptop.status()).toMatchObject({ phase: 'idle', conflict: true });
+  expect(await laptop.status()).toMatchObject({ phase: 'idle', error: null, conflict: false });
   await expect(laptop.save(config, 'wrong', { action: 'upload' })).rejects.toThrow(
     'errors:sync.passwordIncorrect',
   );
@@ -340,7 +340,7 @@ test('a changed password is asked for once, and the edits of before are merged',
   await expect(laptop.sync()).rejects.toThrow('errors:sync.passwordChanged');
   // Locked: it neither tries again and again nor puts the cloud back under the old password, and goes on telling why.
   expect(await laptop.sync()).toBeNull();
-  expect(await laptop.status()).toMatchObject({ error: expect.stringContaining('another device') });
+  expect(await laptop.status()).toMatchObject({ error: expect.stringContaining('the one that') });
   const overwrite = laptop.engine('transfers', 'uploadCloudSync', 'one', true);
   await expect(overwrite).rejects.toThrow('errors:sync.passwordChanged');
   await laptop.engine('transfers', 'unlockCloudSync', 'two', true);
@@ -373,7 +373,7 @@ test('a changed password is asked for once, and the edits of before are merged',
   // Somebody puts a copy back that the first password opens.
   await phone.sync();
   await keeper.write(old);
-  await expect(phone.sync()).rejects.toThrow('errors:sync.passwordOfFormer');
+  await expect(phone.sync()).rejects.toThrow('errors:sync.passwordChanged');
   await phone.engine('transfers', 'unlockCloudSync', 'one', true);
   expect(await phone.hosts()).toEqual(['last', 'new', 'offline', 'other']);
   keeper.close();

@@ -3,7 +3,9 @@ import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { getCloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
 import { SyncConflictError } from '#sync/engine/sync-conflict-errors.ts';
+import { matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
+import { formatSyncTime } from './status/format-sync-time.ts';
 
 /** Which side replaces the other. */
 export interface ConflictDecision {
@@ -60,11 +62,15 @@ export const confirmOverwrite = (): Promise<boolean> =>
 
 async function askWhichToKeep(conflict: SyncConflictError): Promise<ConflictDecision | null> {
   const { remoteVersion, localVersion, remoteSignature } = conflict;
+  const { remote } = getCloudSyncStatus();
+  const isSeen = remote && remoteSignature && matchesEnvelopeSignature(remoteSignature, remote);
+  // A version alone doesn't tell whose data it is.
+  const writer = isSeen ? ` · ${remote.device} · ${formatSyncTime(remote.updatedAt)}` : '';
   const choice = await platform().alerts.show({
     title: i18n.t('sync:settings.conflictTitle'),
     message: i18n.t('sync:settings.conflictDescription', {
       message: translateError(conflict),
-      remote: remoteVersion,
+      remote: `${remoteVersion}${writer}`,
       local: localVersion,
     }),
     buttons: [

@@ -181,7 +181,12 @@ const otherFields: Record<string, TextKey> = {
   zorvane: 'settings:rows.zorvane',
 };
 
-export function conflictTitle({ kind, name }: SyncConflictItem): string {
+/** Two hosts have been given the same one. Only that is to be decided. */
+export const isAboutCustomId = ({ key }: SyncConflictItem): boolean => key.startsWith('hosts/customId/');
+
+export function conflictTitle(conflict: SyncConflictItem): string {
+  const { kind, name, localDetails } = conflict;
+  if (isAboutCustomId(conflict)) return `${i18n.t(fieldTexts.customId)} · ${localDetails.customId}`;
   // Later versions may sync more kinds.
   const label = i18n.t(kinds[kind] ?? kinds.settings);
   return kind in kinds && kind !== 'settings' ? `${label} · ${name}` : label;

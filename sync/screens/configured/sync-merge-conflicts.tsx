@@ -12,7 +12,13 @@ import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { conflictTitle, hasSecretDifference, otherDifferences, shownValues } from './conflict-texts.ts';
+import {
+  conflictTitle,
+  hasSecretDifference,
+  isAboutCustomId,
+  otherDifferences,
+  shownValues,
+} from './conflict-texts.ts';
 import styles from './sync-merge-conflicts.module.css';
 
 interface SyncMergeConflictsProps {
@@ -85,6 +91,7 @@ function Conflict({ conflict, choice, disabled, onChoose }: ConflictProps) {
       {conflict.relatedCount > 0 && (
         <Text className={styles.note}>{t('settings.merge.related', { count: conflict.relatedCount })}</Text>
       )}
+      {isAboutCustomId(conflict) && <Text className={styles.note}>{t('settings.merge.sameCustomId')}</Text>}
       {hasSecretDifference(conflict) && (
         <Text className={styles.note}>{t('settings.merge.secretChanged')}</Text>
       )}

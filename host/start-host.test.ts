@@ -211,10 +211,32 @@ test('in Firefox another opener policy lies ahead of the page, however it is ope
   }
 });
 
-test('the number of this machine leads to its name, also through a tunnel', async () => {
-  const { pathname } = new URL(host.address);
-  const { headers } = await ask(pathname, { host: '127.0.0.1:8000' });
-  expect(headers.location).toBe(`http://localhost:8000${pathname}`);
+test('other names of this machine lead to where the app lives, also through a tunnel', async () => {
+  const { pathname, port } = new URL(host.address);
+  const led = async (name: string, headers: Record<string, string> = {}) =>
+    String((await ask(pathname, { host: `${name}:8000`, ...headers })).headers.location);
+  expect(await led('127.0.0.1')).toBe(`http://localhost:8000${pathname}`);
+
+  // Pages of other ports share a process and cookies with ours in Firefox, if they have the same name.
+  const firefox = { 'user-agent': 'Mozilla/5.0 Gecko/20100101 Firefox/153.0' };
+  const { hostname: hidden } = new URL(await led('localhost', firefox));
+  expect(hidden).toMatch(/^\w{16}\.localhost$/);
+  const cookie = 'velmora-font-size=17; other=1; velmora-line-height=1.4';
+  const moved = await led('127.0.0.1', { ...firefox, cookie });
+  expect(moved).toBe(`http://${hidden}:8000${pathname}?velmora-font-size=17&velmora-line-height=1.4`);
+  const { headers } = await ask(new URL(moved).pathname + new URL(moved).search, {
+    ...firefox,
+    host: `${hidden}:8000`,
+    cookie: 'velmora-line-height=2',
+  });
+  expect(headers).toMatchObject({
+    location: pathname,
+    'set-cookie': [expect.stringMatching(/^velmora-font-size=17;/)],
+  });
+
+  await host.close();
+  await start(Number(port));
+  expect(new URL(await led('localhost', firefox)).hostname).toBe(hidden);
   expect((await enter()).key).toHaveLength(32);
 });
 

@@ -7,12 +7,13 @@ import { ClearedBrowsers } from './cleared-browsers.ts';
 import { comeBackPage, notingPage } from './come-back-page.ts';
 import { commonHeaders } from './common-headers.ts';
 import { EntryPage } from './entry-page.ts';
+import { leadHome, settleIn } from './home.ts';
 import type { BrowserLogin, Login } from './login.ts';
 import { sendBarePage } from './message-page.ts';
 import { sendMessage } from './messages.ts';
 import { makeOneTimeCode, nameOfCode, OneTimeCodes } from './one-time-codes.ts';
 import { comesFromElsewhere, isForPage, type OwnAddress } from './own-address.ts';
-import { isChromium, pagePolicy, partingPolicy } from './page-policy.ts';
+import { isChromium, isFirefox, pagePolicy, partingPolicy } from './page-policy.ts';
 import { sameText } from './same-text.ts';
 
 export interface EntranceOptions {
@@ -20,8 +21,8 @@ export interface EntranceOptions {
   codes: OneTimeCodes;
   /** Where the built page lies. */
   pageFolder: string;
-  /** Where the app lives: other names of this machine lead there. */
-  name: string;
+  /** Where the app lives in Firefox. */
+  hiddenName: string;
   /** Somebody stands before the door without a code. */
   onStranger(): void;
   /** The terminal used last, in the page that is open, or else in the next one. */
@@ -62,7 +63,7 @@ export class Entrance {
   }
 
   async answer(url: URL, own: OwnAddress, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { login, codes, onStranger, showTerminal } = this.options;
+    const { login, codes, hiddenName, onStranger, showTerminal } = this.options;
     if (!isForPage(request)) {
       // Our page asks for it in passing. In Chromium it takes too long to let the browser wait for it.
       response.setHeader('clear-site-data', '"cache"');
@@ -70,9 +71,9 @@ export class Entrance {
     }
     // A page that the browser loads ahead would take the sessions too, and spend the code. An error makes it wait.
     if (request.headers['sec-purpose']) return sendMessage(response, 503, 'stranger');
-    const { name: home } = this.options;
-    if (home === 'localhost' && url.hostname !== home)
-      return lead(response, `http://${home}:${own.port}${url.pathname}`);
+    const home = isFirefox(request) ? hiddenName : 'localhost';
+    if (url.hostname !== home) return leadHome(home, url, own, request, response);
+    if (url.search && home === hiddenName) return settleIn(url, request, response);
     const [, code = ''] = url.pathname.split(hostAddress.enter);
     const browser = this.cleared.find(request, own);
     const name = nameOfCode(code);

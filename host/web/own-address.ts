@@ -10,7 +10,7 @@ export interface OwnAddress {
 /** Null for any other name: a foreign site may have let its own name lead here. */
 export function readOwnAddress({ headers }: IncomingMessage): OwnAddress | null {
   const host = headers.host?.toLowerCase() ?? '';
-  const name = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::(\d{1,5}))?$/.exec(host);
+  const name = /^(?:127\.0\.0\.1|(?:\w+\.)?localhost|\[::1\])(?::(\d{1,5}))?$/.exec(host);
   return name && { host, port: name[1] ?? '80', origin: `http://${host}` };
 }
 

@@ -30,3 +30,6 @@ export const partingPolicy = { 'cross-origin-opener-policy': 'same-origin' };
 /** Only Chromium sends that header. */
 export const isChromium = ({ headers }: Pick<IncomingMessage, 'headers'>): boolean =>
   headers['sec-ch-ua'] !== undefined;
+
+export const isFirefox = ({ headers }: Pick<IncomingMessage, 'headers'>): boolean =>
+  headers['user-agent']?.includes('Firefox/') ?? false;

@@ -12,6 +12,7 @@ import { sendAppFile } from './app-file.ts';
 import { commonHeaders } from './common-headers.ts';
 import { Entrance } from './entrance.ts';
 import { isSignedFile } from './file-signature.ts';
+import { readHiddenName } from './home.ts';
 import { lastWorker } from './leftovers.ts';
 import { listenLocally } from './listen-locally.ts';
 import { openLogin } from './login.ts';
@@ -30,8 +31,6 @@ export interface WebServerOptions {
   pageFolder: string;
   /** The next free one when it is taken; 0 for any. */
   port: number;
-  /** Where the app lives on this machine. */
-  name: string;
   /** Somebody stands before the door without a code. */
   onStranger(): void;
 }
@@ -48,10 +47,11 @@ const entries = ['/', '/index.html', '/active-terminal'];
 
 /** Nobody but the user's own page gets past it: behind it lie shells and passwords. */
 export async function startWebServer(options: WebServerOptions): Promise<WebServer> {
-  const { core, link, codes, pageFolder, name, onStranger } = options;
+  const { core, link, codes, pageFolder, onStranger } = options;
   const listening = Promise.withResolvers<number>();
   const login = openLogin(options.dataFolder, core.sealing, () => listening.promise);
-  const entrance = new Entrance({ login, codes, pageFolder, name, onStranger, showTerminal });
+  const hiddenName = await readHiddenName(options.dataFolder);
+  const entrance = new Entrance({ login, codes, pageFolder, hiddenName, onStranger, showTerminal });
   const pageFiles = new PageFiles(options.pageFolder);
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
 

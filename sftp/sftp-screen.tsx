@@ -224,6 +224,7 @@ export function SFTPScreen() {
       <SFTPTextEditorModal
         entry={textEntry}
         file={textFile}
+        isConnected={directory !== null}
         onClose={closeText}
         onSaved={(description) => {
           closeText();

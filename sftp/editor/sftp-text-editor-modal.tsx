@@ -31,14 +31,23 @@ interface SFTPTextEditorModalProps {
   entry: SFTPEntry | null;
   /** Null while it is read. */
   file: RemoteTextFile | null;
+  /** Saving first brings a lost connection back. */
+  isConnected: boolean;
   onClose: () => void;
   /** The text stands on the server. */
   onSaved: (message: string) => void;
 }
 
 /** One remote text file. It stays open with its text whatever becomes of the connection. */
-export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextEditorModalProps) {
+export function SFTPTextEditorModal({
+  entry,
+  file,
+  isConnected,
+  onClose,
+  onSaved,
+}: SFTPTextEditorModalProps) {
   const { t } = useTranslation('sftp');
+  const { t: page } = useTranslation('page');
   const [wordWrap, setWordWrap] = useState(false);
   const [opened, setOpened] = useState<SFTPEntry | null>(null);
   const [editor, setEditor] = useState<Editor | null>(null);
@@ -218,7 +227,9 @@ export function SFTPTextEditorModal({ entry, file, onClose, onSaved }: SFTPTextE
       </div>
       <div className={styles.status} role="status">
         <Text className={isDirty ? styles.dirty : undefined}>
-          {t(isDirty ? 'editor.dirty' : 'editor.remoteFile')}
+          {isSaving && !isConnected
+            ? page('reconnecting')
+            : t(isDirty ? 'editor.dirty' : 'editor.remoteFile')}
         </Text>
         <Text>
           {state && isReady

@@ -65,6 +65,7 @@ const look = EditorView.theme({
     margin: '0',
     fontSize: 'inherit',
   },
+  '.cm-panel.cm-search :focus-visible': { outline: `2px solid ${color.accent}`, outlineOffset: '-1px' },
   '.cm-panel.cm-search br': { display: 'none' },
   '.cm-panel.cm-search label': { display: 'flex', gap: '6px', alignItems: 'center', minHeight: '32px' },
   '.cm-panel.cm-search [type=checkbox]': { width: '18px', height: '18px', accentColor: color.accent },

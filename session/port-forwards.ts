@@ -3,6 +3,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
+import { createObserved } from '#platform/observed.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
@@ -47,9 +48,8 @@ type SessionOperations = Pick<
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
   const wanted = new Set<WantedForward>();
   const running = new Map<string, ManagedPortForward>();
-  const runningChanged = createSignal();
+  const list = createObserved<readonly ManagedPortForward[]>([]);
   const rulesFailed = createSignal<FailedRules>();
-  let snapshot: readonly ManagedPortForward[] = [];
 
   sessions.follow(({ now, before }) => {
     const id = (now ?? before)?.id ?? '';
@@ -60,19 +60,18 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   });
 
   function publish(): void {
-    snapshot = [...running.values()].sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1));
-    runningChanged.emit();
+    list.set([...running.values()].sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1)));
   }
 
   function removeRunning(matches: (forward: ManagedPortForward) => boolean): void {
-    const ended = snapshot.filter(matches);
+    const ended = list.get().filter(matches);
     for (const { forwardId } of ended) running.delete(forwardId);
     if (ended.length > 0) publish();
   }
 
   /** The connection took them along. Those that come back with the next one stay in the list. */
   function lose(matches: (forward: ManagedPortForward) => boolean): void {
-    const lost = snapshot.filter(matches);
+    const lost = list.get().filter(matches);
     for (const forward of lost) {
       if (findWanted(forward.forwardId)) running.set(forward.forwardId, { ...forward, status: 'starting' });
       else running.delete(forward.forwardId);
@@ -194,7 +193,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   async function releasePortForwardSessionIfIdle(sessionId: string): Promise<void> {
     const session = sessions.get(sessionId);
     if (!session || [...wanted].some((forward) => forward.sessionId === sessionId)) return;
-    if (portForwardSessionCanBeReleased(session.purpose, snapshot, sessionId)) {
+    if (portForwardSessionCanBeReleased(session.purpose, list.get(), sessionId)) {
       await manager.destroy(sessionId);
     }
   }
@@ -276,10 +275,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     releasePortForwardSessionIfIdle,
     givePortForwardsUp,
 
-    subscribePortForwardStore: runningChanged.listen,
+    subscribePortForwardStore: list.listen,
     subscribeFailedRules: rulesFailed.listen,
     /** In the order of their ids; the same list until something changes. */
-    getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
+    getPortForwardsSnapshot: list.get,
   };
 }
 

@@ -8,7 +8,7 @@ import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
 import { leadsToHost } from './leads-to-host.ts';
-import type { ManagedSSHSession } from './managed-session.ts';
+import { hasEnded, isDown, type ManagedSSHSession } from './managed-session.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
 import type { SSHSessionManager } from './session-manager.ts';
 import type { SessionStore } from './session-store.ts';
@@ -56,7 +56,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     if (now && now.nativeSessionId === before?.nativeSessionId) return;
     lose((forward) => forward.sessionId === id);
     if (now?.nativeSessionId) void bringBack(id);
-    else if (!now || (now.closeReason && now.closeReason !== 'transport-error')) abandonPortForwards(id);
+    else if (!now || hasEnded(now)) abandonPortForwards(id);
   });
 
   function publish(): void {
@@ -209,7 +209,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       .filter((each) => each.purpose === 'port-forward' && isWanted(each))
       .sort((one, other) => other.updatedAt - one.updatedAt);
     if (!session) return open();
-    if (session.status === 'failed' || session.status === 'disconnected') void manager.retry(session.id);
+    if (isDown(session)) void manager.retry(session.id);
     return session.id;
   }
 

@@ -4,7 +4,7 @@ import type { PortForwardRule } from '#core/port-forwards/port-forward-records.t
 import { parseZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { createObserved } from '#platform/observed.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
-import { isAsking, type ManagedSSHSession } from './managed-session.ts';
+import { isDown } from './managed-session.ts';
 import { portForwardConfigFromRule } from './port-forward-rules.ts';
 import type { createSessionManager } from './session-manager.ts';
 
@@ -70,7 +70,7 @@ export function createRuleStarts(manager: SessionManager) {
       const session = manager.getSession(sessionId);
       if (isCancelled(ruleId)) resolve(false);
       else if (session?.status === 'connected') resolve(true);
-      else if (!session || hasEnded(session)) {
+      else if (!session || (isDown(session) && !session.willReconnect)) {
         reject(new SessionFailure(session?.error ?? i18n.t('tools:portForwarding.connectionFailed')));
       }
     };
@@ -145,6 +145,3 @@ export function createRuleStarts(manager: SessionManager) {
 
 /** Its message is the user's own text. */
 class SessionFailure extends Error {}
-
-const hasEnded = (session: ManagedSSHSession): boolean =>
-  !isAsking(session) && !session.willReconnect && ['failed', 'disconnected'].includes(session.status);

@@ -6,6 +6,7 @@ import { createVelmoraId } from '#core/velmora-id.ts';
 import { createObserved } from '#platform/observed.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
 import { createFileSessions } from './file-sessions.ts';
+import { isAsking } from './managed-session.ts';
 import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
@@ -238,7 +239,7 @@ export function createSFTPTransfers(
     /** For a lost connection that won't come back by itself. One that asks the user something still may. */
     abandonSFTPTransfers(sessionId: string): void {
       const session = sessions.get(sessionId);
-      if (session?.pendingHostKey || session?.pendingAuthentication) return;
+      if (session && isAsking(session)) return;
       abandoned.add(sessionId);
       for (const [id, interruption] of interrupted)
         if (transfers.get(id)?.sessionId === sessionId) interruption.abort();

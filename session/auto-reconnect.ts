@@ -1,4 +1,4 @@
-import type { ManagedSSHSession } from './managed-session.ts';
+import { hasFailed, isLost } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
 export const usualReconnectDelays: readonly number[] = [3000, 8000, 15_000, 25_000, 25_000];
@@ -35,7 +35,7 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
       end(now.id);
     } else if (now && isLost(now)) {
       if (before?.status !== 'disconnected') void begin(now.id);
-    } else if (now && hasPlainlyFailed(now)) {
+    } else if (now && hasFailed(now)) {
       if (before?.status !== 'failed') schedule(now.id);
     } else if (now?.status !== 'connecting') {
       giveUp((now ?? before)?.id ?? '');
@@ -48,7 +48,7 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
       for (const [id, { timer }] of running) if (timer) resume(id);
       for (const id of exhausted) {
         const session = sessions.get(id);
-        if (session && (isLost(session) || hasPlainlyFailed(session))) resume(id);
+        if (session && (isLost(session) || hasFailed(session))) resume(id);
       }
       exhausted.clear();
     },
@@ -109,10 +109,3 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
     return running.delete(id);
   }
 }
-
-const isLost = ({ status, closeReason }: ManagedSSHSession) =>
-  status === 'disconnected' && closeReason === 'transport-error';
-
-/** Where a question waits for the user, more attempts would only ask it again. */
-const hasPlainlyFailed = ({ status, pendingHostKey, pendingAuthentication }: ManagedSSHSession) =>
-  status === 'failed' && !pendingHostKey && !pendingAuthentication;

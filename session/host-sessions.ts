@@ -9,10 +9,10 @@ export const hostSessions = createSessionManager(new NativeSSHClient());
 
 export const ruleStarts = createRuleStarts(hostSessions);
 
-hostSessions.subscribeStore(() => sessionsState.set(hostSessions.getSessionsSnapshot().map(withoutSecrets)));
-hostSessions.subscribeTransferStore(() => transfersState.set(hostSessions.getTransfersSnapshot()));
-hostSessions.subscribePortForwardStore(() => portForwardsState.set(hostSessions.getPortForwardsSnapshot()));
-ruleStarts.listen(() => ruleStartsState.set(ruleStarts.get()));
+hostSessions.subscribeStore((sessions) => sessionsState.set(sessions.map(withoutSecrets)));
+hostSessions.subscribeTransferStore(transfersState.set);
+hostSessions.subscribePortForwardStore(portForwardsState.set);
+ruleStarts.listen(ruleStartsState.set);
 
 /** With what the user has typed for them. */
 export async function endAllSessions(): Promise<void> {

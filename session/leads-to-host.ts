@@ -1,5 +1,5 @@
 import type { Host } from '#core/hosts/host.ts';
-import { isAsking, type ManagedSSHSession } from './managed-session.ts';
+import { isDown, type ManagedSSHSession } from './managed-session.ts';
 
 /** What a list knows of a host. */
 export type ReachedHost = Pick<
@@ -22,14 +22,8 @@ export type ReachedHost = Pick<
 export function leadsToHost(session: ManagedSSHSession, host: ReachedHost): boolean {
   const { hostId, protocol, host: opened, zorvaneTarget } = session;
   if (hostId !== host.id || protocol !== host.protocol) return false;
-  return !opened || Boolean(zorvaneTarget) || isOver(session) || wayTo(opened) === wayTo(host);
+  return !opened || Boolean(zorvaneTarget) || isDown(session) || wayTo(opened) === wayTo(host);
 }
-
-const isOver = (session: ManagedSSHSession) => session.status === 'disconnected' || hasFailed(session);
-
-/** Only another attempt helps. A question waits for its answer. */
-export const hasFailed = (session: ManagedSSHSession): boolean =>
-  session.status === 'failed' && !isAsking(session);
 
 const wayTo = ({ address, port, username, credentialId, connectMode, proxyId, jumpHostIds }: ReachedHost) =>
   JSON.stringify([

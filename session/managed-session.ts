@@ -92,6 +92,22 @@ export const noConnection = {
 export const isAsking = ({ pendingHostKey, pendingAuthentication }: ManagedSSHSession): boolean =>
   Boolean(pendingHostKey ?? pendingAuthentication);
 
+/** Its connection broke off, against the user's will. */
+export const isLost = ({ status, closeReason }: ManagedSSHSession): boolean =>
+  status === 'disconnected' && closeReason === 'transport-error';
+
+/** The user or the server has ended it. */
+export const hasEnded = (session: ManagedSSHSession): boolean =>
+  session.status === 'disconnected' && !isLost(session);
+
+/** There was no connection, and no question either that could still lead to one. */
+export const hasFailed = (session: ManagedSSHSession): boolean =>
+  session.status === 'failed' && !isAsking(session);
+
+/** Only another attempt brings a connection. */
+export const isDown = (session: ManagedSSHSession): boolean =>
+  session.status === 'disconnected' || hasFailed(session);
+
 /** What is known of a session before it exists. */
 export type WantedSession = Pick<
   ManagedSSHSession,

@@ -1,3 +1,4 @@
+import { hasEnded } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
 /** How long after a failed call the session may still hear that its connection is gone. Milliseconds. */
@@ -16,7 +17,7 @@ export async function nextConnection(
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const check = () => {
     const session = sessions.get(sessionId);
-    if (!session || (session.closeReason && session.closeReason !== 'transport-error')) resolve(null);
+    if (!session || hasEnded(session)) resolve(null);
     else if (session.nativeSessionId && session.nativeSessionId !== lost) resolve(session.nativeSessionId);
   };
   const giveUp = () => resolve(null);

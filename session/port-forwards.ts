@@ -3,11 +3,12 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
+import { createObserved } from '#platform/observed.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
 import { leadsToHost } from './leads-to-host.ts';
-import type { ManagedSSHSession } from './managed-session.ts';
+import { hasEnded, isDown, type ManagedSSHSession } from './managed-session.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
 import type { SSHSessionManager } from './session-manager.ts';
 import type { SessionStore } from './session-store.ts';
@@ -47,32 +48,30 @@ type SessionOperations = Pick<
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
   const wanted = new Set<WantedForward>();
   const running = new Map<string, ManagedPortForward>();
-  const runningChanged = createSignal();
+  const list = createObserved<readonly ManagedPortForward[]>([]);
   const rulesFailed = createSignal<FailedRules>();
-  let snapshot: readonly ManagedPortForward[] = [];
 
   sessions.follow(({ now, before }) => {
     const id = (now ?? before)?.id ?? '';
     if (now && now.nativeSessionId === before?.nativeSessionId) return;
     lose((forward) => forward.sessionId === id);
     if (now?.nativeSessionId) void bringBack(id);
-    else if (!now || (now.closeReason && now.closeReason !== 'transport-error')) abandonPortForwards(id);
+    else if (!now || hasEnded(now)) abandonPortForwards(id);
   });
 
   function publish(): void {
-    snapshot = [...running.values()].sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1));
-    runningChanged.emit();
+    list.set([...running.values()].sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1)));
   }
 
   function removeRunning(matches: (forward: ManagedPortForward) => boolean): void {
-    const ended = snapshot.filter(matches);
+    const ended = list.get().filter(matches);
     for (const { forwardId } of ended) running.delete(forwardId);
     if (ended.length > 0) publish();
   }
 
   /** The connection took them along. Those that come back with the next one stay in the list. */
   function lose(matches: (forward: ManagedPortForward) => boolean): void {
-    const lost = snapshot.filter(matches);
+    const lost = list.get().filter(matches);
     for (const forward of lost) {
       if (findWanted(forward.forwardId)) running.set(forward.forwardId, { ...forward, status: 'starting' });
       else running.delete(forward.forwardId);
@@ -194,7 +193,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   async function releasePortForwardSessionIfIdle(sessionId: string): Promise<void> {
     const session = sessions.get(sessionId);
     if (!session || [...wanted].some((forward) => forward.sessionId === sessionId)) return;
-    if (portForwardSessionCanBeReleased(session.purpose, snapshot, sessionId)) {
+    if (portForwardSessionCanBeReleased(session.purpose, list.get(), sessionId)) {
       await manager.destroy(sessionId);
     }
   }
@@ -210,7 +209,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       .filter((each) => each.purpose === 'port-forward' && isWanted(each))
       .sort((one, other) => other.updatedAt - one.updatedAt);
     if (!session) return open();
-    if (session.status === 'failed' || session.status === 'disconnected') void manager.retry(session.id);
+    if (isDown(session)) void manager.retry(session.id);
     return session.id;
   }
 
@@ -276,10 +275,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     releasePortForwardSessionIfIdle,
     givePortForwardsUp,
 
-    subscribePortForwardStore: runningChanged.listen,
+    subscribePortForwardStore: list.listen,
     subscribeFailedRules: rulesFailed.listen,
     /** In the order of their ids; the same list until something changes. */
-    getPortForwardsSnapshot: (): readonly ManagedPortForward[] => snapshot,
+    getPortForwardsSnapshot: list.get,
   };
 }
 

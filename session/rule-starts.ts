@@ -2,9 +2,9 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { parseZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
-import { createSignal } from '#core/signal.ts';
+import { createObserved } from '#platform/observed.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
-import { isAsking, type ManagedSSHSession } from './managed-session.ts';
+import { isDown } from './managed-session.ts';
 import { portForwardConfigFromRule } from './port-forward-rules.ts';
 import type { createSessionManager } from './session-manager.ts';
 
@@ -19,7 +19,6 @@ type SessionManager = Pick<
   | 'releasePortForwardSessionIfIdle'
   | 'subscribeFailedRules'
   | 'subscribePortForwardStore'
-  | 'getPortForwardsSnapshot'
 >;
 
 /** A rule on its way from the tap on its switch to a running forward, or one whose forward could not be kept running. */
@@ -40,13 +39,9 @@ export interface RuleStart {
 /** Leads rules through connection and questions to their forwards. */
 export function createRuleStarts(manager: SessionManager) {
   const starts = new Map<string, RuleStart>();
-  const changed = createSignal();
-  let snapshot: readonly RuleStart[] = [];
+  const list = createObserved<readonly RuleStart[]>([]);
 
-  function publish(): void {
-    snapshot = [...starts.values()];
-    changed.emit();
-  }
+  const publish = () => list.set([...starts.values()]);
 
   function update(ruleId: string, changes: Partial<RuleStart>): void {
     const start = starts.get(ruleId);
@@ -75,11 +70,11 @@ export function createRuleStarts(manager: SessionManager) {
       const session = manager.getSession(sessionId);
       if (isCancelled(ruleId)) resolve(false);
       else if (session?.status === 'connected') resolve(true);
-      else if (!session || hasEnded(session)) {
+      else if (!session || (isDown(session) && !session.willReconnect)) {
         reject(new SessionFailure(session?.error ?? i18n.t('tools:portForwarding.connectionFailed')));
       }
     };
-    const unlisten = [manager.subscribeStore(check), changed.listen(check)];
+    const unlisten = [manager.subscribeStore(check), list.listen(check)];
     check();
     return promise.finally(() => {
       for (const end of unlisten) end();
@@ -88,7 +83,7 @@ export function createRuleStarts(manager: SessionManager) {
 
   /** Another rule may wait for the same session. */
   function release(sessionId: string | null | undefined): void {
-    if (!sessionId || snapshot.some((start) => start.sessionId === sessionId)) return;
+    if (!sessionId || list.get().some((start) => start.sessionId === sessionId)) return;
     manager
       .releasePortForwardSessionIfIdle(sessionId)
       .catch((error) => console.warn('[PortForward] Failed to release session', translateError(error)));
@@ -99,18 +94,18 @@ export function createRuleStarts(manager: SessionManager) {
       starts.set(ruleId, { ruleId, sessionId: null, isCancelled: false, failure, endedAt: Date.now() });
     publish();
   });
-  manager.subscribePortForwardStore(() => {
-    const back = manager
-      .getPortForwardsSnapshot()
-      .filter(({ ruleId = '', status }) => status === 'running' && starts.get(ruleId)?.endedAt);
+  manager.subscribePortForwardStore((forwards) => {
+    const back = forwards.filter(
+      ({ ruleId = '', status }) => status === 'running' && starts.get(ruleId)?.endedAt,
+    );
     for (const { ruleId = '' } of back) starts.delete(ruleId);
     if (back.length > 0) publish();
   });
 
   return {
-    listen: changed.listen,
+    listen: list.listen,
     /** The same list until something changes. */
-    get: () => snapshot,
+    get: list.get,
 
     /** Resolves when the forward runs or never will. Never rejects. */
     async start(rule: PortForwardRule): Promise<void> {
@@ -150,6 +145,3 @@ export function createRuleStarts(manager: SessionManager) {
 
 /** Its message is the user's own text. */
 class SessionFailure extends Error {}
-
-const hasEnded = (session: ManagedSSHSession): boolean =>
-  !isAsking(session) && !session.willReconnect && ['failed', 'disconnected'].includes(session.status);

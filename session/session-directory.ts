@@ -1,4 +1,3 @@
-import type { Unlisten } from '#contract/listen.ts';
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
@@ -29,7 +28,7 @@ export abstract class SessionDirectory {
   /** Opens this session. When there is one with this id, it goes on with that. */
   protected abstract begin(id: string, wanted: WantedSession): void;
 
-  readonly subscribeStore = (listener: () => void): Unlisten => this.store.subscribe(listener);
+  readonly subscribeStore: SessionStore['subscribe'] = (listener) => this.store.subscribe(listener);
 
   /** Newest first; the same list until something changes. */
   readonly getSessionsSnapshot = (): readonly ManagedSSHSession[] => this.store.list();

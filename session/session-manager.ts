@@ -3,8 +3,13 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
-import { hasFailed } from './leads-to-host.ts';
-import { type ManagedSSHSession, newSession, noConnection, type WantedSession } from './managed-session.ts';
+import {
+  hasFailed,
+  type ManagedSSHSession,
+  newSession,
+  noConnection,
+  type WantedSession,
+} from './managed-session.ts';
 import { createPortForwards } from './port-forwards.ts';
 import { rememberConnections } from './remember-connections.ts';
 import { createServerTools } from './server-tools.ts';

@@ -1,4 +1,4 @@
-import type { Unlisten } from '#contract/listen.ts';
+import { createObserved } from '#platform/observed.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
 /** `before` is null for a new session, `now` for one that is gone. */
@@ -8,11 +8,13 @@ type SessionChange =
 /** The records of all sessions. */
 export class SessionStore {
   private readonly sessions = new Map<string, ManagedSSHSession>();
-  private readonly listeners = new Set<() => void>();
   /** Of all that were ever added. */
   private readonly ids = new Set<string>();
   private readonly followers: ((change: SessionChange) => void)[] = [];
-  private snapshot: readonly ManagedSSHSession[] = [];
+  private readonly records = createObserved<readonly ManagedSSHSession[]>([]);
+  /** Newest first; the same list until something changes. */
+  readonly list = this.records.get;
+  readonly subscribe = this.records.listen;
 
   get(id: string): ManagedSSHSession | null {
     return this.sessions.get(id) ?? null;
@@ -20,12 +22,7 @@ export class SessionStore {
 
   /** Whose connection it is now, by the engine's id. */
   findConnected(nativeSessionId: string): ManagedSSHSession | undefined {
-    return this.snapshot.find((session) => session.nativeSessionId === nativeSessionId);
-  }
-
-  /** Newest first; the same list until something changes. */
-  list(): readonly ManagedSSHSession[] {
-    return this.snapshot;
+    return this.list().find((session) => session.nativeSessionId === nativeSessionId);
   }
 
   /** The connection of a session that may do more than show a terminal. */
@@ -73,11 +70,6 @@ export class SessionStore {
     this.changed({ now: null, before });
   }
 
-  subscribe(listener: () => void): Unlisten {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  }
-
   /** For the life of the store. Hears of each change just after it, in order, and so may make some itself. */
   follow(follower: (change: SessionChange) => void): void {
     this.followers.push(follower);
@@ -89,7 +81,6 @@ export class SessionStore {
   }
 
   private publish(): void {
-    this.snapshot = [...this.sessions.values()].sort((one, other) => other.createdAt - one.createdAt);
-    for (const listener of this.listeners) listener();
+    this.records.set([...this.sessions.values()].sort((one, other) => other.createdAt - one.createdAt));
   }
 }

@@ -7,7 +7,7 @@ import * as tmux from './commands/tmux-commands.host.ts';
 import * as transfers from './commands/transfer-commands.host.ts';
 import { getVelmoraNativeModule } from './engine-client/native-module.ts';
 import { logged } from './engine-client/ssh-log.ts';
-import { type ManagedSSHSession, newSession, type WantedSession } from './managed-session.ts';
+import { hasEnded, type ManagedSSHSession, newSession, type WantedSession } from './managed-session.ts';
 import { createServerTools } from './server-tools.ts';
 import { SessionDirectory } from './session-directory.ts';
 import type { OutputListener } from './session-outputs.ts';
@@ -78,9 +78,8 @@ class PageSessions extends SessionDirectory {
   }
 }
 
-/** It is open, or lost its connection against the user's will. */
-const isStillWanted = ({ purpose, closeReason }: ManagedSSHSession): boolean =>
-  purpose !== 'port-forward' && (closeReason === null || closeReason === 'transport-error');
+const isStillWanted = (session: ManagedSSHSession): boolean =>
+  session.purpose !== 'port-forward' && !hasEnded(session);
 
 const store = new SessionStore();
 

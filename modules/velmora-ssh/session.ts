@@ -101,16 +101,15 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
         close();
         await shown;
         isOver = true;
-        const closed: SessionClosed = {
+        if (screen.session === session) screen.hasEnded = true;
+        if (!marks.screenId) await screens.calls.forgetScreen(id);
+        events.emit('onClose', {
           sessionId: id,
           stream: 'status',
           data: message,
           ...(details && { details }),
           closeReason: reason === 'remote-exit' && !terminal.isTypedInto() ? 'turned-away' : reason,
-        };
-        if (screen.session === session) screen.closed = closed;
-        if (!marks.screenId) await screens.calls.forgetScreen(id);
-        events.emit('onClose', closed);
+        });
       }
 
       const session: Session = {
@@ -134,7 +133,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
       successions.set(session, next.resolve);
       if (former) successions.get(former)?.(session);
       screen.session = session;
-      screen.closed = null;
+      screen.hasEnded = false;
       if (former) terminal.followOn();
       // A page that went away while it connected can't have ended it.
       void former?.end('user-disconnect');

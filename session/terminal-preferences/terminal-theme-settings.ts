@@ -1,7 +1,7 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { subscribeCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
-import { createSignal } from '#core/signal.ts';
+import { createObserved } from '#platform/observed.ts';
 import { platform } from '#platform/platform.ts';
 import { customFontsChanged } from '#session/terminal-fonts/custom-font-changes.ts';
 import {
@@ -24,18 +24,17 @@ export interface TerminalThemeSettings {
   customFonts: readonly CustomTerminalFont[];
 }
 
-let current: TerminalThemeSettings = {
+const settings = createObserved<TerminalThemeSettings>({
   preferences: defaultTerminalPreferences,
   presets: builtInTerminalThemes,
   customFonts: [],
-};
+});
 let isFollowing = false;
 let lastLoad = 0;
-const changed = createSignal();
 
 /** One for all screens: whatever one of them saves, a terminal below it shows. Read from the first listener on. */
 export const terminalThemeSettings = {
-  get: () => current,
+  get: settings.get,
   listen(listener: () => void): Unlisten {
     if (!isFollowing) {
       isFollowing = true;
@@ -44,16 +43,13 @@ export const terminalThemeSettings = {
       subscribeCloudSyncDataApplied(reload);
       reload();
     }
-    return changed.listen(listener);
+    return settings.listen(listener);
   },
   /** For a screen that must not show anything before it has been read. */
   async load(): Promise<TerminalThemeSettings> {
     const load = ++lastLoad;
     const loaded = await loadTerminalThemeSettings();
-    if (load === lastLoad) {
-      current = loaded;
-      changed.emit();
-    }
+    if (load === lastLoad) settings.set(loaded);
     return loaded;
   },
 };
@@ -62,10 +58,8 @@ const reload = () => void terminalThemeSettings.load().catch(reportError);
 
 /** At once, unless a font has to be loaded first. */
 function showSaved(preferences: TerminalPreferences): void {
-  if (preferences.fontFamily === current.preferences.fontFamily) {
-    current = { ...current, preferences };
-    changed.emit();
-  }
+  const current = settings.get();
+  if (preferences.fontFamily === current.preferences.fontFamily) settings.set({ ...current, preferences });
   reload();
 }
 

@@ -1,5 +1,5 @@
 import type { TextPath } from '#core/localization/text-key.ts';
-import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { isAsking, type ManagedSSHSession } from '#session/managed-session.ts';
 import type { StatusTone } from '#ui/controls/status-pill.tsx';
 
 /** What a list says about a session that goes on. */
@@ -13,8 +13,5 @@ export function sessionStatus(session: ManagedSSHSession): { label: TextPath<'se
 }
 
 /** Null also while the session waits for an answer: that is no failure. */
-export const sessionFailure = ({
-  error,
-  pendingHostKey,
-  pendingAuthentication,
-}: ManagedSSHSession): string | null => (pendingHostKey || pendingAuthentication ? null : error);
+export const sessionFailure = (session: ManagedSSHSession): string | null =>
+  isAsking(session) ? null : session.error;

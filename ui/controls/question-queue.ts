@@ -1,4 +1,4 @@
-import type { Unlisten } from '#contract/listen.ts';
+import { createObserved } from '#platform/observed.ts';
 
 /** The question on the screen; it stays, no longer open, until its layer has faded away. */
 interface ShownQuestion<Question> {
@@ -15,13 +15,14 @@ interface Request<Question, Answer> {
 export class QuestionQueue<Question, Answer> {
   private waiting: Request<Question, Answer>[] = [];
   private current: Request<Question, Answer> | null = null;
-  private latest: ShownQuestion<Question> | null = null;
-  private readonly listeners = new Set<() => void>();
+  private readonly latest = createObserved<ShownQuestion<Question> | null>(null);
+  readonly listen = this.latest.listen;
+  readonly shown = this.latest.get;
 
   ask(question: Question): Promise<Answer | null> {
     return new Promise((resolve) => {
       this.waiting.push({ question, answer: resolve });
-      if (!this.latest) this.showNext();
+      if (!this.shown()) this.showNext();
     });
   }
 
@@ -29,7 +30,7 @@ export class QuestionQueue<Question, Answer> {
     const request = this.current;
     if (!request) return;
     this.current = null;
-    this.change({ question: request.question, isOpen: false });
+    this.latest.set({ question: request.question, isOpen: false });
     request.answer(answer);
   }
 
@@ -37,18 +38,6 @@ export class QuestionQueue<Question, Answer> {
   showNext(): void {
     if (this.current) return;
     this.current = this.waiting.shift() ?? null;
-    this.change(this.current && { question: this.current.question, isOpen: true });
-  }
-
-  readonly listen = (listener: () => void): Unlisten => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
-
-  readonly shown = (): ShownQuestion<Question> | null => this.latest;
-
-  private change(shown: ShownQuestion<Question> | null): void {
-    this.latest = shown;
-    for (const listener of this.listeners) listener();
+    this.latest.set(this.current && { question: this.current.question, isOpen: true });
   }
 }

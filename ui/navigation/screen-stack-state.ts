@@ -1,4 +1,4 @@
-import type { Unlisten } from '#contract/listen.ts';
+import { createObserved } from '#platform/observed.ts';
 import { type OpenScreen, type OpenScreens, onlyHosts } from './open-screens.ts';
 import { routeOf, type Transition } from './routes.ts';
 
@@ -16,37 +16,26 @@ export interface ScreenStackState {
   transition: Transition;
 }
 
-let state: ScreenStackState = { open: onlyHosts, shown: [], transition: 'none' };
-const listeners = new Set<() => void>();
+const state = createObserved<ScreenStackState>({ open: onlyHosts, shown: [], transition: 'none' });
 
 export const screenStack = {
-  get: () => state,
-
-  listen(listener: () => void): Unlisten {
-    listeners.add(listener);
-    return () => listeners.delete(listener);
-  },
+  get: state.get,
+  listen: state.listen,
 
   show(open: OpenScreens, how: { animated: boolean }): void {
-    if (open === state.open) return;
-    const transition = how.animated ? transitionBetween(state.open.screens, open.screens) : 'none';
-    state = { open, shown: shownScreens(state, open, transition), transition };
-    changed();
+    const before = state.get();
+    if (open === before.open) return;
+    const transition = how.animated ? transitionBetween(before.open.screens, open.screens) : 'none';
+    state.set({ open, shown: shownScreens(before, open, transition), transition });
   },
 
   /** A closing screen has left the window. */
   remove(key: string): void {
-    state = {
-      ...state,
-      shown: state.shown.filter(({ screen, isClosing }) => !isClosing || screen.key !== key),
-    };
-    changed();
+    const before = state.get();
+    const shown = before.shown.filter(({ screen, isClosing }) => !isClosing || screen.key !== key);
+    state.set({ ...before, shown });
   },
 };
-
-function changed() {
-  for (const listener of listeners) listener();
-}
 
 function transitionBetween(before: readonly OpenScreen[], after: readonly OpenScreen[]): Transition {
   const moving = after.length > before.length ? after.at(-1) : after.length < before.length && before.at(-1);

@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream';
 import type { Client, TcpConnectionDetails } from 'ssh2';
-import { failureWords } from '#contract/failure.ts';
+import { createFailure, failureWords } from '#contract/failure.ts';
 import { allowsNoForwarding } from '#modules/velmora-ssh/connection/reach.ts';
 import type { Listener } from './open-listener.ts';
 
@@ -68,5 +68,5 @@ async function explain(client: Client, host: string, port: number): Promise<Erro
     return new Error(`The server refuses port ${port}: it is in use, or reserved for the administrator.`);
   }
   const message = `${failureWords.portInUse} on the server: ${host}:${port}`;
-  return Object.assign(new Error(message), { code: 'EADDRINUSE' });
+  return createFailure(message, { code: 'EADDRINUSE' });
 }

@@ -1,5 +1,4 @@
 import type { ScreenCalls, ScreenEvents } from '#contract/ssh/screens.ts';
-import type { SessionClosed } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
@@ -10,8 +9,7 @@ import { createKeptScreen, type KeptScreen } from './kept-screen.ts';
 export interface Screen {
   kept: KeptScreen;
   session: Session | null;
-  /** How that session has ended. */
-  closed: SessionClosed | null;
+  hasEnded: boolean;
   emit(drawn: ScreenText): void;
 }
 
@@ -32,8 +30,8 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
         const screen = screens.get(screenId);
         if (!screen) return;
         // A session that begins meanwhile shows the screen itself, so that its output comes behind it.
-        const drawn = screen.closed && (await screen.kept.read());
-        if (drawn && screen.closed) screen.emit(drawn);
+        const drawn = screen.hasEnded && (await screen.kept.read());
+        if (drawn && screen.hasEnded) screen.emit(drawn);
         else await screen.session?.terminal.show();
       },
       async writeToScreen(screenId, text) {
@@ -50,7 +48,7 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
       const screen = known ?? {
         kept: createKeptScreen(size, scrollback),
         session: null,
-        closed: null,
+        hasEnded: false,
         emit: (drawn) => events.emit('onScreen', { screenId, ...drawn }),
       };
       screens.set(screenId, screen);

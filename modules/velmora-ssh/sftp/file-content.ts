@@ -1,3 +1,4 @@
+import { createFailure } from '#contract/failure.ts';
 import { readableFileSize } from '#contract/ssh/sftp.ts';
 import type { Attributes } from './attributes.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
@@ -42,5 +43,4 @@ export const newContent = (sftp: SFTPClient, content: Buffer): NewContent => ({
     ),
 });
 
-const tooLarge = (path: string) =>
-  Object.assign(new Error('The file is larger than 8 MB.'), { details: { message: path } });
+const tooLarge = (path: string) => createFailure('The file is larger than 8 MB.', { theirWords: path });

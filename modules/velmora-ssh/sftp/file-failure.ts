@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { type Failure, failureWords } from '#contract/failure.ts';
+import { createFailure, type Failure, failureWords } from '#contract/failure.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
@@ -18,7 +18,7 @@ type FileFailureCode = keyof typeof words;
 
 /** The path stands beside the message: a file named "cancelled.txt" must not make a cancelled call of a failed one. */
 export const fileFailure = (code: FileFailureCode, path: string): Failure =>
-  Object.assign(new Error(words[code]), { code, details: { message: path } });
+  createFailure(words[code], { code, theirWords: path });
 
 const statusCodes: Record<number, FileFailureCode> = { 2: 'ENOENT', [permissionDenied]: 'EACCES' };
 const generalFailure = 4;
@@ -49,8 +49,7 @@ export async function explained<Value>(
 export function refusal(path: string, words: string): Failure {
   const code = codeNamedIn(words.replaceAll(path, ''));
   if (code) return fileFailure(code, path);
-  const details = { message: `${path}: ${words}` };
-  return Object.assign(new Error('The server refuses this.'), { details });
+  return createFailure('The server refuses this.', { theirWords: `${path}: ${words}` });
 }
 
 function codeNamedIn(message: string): FileFailureCode | undefined {
@@ -72,5 +71,5 @@ async function findCause(sftp: SFTPClient, path: string, isNew: boolean): Promis
 export function localFailure(error: unknown): unknown {
   const { code, message, path } = error as NodeJS.ErrnoException;
   if (!code || !path) return error;
-  return Object.assign(new Error(message.split(',')[0]), { code, details: { message: path } });
+  return createFailure(message.split(',')[0] ?? '', { code, theirWords: path });
 }

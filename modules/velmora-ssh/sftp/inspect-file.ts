@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { createFailure } from '#contract/failure.ts';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
@@ -19,7 +20,7 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
   const attributes = await explained(sftp, path, sftp.stat(path));
   if (isDirectory(attributes)) throw fileFailure('EISDIR', path);
   if (!isFile(attributes)) {
-    throw Object.assign(new Error('Only regular files can be read.'), { details: { message: path } });
+    throw createFailure('Only regular files can be read.', { theirWords: path });
   }
   const { size = 0, modTime, mode = 0o666 } = attributes;
   return { size, modTime, rights: mode & 0o666 };
@@ -35,7 +36,7 @@ export async function requireSame(file: OpenFile, path: string, seen?: Attribute
 }
 
 export const swapped = (path: string): Error =>
-  Object.assign(new Error('Another file has taken its place.'), { details: { message: path } });
+  createFailure('Another file has taken its place.', { theirWords: path });
 
 /**
  * The app hands back absolute paths as they were listed, without links on the way: one that is there now has come since, from

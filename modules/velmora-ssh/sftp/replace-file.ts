@@ -1,3 +1,4 @@
+import { createFailure } from '#contract/failure.ts';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { canCopyThere, takeAttributes } from './by-command.ts';
 import { type Draft, openDraft, removeDraft } from './draft.ts';
@@ -41,7 +42,7 @@ export async function replaceFile(
   requireSeen(asked, path, content.isEdit ? null : seen, old);
   if (old && isDirectory(old)) throw fileFailure('EISDIR', path);
   if (old && !isFile(old) && !isLink(old)) {
-    throw Object.assign(new Error('Only regular files can be written.'), { details: { message: path } });
+    throw createFailure('Only regular files can be written.', { theirWords: path });
   }
 
   // Asked for in one go: else whose folder it is could put a link to another one in its place in between.

@@ -5,6 +5,8 @@ export default defineConfig({
     include: ['**/*.test.ts'],
     exclude: ['node_modules', 'dist', 'e2e'],
     environment: 'node',
+    // The browser's tests have the other half.
+    maxWorkers: '50%',
     setupFiles: ['lab/patient-waits.ts', 'lab/unexpected-errors.ts'],
     retry: process.env.CI ? 1 : 0,
     // Only what never comes is a fault: the machine may be busy.

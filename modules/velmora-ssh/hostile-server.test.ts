@@ -115,6 +115,18 @@ test('a shell that says more than it may ends its session', async () => {
   await lazy.engine.close();
 });
 
+test('what a server says to a channel that can not be is heard by nobody', async () => {
+  let inside: ServerInside | undefined;
+  const meddle = (server: ServerInside) => {
+    inside = server;
+  };
+  await beside({ meddle }, async (port) => {
+    const id = await open(port);
+    inside?.channelData(0xffffffff, Buffer.from('x'));
+    expect(await engine.detectOS(id)).toBe('Scripted OS');
+  });
+});
+
 test('a listener that fails over what a server says ends its channel alone', () =>
   beside({ run: (channel) => void channel.once('data', () => channel.write('x')) }, async (port) => {
     const server = labHost(port, { knownHostPublicKey: await hostKey(port) });

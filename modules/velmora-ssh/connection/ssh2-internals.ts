@@ -68,6 +68,7 @@ interface Internals {
   _sock: Duplex & { _writableState: { bufferedRequestCount: number } };
   /** A function while the channel opens. */
   _chanMgr: {
+    _channels: Record<number, OpenChannel | Opening>;
     get(channel: number): OpenChannel | Opening | undefined;
     update(channel: number, opening: Opening): void;
     remove(channel: number): void;
@@ -193,6 +194,8 @@ export function guardChannels(client: Client, onBreach: (error: Error) => void):
   const { _protocol: protocol, _chanMgr: channels } = inside(client);
   const { _handlers: handlers } = protocol;
   const { CHANNEL_OPEN_CONFIRMATION: confirm, CHANNEL_OPEN: open } = handlers as Record<string, Handler>;
+  // The library's own throws at a number that no channel can have, which would end the connection.
+  channels.get = (channel) => channels._channels[channel];
 
   handlers.CHANNEL_OPEN_CONFIRMATION = (_: unknown, channel: Confirmation) => {
     const opening = channels.get(channel.recipient);

@@ -91,6 +91,8 @@ test('the main road in Firefox @wide', async ({ app }) => {
   await expect.poll(() => other.$('nav')).not.toBeNull();
   await press(other, 'Resume session');
   await expect.poll(() => shownText(other)).toContain('$ word');
+  // Behind another window, Firefox draws it ever more seldom, and a click waits for that.
+  await page.bringToFront();
   await press(page, 'Use it here');
   await press(page, 'File film.mkv');
 });

@@ -1,4 +1,4 @@
-import type { Browser, BrowserContextOptions, Page } from '@playwright/test';
+import type { Browser, BrowserContext, BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type App, expect, startApp, test } from './app.ts';
 import { button, field } from './controls.ts';
@@ -15,16 +15,20 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => lab.close());
 
-const others: App[] = [];
+const others: { app: App; context: BrowserContext }[] = [];
 test.afterEach(async () => {
-  for (const app of others.splice(0)) await app.stop();
+  for (const { app, context } of others.splice(0)) {
+    await context.close();
+    await app.stop();
+  }
 });
 
 /** The other device: an installation and a browser of its own. */
 async function openOther(browser: Browser): Promise<Page> {
   const app = await startApp();
-  others.push(app);
-  const page = await (await browser.newContext(test.info().project.use as BrowserContextOptions)).newPage();
+  const context = await browser.newContext(test.info().project.use as BrowserContextOptions);
+  others.push({ app, context });
+  const page = await context.newPage();
   await page.goto(app.address);
   return page;
 }

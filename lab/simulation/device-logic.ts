@@ -12,9 +12,8 @@ import { installPlatform } from '#platform/platform.ts';
 type Operations = Record<string, (...args: unknown[]) => unknown>;
 
 const modules = import.meta.glob<Operations>([
-  '/core/{account,cloud-sync}/*-store.ts',
+  '/{ai/settings,core/*,session/bastion,session/terminal-preferences,sync/engine}/*.ts',
   '/lab/simulation/{change-library,old-client}.ts',
-  '/sync/engine/*.ts',
   '/sync/remote/sync-crypto.ts',
   '/sync/snapshot/export-sync-data.ts',
   '!/**/*.test.ts',

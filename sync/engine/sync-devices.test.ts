@@ -13,7 +13,8 @@ import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import type { HostInput } from '#core/hosts/host.ts';
 import { startOfficialCloud } from '#lab/official-cloud.ts';
 import type { Change } from '#lab/simulation/change-library.ts';
-import { type SyncDevice, type SyncDeviceOptions, startSyncDevice } from '#lab/sync-devices.ts';
+import { startSimulatedDevice } from '#lab/simulation/simulated-devices.ts';
+import type { SyncDevice, SyncDeviceOptions } from '#lab/sync-devices.ts';
 import { type SyncPlaces, startSyncPlaces } from '#lab/sync-places.ts';
 import { openPlace } from '#modules/velmora-ssh/sync/places/open-place.ts';
 import { dataFile } from '#modules/velmora-ssh/sync/places/place.ts';
@@ -55,7 +56,7 @@ function keeperOf(config: EngineSyncConfig) {
 
 /** A device as its user sees it. */
 async function addDevice(name: string, options?: SyncDeviceOptions) {
-  const device = await startSyncDevice(join(root, name), { hasCheapKeys: true, ...options });
+  const device = await startSimulatedDevice(join(root, name), options);
   started.push(device);
   const engine = <Result>(file: string, operation: string, ...args: unknown[]) =>
     device.call<Result>(`#sync/engine/${file}.ts`, operation, ...args);

@@ -72,6 +72,11 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     expect(found.map(({ output }) => output)).toEqual(Object.values(looks));
   });
 
+  test('gives programs the files that they open also while its shell ends', async () => {
+    const found = await look(Array(12).fill('for n in 1 2 3 4 5 6; do ls -d / >/dev/null & done'));
+    expect(found.map(({ output }) => output).join('')).toBe('');
+  });
+
   test('asks for all that is more, and says what it is', async () => {
     inHome(`mkdir -p .aws closed/x away options orders && touch options/-l 'options/x -e1eid' 'orders/x;id|' && echo planted-secret | tee .aws/keys >notes.txt
       ln -s .aws/keys link.txt && ln -s ../.bashrc away/new.txt && mkfifo pipe

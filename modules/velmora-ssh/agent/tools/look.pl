@@ -176,7 +176,8 @@ sub finish {
 }
 sub end { finish(); explain(@_) }
 $SIG{TERM} = $SIG{HUP} = $SIG{XCPU} = sub { finish(); exit 143 };
-$SIG{CHLD} = sub { };
+# A signal while a file is handed over would have the kernel hand over the standard input in its place.
+$SIG{CHLD} = 'DEFAULT';
 
 my $canRead;
 sub memoryOf {

@@ -50,14 +50,15 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     await expect.poll(() => existsSync(folderOf(chat)), patient).toBe(false);
 
     await chat.prompt('With this process ended');
-    await expect.poll(() => isRunning('sleep 7'), patient).toBe(true);
+    const written = () => readFileSync(`${lab.folder}/home/${file}`, 'utf8');
+    await expect.poll(written, patient).toMatch(/^one\ntwo\none/);
     const { conversation } = await chat.state();
     await agent.engine.close();
     const later = await startWith();
     const again = await later.start({ terminal: await later.openTerminal(port) }, { settings, conversation });
     await again.say('How did it go?');
     expect(again.executions().at(-1)).toMatchObject({ state: 'succeeded', result: { output: 'one\ntwo\n' } });
-    expect(readFileSync(`${lab.folder}/home/${file}`, 'utf8')).toBe('one\ntwo\none\ntwo\n');
+    expect(written()).toBe('one\ntwo\none\ntwo\n');
   });
 
   test('ends with "Stop", and never only seems to', async () => {

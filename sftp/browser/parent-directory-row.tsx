@@ -1,5 +1,5 @@
 import { CornerLeftUp } from 'lucide-react';
-import { shownName } from '#sftp/entries/remote-names.ts';
+import { FileName } from '#sftp/entries/file-name.tsx';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -22,9 +22,7 @@ export function ParentDirectoryRow({ path, onOpen }: ParentDirectoryRowProps) {
       <IconTile icon={CornerLeftUp} />
       <span className={styles.texts}>
         <Text className={styles.dots}>..</Text>
-        <Text lines={1} className={styles.path}>
-          {shownName(path)}
-        </Text>
+        <FileName name={path} className={styles.path} />
       </span>
     </button>
   );

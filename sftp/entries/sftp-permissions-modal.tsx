@@ -7,6 +7,7 @@ import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
+import { FileName } from './file-name.tsx';
 import { hasBit, isOctalMode, octalMode, toggleBit } from './permission-mode.ts';
 import { shownName } from './remote-names.ts';
 import styles from './sftp-permissions-modal.module.css';
@@ -72,9 +73,7 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
           <Text lines={2} className={styles.name}>
             {shownName(shown?.name ?? '')}
           </Text>
-          <Text lines={1} className={styles.path}>
-            {shownName(shown?.path ?? '')}
-          </Text>
+          <FileName name={shown?.path ?? ''} className={styles.path} />
         </div>
       </div>
       <RowGroup>

@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, CircleX, RotateCw, X } from 'lucide-react';
 import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfer.ts';
+import { FileName } from '#sftp/entries/file-name.tsx';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -35,9 +36,7 @@ export function TransferTaskRow({
       <div className={styles.line}>
         <IconTile icon={badge} tone={hasFailed ? 'danger' : 'accent'} />
         <div className={styles.texts}>
-          <Text lines={1} variant="rowName">
-            {name}
-          </Text>
+          <FileName name={transfer.name} variant="rowName" />
           <Text
             lines={hasFailed ? 3 : 1}
             className={classNames(styles.detail, hasFailed && styles.failedText)}

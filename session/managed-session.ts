@@ -1,5 +1,5 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
-import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
+import type { SessionLatency as MeasuredLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
 import type { Host } from '#core/hosts/host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { SSHHostKeyDetails } from './engine-client/connect-errors.ts';
@@ -46,7 +46,7 @@ export type SessionTarget = { kind: 'shell' } | { kind: 'tmux'; remoteSessionNam
 
 export type SessionCloseReason = SessionClosed['closeReason'];
 
-export type SessionLatency = Omit<NativeLatency, 'sessionId'>;
+export type SessionLatency = Omit<MeasuredLatency, 'sessionId'>;
 
 /** What a session waits for; a new object for every new question. */
 export type AuthenticationPrompt = {

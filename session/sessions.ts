@@ -5,7 +5,7 @@ import * as forwards from './commands/port-forward-commands.host.ts';
 import * as commands from './commands/session-commands.host.ts';
 import * as tmux from './commands/tmux-commands.host.ts';
 import * as transfers from './commands/transfer-commands.host.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { logged } from './engine-client/ssh-log.ts';
 import { hasEnded, type ManagedSSHSession, newSession, type WantedSession } from './managed-session.ts';
 import { createServerTools } from './server-tools.ts';

@@ -238,7 +238,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       ruleId?: string,
     ): Promise<ManagedPortForward> {
       const connectionId = sessions.requireConnectedSSHSession(sessionId);
-      // One that is just coming back would find its port taken by itself.
+      // A forward that is just coming back would find its port taken by itself.
       const returning = [...wanted].find(
         (each) =>
           ruleId &&

@@ -76,7 +76,7 @@ export class SessionConnector {
         return;
       }
       await this.endConnection(connection.id);
-      // It has made the forgotten screen anew.
+      // The connection has made the forgotten screen anew.
       if (!this.store.get(id)) await this.client.forgetScreen(id);
     } catch (error) {
       if (isCurrent()) this.failed(id, error, config);
@@ -156,7 +156,7 @@ export class SessionConnector {
     const session = this.store.get(id);
     if (session?.nativeSessionId !== connectionId) return;
     const { cols, rows, purpose } = session;
-    // One that has become a terminal meanwhile gets its shell by this.
+    // A session that has become a terminal meanwhile gets its shell by this.
     if (cols !== asked.cols || rows !== asked.rows || purpose !== asked.purpose) {
       // A failure stands in the terminal.
       this.resizeConnection(id, connectionId, session).catch(() => {});
@@ -249,7 +249,7 @@ export class SessionConnector {
     });
   }
 
-  /** The session whose running attempt the module names in a banner or a question. */
+  /** The session whose running attempt the engine names in a banner or a question. */
   private sessionAskingAs(requestId: string): ManagedSSHSession | undefined {
     return this.store
       .list()
@@ -264,7 +264,7 @@ export class SessionConnector {
   }
 
   private async endConnection(connectionId: string): Promise<void> {
-    // It may have ended by itself.
+    // The connection may have ended by itself.
     await this.client.disconnect(connectionId).catch(() => {});
     this.endedEarly.delete(connectionId);
   }

@@ -45,7 +45,7 @@ export class SSHSessionManager extends SessionDirectory {
     void this.connector.connect(id);
   }
 
-  /** They were open before this host has started. Their connections are lost with the former one. */
+  /** For sessions that were open before this host has started: their connections are lost with the former one. */
   takeUpLost(sessions: readonly ManagedSSHSession[]): void {
     for (const session of sessions) {
       // The user has ended it.

@@ -98,7 +98,7 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
         const list = await asked.list;
         asked.receivedAt = Date.now();
         const shown = sessions.get(sessionId);
-        // One that was asked for before a change doesn't know of it.
+        // A list that was asked for before a change doesn't know of it.
         if (shown && lists.get(connectionId) === asked) followList(shown, list);
         return list;
       } catch (error) {

@@ -113,7 +113,7 @@ async function start() {
     </StrictMode>,
   );
 
-  addEventListener('online', sshSessionManager.reconnectNow);
+  addEventListener('online', () => sshSessionManager.reconnectNow());
   platform().appState.listen((state) => state === 'active' && sshSessionManager.reconnectNow());
   platform().deepLinks.listen(({ route, ...parameters }) => navigation.push(`/${route}`, parameters));
   askAboutLostSecrets(true).catch(reportError);

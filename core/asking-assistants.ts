@@ -1,7 +1,7 @@
 import type { LiveAgentSession } from '#contract/ssh/agent.ts';
 import { sharedState } from '#platform/shared-state.ts';
 
-/** Those that can't go on without the user, wherever he is now. */
+/** Assistants that can't go on without the user, wherever he is now. */
 export const askingAssistants = sharedState<readonly LiveAgentSession[]>('assistant/asking', []);
 
 /** The session that shows the key of a server which the console's assistant wants to work on: the user must decide about it. */

@@ -1,4 +1,4 @@
-import type { ModuleRegistry, NativeModules } from '#contract/platform.ts';
+import type { AppModules, ModuleRegistry } from '#contract/platform.ts';
 import type { DeviceServices } from './device-services.ts';
 import { findDistantMachine } from './distant-machine.ts';
 import { hostCalls } from './host-calls.ts';
@@ -14,7 +14,7 @@ export function createModuleRegistry(
     await connection.call('VelmoraFiles', 'listDownloads', []);
     await device.share.file(title, uri, mimeType);
   };
-  const createHandle = (name: keyof NativeModules) => {
+  const createHandle = (name: keyof AppModules) => {
     const offered = connection.facts.get().operations[name] ?? [];
     if (!offered.length) return null;
     return {
@@ -35,7 +35,7 @@ export function createModuleRegistry(
     VelmoraSSH: createHandle('VelmoraSSH'),
     VelmoraFiles: createHandle('VelmoraFiles'),
     VelmoraUpdater: createHandle('VelmoraUpdater'),
-  } as unknown as NativeModules;
+  } as unknown as AppModules;
   return { find: (name) => handles[name] };
 }
 

@@ -68,7 +68,7 @@ function effectiveSSHKeepAlive(restrictedShell: boolean, sshKeepAlive = true): b
   return !restrictedShell && sshKeepAlive;
 }
 
-/** Such a host gives nothing but its own shell and, where it has them, its files. */
+/** A host with a restricted shell gives nothing but that and, where it has them, its files. */
 export function restrictedShellAllowsConnection(
   restrictedShell: boolean,
   purpose: SessionPurpose,

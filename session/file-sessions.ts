@@ -12,7 +12,7 @@ export function createFileSessions(
   const leases = new Map<string, number>();
   /** To end as soon as they are idle. */
   const leaving = new Set<string>();
-  /** Those that no page shows at the moment, with what ends them. */
+  /** Sessions that no page shows at the moment, with the timer that ends each. */
   const left = new Map<string, ReturnType<typeof setTimeout>>();
 
   function dropTimer(id: string): void {

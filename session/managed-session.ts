@@ -1,5 +1,5 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
-import type { SessionLatency as NativeLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
+import type { SessionLatency as MeasuredLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
 import type { Host } from '#core/hosts/host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { SSHHostKeyDetails } from './engine-client/connect-errors.ts';
@@ -11,7 +11,7 @@ export interface ManagedSSHSession {
   readonly protocol: 'ssh' | 'telnet';
   /** Of a saved host, or the text that names a bastion's asset. */
   readonly hostId: string;
-  /** Only for such an asset. */
+  /** Only for an asset behind a bastion. */
   readonly zorvaneTarget?: { readonly profileId: string; readonly asset: ZorvaneAsset };
   /** Null until the first attempt has loaded it. */
   readonly host: Host | null;
@@ -46,7 +46,7 @@ export type SessionTarget = { kind: 'shell' } | { kind: 'tmux'; remoteSessionNam
 
 export type SessionCloseReason = SessionClosed['closeReason'];
 
-export type SessionLatency = Omit<NativeLatency, 'sessionId'>;
+export type SessionLatency = Omit<MeasuredLatency, 'sessionId'>;
 
 /** What a session waits for; a new object for every new question. */
 export type AuthenticationPrompt = {
@@ -88,11 +88,11 @@ export const noConnection = {
   latency: null,
 } satisfies Partial<ManagedSSHSession>;
 
-/** It goes on once the user has answered. */
+/** The session goes on once the user has answered. */
 export const isAsking = ({ pendingHostKey, pendingAuthentication }: ManagedSSHSession): boolean =>
   Boolean(pendingHostKey ?? pendingAuthentication);
 
-/** Its connection broke off, against the user's will. */
+/** The connection broke off, against the user's will. */
 export const isLost = ({ status, closeReason }: ManagedSSHSession): boolean =>
   status === 'disconnected' && closeReason === 'transport-error';
 

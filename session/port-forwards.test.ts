@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 describe.runIf(labWorksHere)('port forwards on a real server', () => {

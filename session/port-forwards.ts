@@ -6,7 +6,7 @@ import { createSignal } from '#core/signal.ts';
 import { createObserved } from '#platform/observed.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.ts';
 import { leadsToHost } from './leads-to-host.ts';
 import { hasEnded, isDown, type ManagedSSHSession } from './managed-session.ts';
 import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
@@ -22,7 +22,7 @@ interface WantedForward {
   config: PortForwardConfig;
   ruleId: string | undefined;
   /** The newest start, and the connection that it belongs to. */
-  nativeId?: string;
+  connectionId?: string;
   started?: Promise<ManagedPortForward>;
   forwardId?: string;
   /** Where it listened last. */
@@ -104,18 +104,18 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   }
 
   /** Once on each connection, however often it is asked for. */
-  function startOn(nativeId: string, forward: WantedForward): Promise<ManagedPortForward> {
-    if (!forward.started || forward.nativeId !== nativeId) {
-      forward.nativeId = nativeId;
-      forward.started = start(nativeId, forward);
+  function startOn(connectionId: string, forward: WantedForward): Promise<ManagedPortForward> {
+    if (!forward.started || forward.connectionId !== connectionId) {
+      forward.connectionId = connectionId;
+      forward.started = start(connectionId, forward);
     }
     return forward.started;
   }
 
-  async function start(nativeId: string, forward: WantedForward): Promise<ManagedPortForward> {
-    const runtime = await listenAgain(nativeId, forward);
+  async function start(connectionId: string, forward: WantedForward): Promise<ManagedPortForward> {
+    const runtime = await listenAgain(connectionId, forward);
     const { forwardId } = runtime;
-    if (sessions.get(forward.sessionId)?.nativeSessionId !== nativeId) {
+    if (sessions.get(forward.sessionId)?.nativeSessionId !== connectionId) {
       letGo(forwardId);
       throw new Error('SSH session changed while starting port forwarding.');
     }
@@ -136,24 +136,24 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   }
 
   async function bringBack(sessionId: string): Promise<void> {
-    const nativeId = sessions.get(sessionId)?.nativeSessionId;
-    if (!nativeId) return;
+    const connectionId = sessions.get(sessionId)?.nativeSessionId;
+    if (!connectionId) return;
     const lost = [...wanted].filter((forward) => forward.sessionId === sessionId && forward.forwardId);
-    await Promise.all(lost.map((forward) => startAgain(nativeId, forward)));
+    await Promise.all(lost.map((forward) => startAgain(connectionId, forward)));
   }
 
   /** The user has switched it on, so it is tried until he switches it off or this connection is lost too. */
-  async function startAgain(nativeId: string, forward: WantedForward): Promise<void> {
+  async function startAgain(connectionId: string, forward: WantedForward): Promise<void> {
     const isStillWanted = () =>
-      wanted.has(forward) && sessions.get(forward.sessionId)?.nativeSessionId === nativeId;
+      wanted.has(forward) && sessions.get(forward.sessionId)?.nativeSessionId === connectionId;
     for (let tries = 0; isStillWanted(); tries++) {
       try {
-        await startOn(nativeId, forward);
+        await startOn(connectionId, forward);
         return;
       } catch (error) {
         const reason = translateError(error);
         console.warn('[PortForward] Failed to bring a forward back', reason);
-        if (forward.nativeId === nativeId) delete forward.started;
+        if (forward.connectionId === connectionId) delete forward.started;
         // Something else may have its port for good.
         if (tries === retryDelays.length && isStillWanted() && forward.ruleId)
           rulesFailed.emit({ ruleIds: [forward.ruleId], reason });
@@ -237,8 +237,8 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       config: PortForwardConfig,
       ruleId?: string,
     ): Promise<ManagedPortForward> {
-      const nativeId = sessions.requireConnectedSSHSession(sessionId);
-      // One that is just coming back would find its port taken by itself.
+      const connectionId = sessions.requireConnectedSSHSession(sessionId);
+      // A forward that is just coming back would find its port taken by itself.
       const returning = [...wanted].find(
         (each) =>
           ruleId &&
@@ -249,7 +249,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       const forward = returning ?? { sessionId, config, ruleId };
       wanted.add(forward);
       try {
-        return await startOn(nativeId, forward);
+        return await startOn(connectionId, forward);
       } catch (error) {
         forget((each) => each === forward);
         throw error;
@@ -290,13 +290,16 @@ function letGo(forwardId: string): void {
 }
 
 /** Where any port would do, the user knows the one that it had. */
-async function listenAgain(nativeId: string, { config, port }: WantedForward): Promise<PortForwardRuntime> {
+async function listenAgain(
+  connectionId: string,
+  { config, port }: WantedForward,
+): Promise<PortForwardRuntime> {
   if (port && config.listenPort === 0) {
     try {
-      return await getVelmoraNativeModule().startPortForward(nativeId, { ...config, listenPort: port });
+      return await getVelmoraNativeModule().startPortForward(connectionId, { ...config, listenPort: port });
     } catch {
       // Someone else has it now.
     }
   }
-  return getVelmoraNativeModule().startPortForward(nativeId, config);
+  return getVelmoraNativeModule().startPortForward(connectionId, config);
 }

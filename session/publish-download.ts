@@ -1,10 +1,9 @@
+import { velmoraFiles } from '#core/private-storage.ts';
 import { platform } from '#platform/platform.ts';
 
 /** Moves a complete file to where the user finds it. Gives the name that it has got there. */
 export async function publishDownload(fileUri: string, name: string): Promise<string> {
-  const files = platform().modules.find('VelmoraFiles');
-  if (!files) throw new Error('The native files module is unavailable.');
-  const published = await files.publishDownload(fileUri, name);
+  const published = await velmoraFiles().publishDownload(fileUri, name);
   // Where it was copied, the first one is left.
   await platform()
     .files.delete(fileUri)

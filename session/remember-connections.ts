@@ -24,7 +24,7 @@ export function rememberConnections(sessions: SessionStore, client: NativeSSHCli
     const known = host?.detectedOS?.trim();
     // A known system without a logo may still get one.
     if (!host || !nativeSessionId || protocol !== 'ssh' || (known && host.logo?.trim())) return;
-    // Such a shell would take the question for a command of its own.
+    // A restricted shell would take the question for a command of its own.
     if (host.restrictedShell || !(await getTerminalPreferences()).autoDetectOS) return;
     const updated = await saveDetectedHostOS(host.id, known || (await client.detectOS(nativeSessionId)));
     if (!updated) return;

@@ -26,11 +26,11 @@ export interface RuleStart {
   readonly ruleId: string;
   /** Null until the session has been opened. Its questions wait for the user. */
   readonly sessionId: string | null;
-  /** It is about to end. */
+  /** The user has switched it off: the start is about to end. */
   readonly isCancelled: boolean;
   /** The user's text. The start is over, and stands here until the user has read it. */
   readonly failure: string | null;
-  /** Its forward did run, until then. Milliseconds since 1970. */
+  /** Until when the rule's forward did run, if it did. Milliseconds since 1970. */
   readonly endedAt?: number;
   /** The user knows. It stands here until the rule runs again. */
   readonly isTold?: true;

@@ -2,7 +2,7 @@ import type { DockerCalls } from '#contract/ssh/docker.ts';
 import type { ProcessCalls } from '#contract/ssh/processes.ts';
 import type { SFTPCalls } from '#contract/ssh/sftp.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { logged } from './engine-client/ssh-log.ts';
 import type { SessionStore } from './session-store.ts';
 

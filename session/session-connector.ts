@@ -5,7 +5,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
 import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './engine-client/connect-errors.ts';
-import { listenToEngine } from './engine-client/native-module.ts';
+import { listenToEngine } from './engine-client/engine.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { findSessionServer } from './find-session-server.ts';
 import { type ManagedSSHSession, noConnection } from './managed-session.ts';
@@ -50,7 +50,7 @@ export class SessionConnector {
     this.store.update(id, { ...noConnection, status: 'connecting', target: { kind: 'shell' } });
     let config: SSHConnectionConfig | null = null;
     try {
-      await this.endNative(before);
+      await this.hangUp(before);
       const [{ host, config: saved }, { scrollback }] = await Promise.all([
         findSessionServer(before, approval),
         getTerminalPreferences(),
@@ -60,7 +60,7 @@ export class SessionConnector {
       const { cols, rows, purpose } = session;
       config = { ...this.loginOf(id).applyTo(saved), cols, rows };
       this.store.update(id, { host, protocol: config.protocol });
-      const native = await this.client.connect({
+      const connection = await this.client.connect({
         ...config,
         notificationLabel: host.name.trim() || host.address,
         notificationPurpose: purpose,
@@ -72,11 +72,11 @@ export class SessionConnector {
           host.startupCommand && { startupCommand: host.startupCommand }),
       });
       if (isCurrent()) {
-        this.connected(id, native.id, { cols, rows, purpose });
+        this.connected(id, connection.id, { cols, rows, purpose });
         return;
       }
-      await this.disconnectNative(native.id);
-      // It has made the forgotten screen anew.
+      await this.endConnection(connection.id);
+      // The connection has made the forgotten screen anew.
       if (!this.store.get(id)) await this.client.forgetScreen(id);
     } catch (error) {
       if (isCurrent()) this.failed(id, error, config);
@@ -88,7 +88,7 @@ export class SessionConnector {
     this.attempts.delete(session.id);
     this.approvals.get(session.id)?.abort();
     this.approvals.delete(session.id);
-    await this.endNative(session);
+    await this.hangUp(session);
   }
 
   /** An older attempt's would keep the browser from those that come after. */
@@ -110,9 +110,9 @@ export class SessionConnector {
     this.logins.delete(id);
   }
 
-  async resizeNative(id: string, nativeId: string, { cols, rows }: TerminalSize): Promise<void> {
+  async resizeConnection(id: string, connectionId: string, { cols, rows }: TerminalSize): Promise<void> {
     try {
-      await this.client.resize(nativeId, cols, rows);
+      await this.client.resize(connectionId, cols, rows);
     } catch (error) {
       this.showLine(id, translateError(error));
       throw error;
@@ -140,26 +140,26 @@ export class SessionConnector {
 
   private connected(
     id: string,
-    nativeId: string,
+    connectionId: string,
     asked: Pick<ManagedSSHSession, 'cols' | 'rows' | 'purpose'>,
   ): void {
     this.loginOf(id).connected();
     this.store.update(id, {
       ...noConnection,
-      nativeSessionId: nativeId,
+      nativeSessionId: connectionId,
       status: 'connected',
       connectedAt: Date.now(),
     });
-    const end = this.endedEarly.get(nativeId);
-    this.endedEarly.delete(nativeId);
+    const end = this.endedEarly.get(connectionId);
+    this.endedEarly.delete(connectionId);
     if (end) this.closed(id, end);
     const session = this.store.get(id);
-    if (session?.nativeSessionId !== nativeId) return;
+    if (session?.nativeSessionId !== connectionId) return;
     const { cols, rows, purpose } = session;
-    // One that has become a terminal meanwhile gets its shell by this.
+    // A session that has become a terminal meanwhile gets its shell by this.
     if (cols !== asked.cols || rows !== asked.rows || purpose !== asked.purpose) {
       // A failure stands in the terminal.
-      this.resizeNative(id, nativeId, session).catch(() => {});
+      this.resizeConnection(id, connectionId, session).catch(() => {});
     }
   }
 
@@ -249,24 +249,24 @@ export class SessionConnector {
     });
   }
 
-  /** The session whose running attempt the module names in a banner or a question. */
+  /** The session whose running attempt the engine names in a banner or a question. */
   private sessionAskingAs(requestId: string): ManagedSSHSession | undefined {
     return this.store
       .list()
       .find((each) => this.attempts.get(each.id) === requestId && each.nativeSessionId === null);
   }
 
-  private async endNative({ nativeSessionId, pendingAuthentication }: ManagedSSHSession): Promise<void> {
+  private async hangUp({ nativeSessionId, pendingAuthentication }: ManagedSSHSession): Promise<void> {
     if (pendingAuthentication?.type === 'keyboard-interactive') {
       this.client.cancelChallenge(pendingAuthentication.challengeId).catch(() => {});
     }
-    if (nativeSessionId) await this.disconnectNative(nativeSessionId);
+    if (nativeSessionId) await this.endConnection(nativeSessionId);
   }
 
-  private async disconnectNative(nativeId: string): Promise<void> {
-    // It may have ended by itself.
-    await this.client.disconnect(nativeId).catch(() => {});
-    this.endedEarly.delete(nativeId);
+  private async endConnection(connectionId: string): Promise<void> {
+    // The connection may have ended by itself.
+    await this.client.disconnect(connectionId).catch(() => {});
+    this.endedEarly.delete(connectionId);
   }
 }
 

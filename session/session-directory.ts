@@ -81,7 +81,7 @@ export abstract class SessionDirectory {
     return this.open({ hostId, protocol, target, ...size }, options);
   }
 
-  /** The same for an asset behind a bastion. The user may have to approve the access in the browser. */
+  /** As `openHostSession`, for an asset behind a bastion. The user may have to approve the access in the browser. */
   openZorvaneSession(
     profileId: string,
     asset: ZorvaneAsset,

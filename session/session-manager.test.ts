@@ -7,7 +7,7 @@ import type { Host } from '#core/hosts/host.ts';
 import { getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { listSessionHistories } from './recent-connections.host.ts';
 

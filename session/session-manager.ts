@@ -45,7 +45,7 @@ export class SSHSessionManager extends SessionDirectory {
     void this.connector.connect(id);
   }
 
-  /** They were open before this host has started. Their connections are lost with the former one. */
+  /** For sessions that were open before this host has started: their connections are lost with the former one. */
   takeUpLost(sessions: readonly ManagedSSHSession[]): void {
     for (const session of sessions) {
       // The user has ended it.
@@ -103,8 +103,8 @@ export class SSHSessionManager extends SessionDirectory {
 
   /** Does nothing while there is no connection. */
   async write(id: string, text: string): Promise<void> {
-    const nativeId = this.store.get(id)?.nativeSessionId;
-    if (nativeId) await this.client.write(nativeId, text);
+    const connectionId = this.store.get(id)?.nativeSessionId;
+    if (connectionId) await this.client.write(connectionId, text);
   }
 
   /** A screen shows the session. */
@@ -119,7 +119,7 @@ export class SSHSessionManager extends SessionDirectory {
     if (cols === session.cols && rows === session.rows) return;
     this.store.update(id, { cols, rows });
     if (session.nativeSessionId)
-      await this.connector.resizeNative(id, session.nativeSessionId, { cols, rows });
+      await this.connector.resizeConnection(id, session.nativeSessionId, { cols, rows });
   }
 
   /** Ends the session and forgets all about it. */
@@ -143,7 +143,7 @@ export class SSHSessionManager extends SessionDirectory {
     if (!becomesTerminal || !nativeSessionId || session.protocol !== 'ssh') return;
     await resized;
     // Its shell opens once it is given a size.
-    await this.connector.resizeNative(id, nativeSessionId, { cols, rows }).catch(() => {});
+    await this.connector.resizeConnection(id, nativeSessionId, { cols, rows }).catch(() => {});
     const command = host?.startupCommand?.trim();
     if (!command) return;
     await this.write(id, `${command}\n`).catch((error) => this.connector.showLine(id, translateError(error)));

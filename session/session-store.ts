@@ -36,7 +36,7 @@ export class SessionStore {
     return session.nativeSessionId;
   }
 
-  /** Also one that is gone. */
+  /** Whether there has ever been such a session. */
   hasHad(id: string): boolean {
     return this.ids.has(id);
   }

@@ -4,7 +4,7 @@ import { classifyError } from '#core/errors/classify-error.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { createObserved } from '#platform/observed.ts';
-import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.ts';
 import { createFileSessions } from './file-sessions.ts';
 import { isAsking } from './managed-session.ts';
 import { nextConnection } from './next-connection.ts';
@@ -122,11 +122,11 @@ export function createSFTPTransfers(
    * Moves the file. A lost connection only interrupts that: it goes on with the session's next one. Without a connection
    * to begin with, `reason` tells how the last one failed.
    */
-  async function move(transfer: SFTPTransfer, nativeId: string | null, reason?: unknown): Promise<void> {
+  async function move(transfer: SFTPTransfer, connectionId: string | null, reason?: unknown): Promise<void> {
     const { id, direction, localPath, remotePath } = transfer;
     let farthest = 0;
     let vainTries = 0;
-    for (let connection = nativeId, failure = reason; ; ) {
+    for (let connection = connectionId, failure = reason; ; ) {
       try {
         if (!connection) throw failure;
         if (direction === 'download')
@@ -173,8 +173,8 @@ export function createSFTPTransfers(
     return isLost ? null : sessions.requireConnectedSSHSession(sessionId);
   }
 
-  function begin(transfer: SFTPTransfer, nativeId: string | null): StartedTransfer {
-    const completion = follow(transfer.id, move(transfer, nativeId, connectionLost));
+  function begin(transfer: SFTPTransfer, connectionId: string | null): StartedTransfer {
+    const completion = follow(transfer.id, move(transfer, connectionId, connectionLost));
     // Whoever only looks at the list need not catch it.
     completion.catch(() => {});
     return { id: transfer.id, completion };
@@ -255,10 +255,10 @@ export function createSFTPTransfers(
       name: string,
       { isForUser = false } = {},
     ): StartedTransfer {
-      const nativeId = carrierOf(sessionId);
+      const connectionId = carrierOf(sessionId);
       const transfer = register({ sessionId, direction: 'download', name, localPath, remotePath, isForUser });
       publish();
-      return begin(transfer, nativeId);
+      return begin(transfer, connectionId);
     },
 
     /** One after the other, until one fails or is cancelled. What is left then can be tried again like the one that failed. */
@@ -277,9 +277,9 @@ export function createSFTPTransfers(
       try {
         for (const { transfer, read } of row) {
           await read;
-          const nativeId = carrierOf(sessionId);
+          const connectionId = carrierOf(sessionId);
           if (!waiting.delete(transfer.id)) throw new SFTPTransferCancelledError();
-          await begin(transfer, nativeId).completion;
+          await begin(transfer, connectionId).completion;
           uploaded++;
         }
         return { uploaded, failure: null };

@@ -1,6 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
-import { getVelmoraNativeModule } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 import { type OutputListener, SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';

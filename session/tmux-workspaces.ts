@@ -1,6 +1,6 @@
 import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '#contract/ssh/tmux.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { getVelmoraNativeModule, listenToEngine } from './engine-client/native-module.ts';
+import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.ts';
 import { logged } from './engine-client/ssh-log.ts';
 import type { ManagedSSHSession, SessionTarget } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
@@ -24,8 +24,8 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     if (before.target.kind === 'tmux') invalidateTmuxSessions(before.hostId);
   });
 
-  listenToEngine('onTmuxLeft', ({ sessionId: nativeId }) => {
-    const session = sessions.findConnected(nativeId);
+  listenToEngine('onTmuxLeft', ({ sessionId: connectionId }) => {
+    const session = sessions.findConnected(connectionId);
     if (session?.target.kind !== 'tmux') return;
     sessions.update(session.id, { target: shell });
     invalidateTmuxSessions(session.hostId);
@@ -40,24 +40,24 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
   }
 
   function invalidateTmuxSessions(hostId: string): void {
-    for (const [nativeId, cached] of lists) if (cached.hostId === hostId) lists.delete(nativeId);
+    for (const [connectionId, cached] of lists) if (cached.hostId === hostId) lists.delete(connectionId);
   }
 
   /** Runs a change, and fails when the connection has meanwhile become another one. */
   async function switchTo(
     sessionId: string,
     target: SessionTarget,
-    change: (nativeId: string) => Promise<void>,
+    change: (connectionId: string) => Promise<void>,
     failure: string,
   ): Promise<void> {
-    const nativeId = sessions.requireConnectedSSHSession(sessionId);
-    await change(nativeId).catch((error) => {
+    const connectionId = sessions.requireConnectedSSHSession(sessionId);
+    await change(connectionId).catch((error) => {
       if (sessions.get(sessionId)) throw error;
     });
     const session = sessions.get(sessionId);
     // Who has closed it meanwhile wants to hear no more of it.
     if (!session) return;
-    if (session.nativeSessionId !== nativeId) throw new Error(failure);
+    if (session.nativeSessionId !== connectionId) throw new Error(failure);
     sessions.update(sessionId, { target });
     invalidateTmuxSessions(session.hostId);
   }
@@ -83,26 +83,26 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     ): Promise<TmuxSessionList> {
       const session = sessions.get(sessionId);
       if (!session) throw new Error('SSH session was not found.');
-      const nativeId = sessions.requireConnectedSSHSession(sessionId);
-      const cached = lists.get(nativeId);
+      const connectionId = sessions.requireConnectedSSHSession(sessionId);
+      const cached = lists.get(connectionId);
       const isRunning = cached && cached.receivedAt === undefined;
       const isFresh = cached?.receivedAt !== undefined && Date.now() - cached.receivedAt < listLifetime;
       if (cached && (isRunning || (isFresh && !force))) return cached.list;
 
       const asked: NonNullable<typeof cached> = {
         hostId: session.hostId,
-        list: logged('tmux:list:failed', () => getVelmoraNativeModule().listTmuxSessions(nativeId)),
+        list: logged('tmux:list:failed', () => getVelmoraNativeModule().listTmuxSessions(connectionId)),
       };
-      lists.set(nativeId, asked);
+      lists.set(connectionId, asked);
       try {
         const list = await asked.list;
         asked.receivedAt = Date.now();
         const shown = sessions.get(sessionId);
-        // One that was asked for before a change doesn't know of it.
-        if (shown && lists.get(nativeId) === asked) followList(shown, list);
+        // A list that was asked for before a change doesn't know of it.
+        if (shown && lists.get(connectionId) === asked) followList(shown, list);
         return list;
       } catch (error) {
-        if (lists.get(nativeId) === asked) lists.delete(nativeId);
+        if (lists.get(connectionId) === asked) lists.delete(connectionId);
         throw error;
       }
     },
@@ -112,8 +112,8 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
       switchTo(
         sessionId,
         { kind: 'tmux', remoteSessionName: name },
-        (nativeId) =>
-          logged('tmux:attach:failed', () => getVelmoraNativeModule().attachTmuxSession(nativeId, id)),
+        (connectionId) =>
+          logged('tmux:attach:failed', () => getVelmoraNativeModule().attachTmuxSession(connectionId, id)),
         'SSH session changed while switching tmux workspace.',
       ),
 
@@ -121,23 +121,25 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     async exitTmuxSession(sessionId: string): Promise<void> {
       if (!sessions.get(sessionId)?.nativeSessionId) return;
       const failure = 'SSH session changed while leaving tmux workspace.';
-      const detach = (nativeId: string) =>
-        logged('tmux:detach:failed', () => getVelmoraNativeModule().detachTmuxSession(nativeId));
+      const detach = (connectionId: string) =>
+        logged('tmux:detach:failed', () => getVelmoraNativeModule().detachTmuxSession(connectionId));
       await switchTo(sessionId, shell, detach, failure);
     },
 
     /** False when the terminal shows something else. */
     async scrollTmux(sessionId: string, lines: number): Promise<boolean> {
-      const nativeId = sessions.get(sessionId)?.nativeSessionId;
-      return nativeId ? getVelmoraNativeModule().scrollTmux(nativeId, lines) : false;
+      const connectionId = sessions.get(sessionId)?.nativeSessionId;
+      return connectionId ? getVelmoraNativeModule().scrollTmux(connectionId, lines) : false;
     },
 
     /** Doesn't attach. */
     async createTmuxSession(sessionId: string, name: string): Promise<void> {
       const hostId = hostOf(sessionId);
-      const nativeId = sessions.requireConnectedSSHSession(sessionId);
+      const connectionId = sessions.requireConnectedSSHSession(sessionId);
       const checked = checkedName(name);
-      await logged('tmux:create:failed', () => getVelmoraNativeModule().createTmuxSession(nativeId, checked));
+      await logged('tmux:create:failed', () =>
+        getVelmoraNativeModule().createTmuxSession(connectionId, checked),
+      );
       invalidateTmuxSessions(hostId);
     },
 
@@ -148,9 +150,9 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     ): Promise<void> {
       const hostId = hostOf(sessionId);
       const checked = checkedName(newName);
-      const nativeId = sessions.requireConnectedSSHSession(sessionId);
+      const connectionId = sessions.requireConnectedSSHSession(sessionId);
       await logged('tmux:rename:failed', () =>
-        getVelmoraNativeModule().renameTmuxSession(nativeId, id, checked),
+        getVelmoraNativeModule().renameTmuxSession(connectionId, id, checked),
       );
       invalidateTmuxSessions(hostId);
       retarget(hostId, name, { kind: 'tmux', remoteSessionName: checked });
@@ -158,8 +160,8 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
 
     async killTmuxSession(sessionId: string, { id, name }: NamedTmuxSession): Promise<void> {
       const hostId = hostOf(sessionId);
-      const nativeId = sessions.requireConnectedSSHSession(sessionId);
-      await logged('tmux:kill:failed', () => getVelmoraNativeModule().killTmuxSession(nativeId, id));
+      const connectionId = sessions.requireConnectedSSHSession(sessionId);
+      await logged('tmux:kill:failed', () => getVelmoraNativeModule().killTmuxSession(connectionId, id));
       invalidateTmuxSessions(hostId);
       retarget(hostId, name, shell);
     },

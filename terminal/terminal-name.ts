@@ -4,7 +4,7 @@ import type { ManagedSSHSession } from '#session/managed-session.ts';
 /** Tells a terminal from others of the same host by a number. */
 export function terminalName(terminal: ManagedSSHSession, sessions: readonly ManagedSSHSession[]): string {
   const name = nameOfTarget(terminal);
-  // Those that come back by themselves keep their numbers, or the others would bear them meanwhile.
+  // Sessions that come back by themselves keep their numbers, or the others would bear them meanwhile.
   const older = sessions.filter(
     (each) =>
       each.purpose === 'terminal' &&

@@ -3,7 +3,7 @@ import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { withRealKeys } from '#ai/settings/key-marks.ts';
 import type { AgentCommand } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
-import { getVelmoraNativeModule } from '#session/engine-client/native-module.ts';
+import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { agentSettings } from './agent-settings.ts';
 import { closeEngineAgent, sendToEngineAgent, startEngineAgent } from './engine-agents.ts';
 import type { EarlierWords, NewAgent } from './new-agent.ts';

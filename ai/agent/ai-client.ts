@@ -3,7 +3,7 @@ import type { Unlisten } from '#contract/listen.ts';
 import type { AgentCommand, AgentSessionState, LiveAgentSession } from '#contract/ssh/agent.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
-import { getVelmoraNativeModule } from '#session/engine-client/native-module.ts';
+import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { closeAgent, sendToAgent, startAgent } from './agent-calls.host.ts';
 import type { EarlierWords, NewAgent } from './new-agent.ts';
 

@@ -1,6 +1,6 @@
 import type { AgentCommand, AgentStartRequest } from '#contract/ssh/agent.ts';
 import { getOfficialAccessToken } from '#core/account/official-account-service.ts';
-import { getVelmoraNativeModule } from '#session/engine-client/native-module.ts';
+import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { usesOfficialService } from './uses-official-service.ts';
 
 /** These cost tokens, so the official service wants to know who sends them. */

@@ -2,7 +2,7 @@ import type { BuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import { withRealKey } from '#ai/settings/key-marks.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { getVelmoraNativeModule } from '#session/engine-client/native-module.ts';
+import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { testSettings } from './agent-settings.ts';
 import { closeEngineAgent, sendToEngineAgent, startEngineAgent } from './engine-agents.ts';
 

@@ -13,7 +13,7 @@ import { installBastions } from '#hosts/bastion.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';
-import { getVelmoraNativeModule } from '#session/engine-client/native-module.ts';
+import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { AIChat } from './ai-chat.ts';
 import type { AIChatScope } from './chat-scope.ts';
 import { collectPendingApprovals, getAIChatTitle, openApproval } from './chat-state.ts';

@@ -28,7 +28,7 @@ export type DockerResourceKind = 'container' | 'image' | 'volume' | 'network';
 export interface DockerOverview {
   status: DockerStatus;
   composeProjects: DockerComposeProject[];
-  /** Those outside any project. */
+  /** Containers outside any project. */
   standaloneContainers: DockerContainer[];
   /** All of them, stopped ones too. */
   containers: DockerContainer[];

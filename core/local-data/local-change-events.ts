@@ -7,7 +7,7 @@ const cloudSyncDataApplied = createSharedSignal('library/applied');
 /** Something that is synced has changed on this device. */
 export const subscribeLocalDataChanges = localDataChanged.listen;
 
-/** The same, while sync is configured: the change is marked and waits for the next sync. */
+/** Each change while sync is configured: it is marked and waits for the next sync. */
 export const subscribeCloudSyncLocalChanges = cloudSyncLocalDataChanged.listen;
 
 /** Sync has replaced local data: whoever holds some of it in memory loads it again. */

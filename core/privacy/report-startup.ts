@@ -19,7 +19,7 @@ export async function reportStartup(): Promise<void> {
   }
 }
 
-/** It stands nowhere else, so that nothing leads from it to an account. */
+/** This id stands nowhere else, so that nothing leads from it to an account. */
 const readDeviceId = () =>
   withLocalDataAccess(async () => {
     const database = await openVelmoraDatabase();

@@ -76,7 +76,7 @@ async function followLinks(path: string, uri: string): Promise<string> {
   const found = await lstat(path).catch(() => null);
   // Writing through a link to a missing file would make that file.
   if (found?.isSymbolicLink()) throw refused(uri);
-  // It has come meanwhile.
+  // The file has come meanwhile.
   if (found) return followLinks(path, uri);
   return join(await followLinks(dirname(path), uri), basename(path));
 }

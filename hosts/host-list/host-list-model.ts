@@ -50,7 +50,10 @@ export function buildLocalHostSections(
     }));
 }
 
-/** Each word may stand in another text: "web europe". Sections without any match go. What stays keeps its identity, so that its rows are not drawn anew. */
+/**
+ * Each word may stand in another text: "web europe". Sections without any match go. What stays keeps its identity, so
+ * that its rows are not drawn anew.
+ */
 export function searchHostSections(sections: readonly HostListSection[], query: string): HostListSection[] {
   const words = query.toLowerCase().match(/\S+/g);
   if (!words) return [...sections];

@@ -1,6 +1,6 @@
 import type { BastionAccess, BastionAnswers, BastionBodies } from '#contract/ssh/bastion.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { findVelmoraNativeModule } from '#session/engine-client/native-module.ts';
+import { platform } from '#platform/platform.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
 interface RequestParts<Request> {
@@ -15,7 +15,7 @@ export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
   request: Request,
   { query = '', body }: RequestParts<Request> = {},
 ): Promise<BastionAnswers[Request] | null> {
-  const module = findVelmoraNativeModule();
+  const module = platform().modules.find('VelmoraSSH');
   if (!module?.zorvaneRequest) throw new AppError('errors:zorvane.nativeRequestMissing');
   const [method, path] = request.split(' ') as ['GET' | 'POST', string];
   const answer = await module.zorvaneRequest(

@@ -13,7 +13,7 @@ export const getZorvaneSettings = (): Promise<ZorvaneSettings> =>
     return withReadableSecrets(database, await readSharedSettings(database));
   });
 
-/** One that can be asked, with its secrets. A blank id stands for the active one. */
+/** A profile that can be asked, with its secrets. A blank id stands for the active one. */
 export async function requireZorvaneProfile(id: string): Promise<ZorvaneProfile> {
   const settings = await getZorvaneSettings();
   const wanted = id.trim();

@@ -18,7 +18,7 @@ import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';
 import { findAssistantLogin } from '#session/assistant-login.ts';
-import { getVelmoraNativeModule } from '#session/engine-client/native-module.ts';
+import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { NativeSSHClient } from '#session/engine-client/ssh-client.ts';
 import { listSessionHistories } from '#session/recent-connections.host.ts';
 import { createSessionManager } from '#session/session-manager.ts';

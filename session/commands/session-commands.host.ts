@@ -11,12 +11,14 @@ import type { ManagedSSHSession, WantedSession } from '#session/managed-session.
 export const openSession = async (id: string, wanted: WantedSession): Promise<void> =>
   hostSessions.begin(id, wanted);
 
-export const retrySession = (id: string): Promise<void> => hostSessions.retry(id);
-export const destroySession = (id: string): Promise<void> => hostSessions.destroy(id);
-export const resizeSession = (id: string, cols: number, rows: number): Promise<void> =>
+export const retry = (id: string): Promise<void> => hostSessions.retry(id);
+export const destroy = (id: string): Promise<void> => hostSessions.destroy(id);
+export const resize = (id: string, cols: number, rows: number): Promise<void> =>
   hostSessions.resize(id, cols, rows);
-export const markSessionFocused = async (id: string): Promise<void> => hostSessions.markFocused(id);
-export const reconnectSessions = async (): Promise<void> => hostSessions.reconnectNow();
+/** A screen shows the session. */
+export const markFocused = async (id: string): Promise<void> => hostSessions.markFocused(id);
+/** For lost connections, once there is new hope. */
+export const reconnectNow = async (): Promise<void> => hostSessions.reconnectNow();
 
 export const acceptHostKey = (id: string): Promise<void> => hostSessions.acceptHostKey(id);
 export const submitUsername = (id: string, username: string): Promise<void> =>
@@ -36,7 +38,7 @@ export async function typeSavedPassword(id: string): Promise<void> {
 }
 
 /** `shown`: sessions that we don't list, but the page still shows. */
-export async function beginPage(shown: readonly ManagedSSHSession[]): Promise<void> {
+export async function beginWithPage(shown: readonly ManagedSSHSession[]): Promise<void> {
   hostSessions.leaveSFTPSessions();
   hostSessions.takeUpLost(shown);
 }

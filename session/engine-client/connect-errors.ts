@@ -34,7 +34,7 @@ type PlainConnectError = Pick<ConnectError, 'code' | 'message' | 'debugLog'> & {
   details?: Failure['details'];
 };
 
-/** Any other failure, named after the module's code. */
+/** Any other failure, named after the engine's code. */
 export class SSHConnectError extends Error {
   readonly debugLog: string[] | undefined;
   readonly details: Failure['details'];

@@ -1,7 +1,7 @@
 import type { SessionMarks, SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type { NativeSession } from '#contract/ssh/session.ts';
 import { connectionError } from './connect-errors.ts';
-import { getVelmoraNativeModule } from './native-module.ts';
+import { getVelmoraNativeModule } from './engine.ts';
 import { logged } from './ssh-log.ts';
 
 /** What the session manager asks of the engine to open and end connections. */

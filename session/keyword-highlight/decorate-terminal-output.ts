@@ -16,7 +16,7 @@ export interface TerminalKeywordHighlightOutputState {
   openControl: string;
   /** Sets the colour that the output has chosen for its text. */
   foregroundRestore: string;
-  /** The same, from before the alternate screen. */
+  /** `foregroundRestore` from before the alternate screen. */
   savedForegroundRestore: string;
 }
 
@@ -101,7 +101,7 @@ class OutputPainter {
       return start;
     }
     state.openControl = text.slice(start, start + (text[start] === '\x1b' ? 2 : 1));
-    // It may be the first half of the end.
+    // An escape character at the end may be the first half of what ends the sequence.
     state.pendingControl = text.endsWith('\x1b') ? '\x1b' : '';
     const end = text.length - state.pendingControl.length;
     this.endLine(start, end);

@@ -49,7 +49,7 @@ export function createRemoteDirectory({
   });
   const update = (changes: Partial<DirectoryState>) => state.set({ ...state.get(), ...changes });
   let newestLoad = 0;
-  /** Also while it is still on its way. */
+  /** The folder that the user has gone to, also while it is still on its way. */
   let wantedPath = startPath;
 
   const directory: RemoteDirectory = {

@@ -1,6 +1,7 @@
 import type { FileFacts } from '#contract/platform/files.ts';
 import { safeLocalName } from '#contract/safe-local-name.ts';
-import type { PublishedUri, VelmoraFilesModule } from '#contract/velmora-files.ts';
+import type { PublishedUri } from '#contract/velmora-files.ts';
+import { velmoraFiles } from '#core/private-storage.ts';
 import { createSignal } from '#core/signal.ts';
 import { platform } from '#platform/platform.ts';
 import { freeName } from '#sftp/entries/remote-names.ts';
@@ -90,10 +91,4 @@ async function requirePrivateFile(uri: string): Promise<DownloadedFile> {
   const file = (await listPrivateFiles()).find((each) => each.uri === uri);
   if (!file) throw new Error('The downloaded file does not exist.');
   return file;
-}
-
-function velmoraFiles(): VelmoraFilesModule {
-  const files = platform().modules.find('VelmoraFiles');
-  if (!files) throw new Error('The native files module is unavailable.');
-  return files;
 }

@@ -8,7 +8,8 @@ const pauseBeforeNext = 1000;
 
 /**
  * Leads on when the session ends before the user's eyes: to another terminal, else away. A lost connection stays on the
- * screen with its output, and so does what a server says that lets nobody in. A session that had ended before it was shown connects again: that is what it was opened for.
+ * screen with its output, and so does what a server says that lets nobody in. A session that had ended before it was
+ * shown connects again: that is what it was opened for.
  */
 export function useEndOfSession(shown: ManagedSSHSession | null, leave: () => void): void {
   const seenAlive = useRef<string | null>(null);

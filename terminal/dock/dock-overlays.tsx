@@ -12,7 +12,7 @@ export function DockOverlays(of: DockToolProps) {
   return (
     <Suspense>
       <tool.Overlay
-        // One that belongs to another session begins anew.
+        // The overlay of another session begins anew.
         key={`${last} ${of.session.sessionId}`}
         {...of}
         visible={overlay === last}

@@ -14,7 +14,7 @@ export interface DockToolProps {
   interactions: TerminalInteractions;
 }
 
-/** It stays mounted while it slides away. */
+/** An overlay stays mounted while it slides away. */
 export interface DockOverlayProps extends DockToolProps {
   visible: boolean;
   onClose: () => void;

@@ -34,7 +34,7 @@ interface TerminalSessionSurfaceProps extends SurfaceEvents {
   active: boolean;
   preferences: TerminalPreferences;
   theme: TerminalResolvedTheme;
-  /** It can show what the session has put out. */
+  /** The terminal can show what the session has put out. */
   onReady: () => void;
 }
 

@@ -66,7 +66,7 @@ export function dockerSections(overview: DockerOverview, view: DockerView): Sect
   return [{ id: view, title: i18n.t(`tools:docker.views.${view}`), items: items[view] }];
 }
 
-/** The same in every overview. */
+/** Names the thing in every overview. */
 export function dockerItemKey(item: DockerItem): string {
   const resource = resourceOf(item);
   if (resource) return `${item.kind} ${resource.id}`;

@@ -13,7 +13,7 @@ import styles from './access-button.module.css';
 
 interface AccessButtonProps {
   rule: PortForwardRule;
-  /** Only one that runs can be reached. */
+  /** Only a forward that runs can be reached. */
   forward: PortForwardRuntime | undefined;
 }
 

@@ -6,7 +6,7 @@ import type { ManagedPortForward } from '#session/port-forwards.ts';
 
 export interface MatchedForwards {
   byRuleId: ReadonlyMap<string, ManagedPortForward>;
-  /** Those that run for no rule. */
+  /** Forwards that run for no rule. */
   others: readonly ManagedPortForward[];
 }
 

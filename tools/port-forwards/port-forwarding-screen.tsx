@@ -26,7 +26,7 @@ import { UnmatchedRuntimeRow } from './unmatched-runtime-row.tsx';
 
 interface Library {
   rules: PortForwardRule[];
-  /** Those that can forward, by id. */
+  /** Hosts that can forward, by id. */
   hosts: ReadonlyMap<string, HostSummary>;
   bastionLabel: string | null;
 }

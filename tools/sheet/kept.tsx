@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 /** What a sheet is told of its coming and going. */
 export interface SheetPresence {
   visible: boolean;
-  /** It has slid away. */
+  /** Called when the sheet has slid away. */
   onClosed: () => void;
 }
 

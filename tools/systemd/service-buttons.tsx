@@ -14,7 +14,7 @@ interface ServiceButtonsProps {
 /** What a service is mostly opened for; the menu has the rest. */
 export function ServiceButtons({ service, disabled, onAction }: ServiceButtonsProps) {
   const { t } = useTranslation('tools');
-  // One that fails and starts again, over and over, must be stopped; the menu can start it.
+  // A service that fails and starts again, over and over, must be stopped; the menu can start it.
   const isRunning = /^(active|activating|reloading)$/.test(service.activeState);
   const { action, isAllowed } = serviceSwitch(service, isRunning);
   return (

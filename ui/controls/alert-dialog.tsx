@@ -39,7 +39,7 @@ export function AlertDialog() {
             role="alertdialog"
             className={styles.dialog}
             style={{ colorScheme }}
-            // It may come up while the user types into a terminal: no key may press a button by accident.
+            // The question may come up while the user types into a terminal: no key may press a button by accident.
             initialFocus={popup}
             finalFocus={finalFocus}
           >

@@ -5,7 +5,7 @@ export function useLateError(error: string | undefined, value: string) {
   const [isDue, setIsDue] = useState(value !== '');
   return {
     error: isDue ? error : undefined,
-    /** One that is seen stays until it is mended. */
+    /** An error that is seen stays until it is mended. */
     onFocus: () => setIsDue(isDue && Boolean(error)),
     onBlur: () => setIsDue(true),
   };

@@ -13,7 +13,7 @@ export interface FieldOption {
 interface OptionFieldProps {
   label: string;
   options: readonly FieldOption[];
-  /** One that is not among the options shows as not chosen, and stays until the user chooses. */
+  /** A value that is not among the options shows as not chosen, and stays until the user chooses. */
   value: string;
   onChange: (value: string) => void;
 }

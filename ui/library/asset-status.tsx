@@ -4,7 +4,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './asset-status.module.css';
 
 interface AssetStatusProps {
-  /** It loads once more; else that has failed. */
+  /** The assets are being loaded once more; else that has failed. */
   isUpdating?: boolean;
   onRetry: () => void;
 }

@@ -144,7 +144,7 @@ function goBackOurselves() {
   committed?.catch((error: DOMException) => {
     if (error.name !== 'InvalidStateError') return;
     isReturning = false;
-    // It was busy with something else: the next change tries again, and until then a back closes what it should.
+    // The browser was busy with something else: the next change tries again, and until then a back closes what it should.
     if (navigation.canGoBack) return;
     position = 1;
     align();

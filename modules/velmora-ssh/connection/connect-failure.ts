@@ -57,7 +57,7 @@ export function connectError(error: unknown): ConnectError {
   return { code: 'ssh_connect_failed', message: plain ? message.replace(...plain) : message };
 }
 
-/** The same as a call rejects with it. A refused HTTP request keeps its status. */
+/** The answer of `connectError` as a call rejects with it. A refused HTTP request keeps its status. */
 export function asRejection(error: unknown): Failure {
   if ((error as Failure).status) return error as Failure;
   const { code, message } = connectError(error);

@@ -12,7 +12,8 @@ export const mostBits = 4096;
 const exponentSize = 64;
 
 /**
- * Node's own class first proves the group's prime. For 4096 bits that stops the whole process for five seconds. OpenSSH's client doesn't look either: the host's key vouches for the group.
+ * Node's own class first proves the group's prime. For 4096 bits that stops the whole process for five seconds.
+ * OpenSSH's client doesn't look either: the host's key vouches for the group.
  */
 export function exchangeInGroup(prime: Buffer, generator: Buffer): GroupExchange {
   const bits = bitsOf(prime);

@@ -66,7 +66,7 @@ type Tell = <Name extends keyof EditorEvents>(event: Name, data: EditorEvents[Na
 
 function createEditor(tell: Tell) {
   const wrapping = createSwitch(EditorView.lineWrapping, false);
-  // It keeps the focus, and with it the on-screen keyboard, while the text is saved.
+  // The text keeps the focus, and with it the on-screen keyboard, while it is saved.
   const locking = createSwitch(EditorState.readOnly.of(true), true);
   let phrases: Record<string, string> = {};
 

@@ -17,7 +17,7 @@ type Ending = '\n' | '\r\n' | '\r';
 
 /** Marks a line break that is written in another way than most in its file. */
 class OddEnding extends RangeValue {
-  // It covers exactly the break: what is typed at either side stays outside.
+  // The range covers exactly the break: what is typed at either side stays outside.
   override startSide = 1;
   override endSide = -1;
   readonly ending: Ending;

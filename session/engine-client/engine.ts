@@ -10,14 +10,12 @@ export class NativeSSHUnavailableError extends Error {
   }
 }
 
-/** The engine, which runs in the host. Null when that came without it. */
-export const findVelmoraNativeModule = (): VelmoraSSHModule | null => platform().modules.find('VelmoraSSH');
-
 let used: VelmoraSSHModule | null = null;
 const listeners: ((engine: VelmoraSSHModule) => void)[] = [];
 
+/** The engine, which runs in the host. */
 export function getVelmoraNativeModule(): VelmoraSSHModule {
-  const module = findVelmoraNativeModule();
+  const module = platform().modules.find('VelmoraSSH');
   if (!module) throw new NativeSSHUnavailableError();
   if (module !== used) {
     used = module;

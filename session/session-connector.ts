@@ -75,7 +75,7 @@ export class SessionConnector {
         this.connected(id, connection.id, { cols, rows, purpose });
         return;
       }
-      await this.endConnection(connection.id);
+      await this.disconnectNative(connection.id);
       // The connection has made the forgotten screen anew.
       if (!this.store.get(id)) await this.client.forgetScreen(id);
     } catch (error) {
@@ -260,10 +260,10 @@ export class SessionConnector {
     if (pendingAuthentication?.type === 'keyboard-interactive') {
       this.client.cancelChallenge(pendingAuthentication.challengeId).catch(() => {});
     }
-    if (nativeSessionId) await this.endConnection(nativeSessionId);
+    if (nativeSessionId) await this.disconnectNative(nativeSessionId);
   }
 
-  private async endConnection(connectionId: string): Promise<void> {
+  private async disconnectNative(connectionId: string): Promise<void> {
     // The connection may have ended by itself.
     await this.client.disconnect(connectionId).catch(() => {});
     this.endedEarly.delete(connectionId);

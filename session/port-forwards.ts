@@ -24,9 +24,8 @@ interface WantedForward {
   /** The newest start, and the connection that it belongs to. */
   connectionId?: string;
   started?: Promise<ManagedPortForward>;
-  forwardId?: string;
-  /** Where it listened last. */
-  port?: number;
+  /** Once it has run. While its connection is lost, it is "starting". */
+  runtime?: PortForwardRuntime;
 }
 
 /** Rules whose forwards don't run, though the user has not switched them off. */
@@ -47,61 +46,31 @@ type SessionOperations = Pick<
 /** Port forwards and the sessions that carry nothing else: those live as long as their forwards. */
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
   const wanted = new Set<WantedForward>();
-  const running = new Map<string, ManagedPortForward>();
   const list = createObserved<readonly ManagedPortForward[]>([]);
   const rulesFailed = createSignal<FailedRules>();
 
   sessions.follow(({ now, before }) => {
     const id = (now ?? before)?.id ?? '';
     if (now && now.nativeSessionId === before?.nativeSessionId) return;
-    lose((forward) => forward.sessionId === id);
     if (now?.nativeSessionId) void bringBack(id);
     else if (!now || hasEnded(now)) abandonPortForwards(id);
   });
 
   function publish(): void {
-    list.set([...running.values()].sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1)));
+    const started = [...wanted].flatMap((forward) => managed(forward) ?? []);
+    list.set(started.sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1)));
   }
 
-  function removeRunning(matches: (forward: ManagedPortForward) => boolean): void {
-    const ended = list.get().filter(matches);
-    for (const { forwardId } of ended) running.delete(forwardId);
-    if (ended.length > 0) publish();
-  }
-
-  /** The connection took them along. Those that come back with the next one stay in the list. */
-  function lose(matches: (forward: ManagedPortForward) => boolean): void {
-    const lost = list.get().filter(matches);
-    for (const forward of lost) {
-      if (findWanted(forward.forwardId)) running.set(forward.forwardId, { ...forward, status: 'starting' });
-      else running.delete(forward.forwardId);
-    }
-    if (lost.length > 0) publish();
-  }
-
-  const findWanted = (forwardId: string) => [...wanted].find((forward) => forward.forwardId === forwardId);
+  const findWanted = (forwardId: string) =>
+    [...wanted].find((forward) => forward.runtime?.forwardId === forwardId);
 
   listenToEngine('onPortForwardEvent', (runtime) => {
-    const { forwardId, status } = runtime;
-    if (status === 'starting' || status === 'running') {
-      keepRunning(runtime);
-      publish();
-      return;
-    }
-    const sessionId = running.get(forwardId)?.sessionId;
-    if (status === 'failed') forget((forward) => forward.forwardId === forwardId);
+    const forward = findWanted(runtime.forwardId);
+    if (!forward) return;
     // "stopped" without the user's doing: the connection is about to end, and may come back.
-    lose((forward) => forward.forwardId === forwardId);
-    if (sessionId) void releaseQuietly(sessionId);
+    forward.runtime = runtime.status === 'stopped' ? { ...runtime, status: 'starting' } : runtime;
+    publish();
   });
-
-  function keepRunning(runtime: PortForwardRuntime): void {
-    const session = sessions.findConnected(runtime.sessionId);
-    if (!session) return;
-    const { forwardId } = runtime;
-    const ruleId = findWanted(forwardId)?.ruleId;
-    running.set(forwardId, { ...runtime, sessionId: session.id, ...(ruleId && { ruleId }) });
-  }
 
   /** Once on each connection, however often it is asked for. */
   function startOn(connectionId: string, forward: WantedForward): Promise<ManagedPortForward> {
@@ -124,21 +93,16 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       letGo(forwardId);
       return { ...runtime, status: 'stopped' };
     }
-    if (forward.forwardId) {
-      running.delete(forward.forwardId);
-      letGo(forward.forwardId);
-    }
-    forward.forwardId = forwardId;
-    forward.port = runtime.listenPort;
-    keepRunning(runtime);
+    if (forward.runtime) letGo(forward.runtime.forwardId);
+    forward.runtime = runtime;
     publish();
-    return running.get(forwardId) as ManagedPortForward;
+    return managed(forward) as ManagedPortForward;
   }
 
   async function bringBack(sessionId: string): Promise<void> {
     const connectionId = sessions.get(sessionId)?.nativeSessionId;
     if (!connectionId) return;
-    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId && forward.forwardId);
+    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId && forward.runtime);
     await Promise.all(lost.map((forward) => startAgain(connectionId, forward)));
   }
 
@@ -165,7 +129,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   /** For a lost connection that won't come back by itself. */
   function givePortForwardsUp(sessionId: string): void {
     const ruleIds = [...wanted].flatMap((forward) =>
-      forward.sessionId === sessionId && forward.forwardId && forward.ruleId ? [forward.ruleId] : [],
+      forward.sessionId === sessionId && forward.runtime && forward.ruleId ? [forward.ruleId] : [],
     );
     const reason = sessions.get(sessionId)?.error ?? i18n.t('errors:connection.disconnected');
     abandonPortForwards(sessionId);
@@ -180,12 +144,9 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     const found = [...wanted].filter(matches);
     for (const forward of found) {
       wanted.delete(forward);
-      if (forward.forwardId) letGo(forward.forwardId);
+      if (forward.runtime) letGo(forward.runtime.forwardId);
     }
-    removeRunning(
-      ({ forwardId, status }) =>
-        status === 'starting' && found.some((forward) => forward.forwardId === forwardId),
-    );
+    if (found.length > 0) publish();
     return found.length > 0;
   }
 
@@ -258,11 +219,11 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
     /** Also ends the session that was opened for forwards alone, with its last one. */
     async stopPortForward(forwardId: string): Promise<void> {
-      const sessionId = running.get(forwardId)?.sessionId;
       await getVelmoraNativeModule().stopPortForward(forwardId);
-      forget((forward) => forward.forwardId === forwardId);
-      removeRunning((forward) => forward.forwardId === forwardId);
-      if (sessionId) await releasePortForwardSessionIfIdle(sessionId);
+      const stopped = findWanted(forwardId);
+      if (!stopped) return;
+      forget((forward) => forward === stopped);
+      await releasePortForwardSessionIfIdle(stopped.sessionId);
     },
 
     async stopPortForwardsForSession(sessionId: string): Promise<void> {
@@ -282,6 +243,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   };
 }
 
+function managed({ sessionId, ruleId, runtime }: WantedForward): ManagedPortForward | null {
+  return runtime ? { ...runtime, sessionId, ...(ruleId && { ruleId }) } : null;
+}
+
 /** A lost one still holds its port. */
 function letGo(forwardId: string): void {
   getVelmoraNativeModule()
@@ -292,11 +257,12 @@ function letGo(forwardId: string): void {
 /** Where any port would do, the user knows the one that it had. */
 async function listenAgain(
   connectionId: string,
-  { config, port }: WantedForward,
+  { config, runtime }: WantedForward,
 ): Promise<PortForwardRuntime> {
-  if (port && config.listenPort === 0) {
+  if (runtime && config.listenPort === 0) {
     try {
-      return await getVelmoraNativeModule().startPortForward(connectionId, { ...config, listenPort: port });
+      const { listenPort } = runtime;
+      return await getVelmoraNativeModule().startPortForward(connectionId, { ...config, listenPort });
     } catch {
       // Someone else has it now.
     }

@@ -11,8 +11,8 @@ export interface MatchedForwards {
 }
 
 /**
- * Which forward runs for which rule. It knows the one that it was started for, but not yet while it is being opened: then
- * it goes to the first rule that asks for the same.
+ * Which forward runs for which rule: the one that it was started for. A forward that was started for none goes to the
+ * first rule that asks for the same.
  */
 export function matchForwards(
   rules: readonly PortForwardRule[],

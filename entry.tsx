@@ -47,7 +47,16 @@ const root = createRoot(document.getElementById('root') as HTMLElement, {
     console.error(error);
     reportError(error);
   },
+  onUncaughtError(error) {
+    window.reportError(error);
+    // A screen that fails as it goes away takes all others along. What fails again at once would do so for ever.
+    const now = performance.now();
+    if (now - lastFailure > 2000) setTimeout(drawApp);
+    lastFailure = now;
+  },
 });
+let drawApp = () => {};
+let lastFailure = Number.NEGATIVE_INFINITY;
 
 void start();
 
@@ -107,11 +116,13 @@ async function start() {
     if (!message.startsWith('ResizeObserver loop')) recordUncaughtError(error ?? message, false);
   });
   addEventListener('unhandledrejection', ({ reason }) => recordUncaughtError(reason, false));
-  root.render(
-    <StrictMode>
-      <RootLayout link={host} />
-    </StrictMode>,
-  );
+  drawApp = () =>
+    root.render(
+      <StrictMode>
+        <RootLayout link={host} />
+      </StrictMode>,
+    );
+  drawApp();
 
   addEventListener('online', () => sshSessionManager.reconnectNow());
   platform().appState.listen((state) => state === 'active' && sshSessionManager.reconnectNow());

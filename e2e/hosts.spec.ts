@@ -6,7 +6,7 @@ import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
 import { button, field } from './controls.ts';
 import { expectFocusFrames } from './focus-frames.ts';
-import { addHost as addLabHost, shownRows, trustServer } from './open-shell.ts';
+import { addHost as addLabHost, openHost, shownRows, trustServer } from './open-shell.ts';
 
 /** A row of a form that opens a picker: its name goes on with the present choice. */
 const choice = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) });
@@ -227,4 +227,12 @@ test.describe('on a real server', () => {
     await deleteHost(page, 'Shop 2');
     await expect(page.getByText('No matching hosts')).toBeVisible();
   });
+});
+
+test('a terminal can be left before its letters are there @phone', async ({ page }) => {
+  await page.route('**/*.woff2', () => {});
+  await addLabHost(page, 9);
+  await openHost(page);
+  await button(page, 'Back to hosts').click();
+  await expect(button(page, 'More actions for Lab')).toBeVisible();
 });

@@ -217,6 +217,7 @@ const verdicts: Record<string, string> = {
     pip show --local .bashrc
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"
+    mysql -e 'show databases \\! id'
     sudo -u postgres psql -c 'update users set password = 1'
     ln -sf /dev/null /srv/app/data.db
     ln ~/.bashrc ~/site/test.html
@@ -330,7 +331,7 @@ test('knows no more of a program that something has started', () => {
     return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
   });
   // By then quotes are gone, and on these servers the kernel sees to the files.
-  expect(found).toEqual(['nginx -qT', 'git -C /srv/a -C b status']);
+  expect(found).toEqual(['git -C /srv/a -C b status']);
 });
 
 test('reads long and twisted commands in no time', () => {

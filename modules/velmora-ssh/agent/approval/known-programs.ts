@@ -102,7 +102,6 @@ const services: Record<string, string | string[]> = {
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',
   postqueue: ['-p!', '+aided -j!'],
-  postconf: '+aided -n!',
 
   // Networks
   ifconfig: ['-a', 'link'],
@@ -216,7 +215,7 @@ const services: Record<string, string | string[]> = {
   git: '-C:name --no-pager ..',
 
   // Settings of web servers
-  nginx: ['-t! -q', '+aided -T! -q'],
+  nginx: '-t! -q',
   'apachectl,apache2ctl': ['-S!', '-M!', '-t!', '(configtest)'],
   php: '-m!',
   sshd: ['-t!', '-T!'],

@@ -35,13 +35,16 @@ export function readLook(source: string): Look | null {
 /** A program by the arguments that it really gets. */
 export function readProgram(texts: string[], isShown: boolean): (Look & Pick<Reading, 'marks'>) | null {
   const known = findProgram(texts);
-  if (!known || (!isShown && showsPasswords.test(texts.join(' ')))) return null;
+  const isSecretive = showsPasswords.test(texts.join(' '));
+  if (!known || (isSecretive && !isShown)) return null;
   const { addresses, marks, isFilter } = known;
-  return { script: `${texts.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`, addresses, marks };
+  const written = `${texts.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
+  // What stands right before a password's name would hide it from Velmora.
+  return { script: isSecretive ? `{ echo; ${written}; }` : written, addresses, marks };
 }
 
 /** Passwords of jobs and services are hidden from the model only as they stand. */
-const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote) /;
+const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote|apache(2ct|ct)l) /;
 
 const writtenAnew = (text: string): string => {
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';

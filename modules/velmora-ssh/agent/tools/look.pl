@@ -103,11 +103,6 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 # There any name is looked up on other machines.
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
-my %given = %ENV;
-# Any other of the user's variables may be a password.
-/^(PATH|HOME|USER|LOGNAME|SHELL|PWD|TERM|TMPDIR|TZ|XDG_RUNTIME_DIR|SSH_\w+)$/ or $ENV{$_} = '[hidden by Velmora: variable]' for keys %ENV;
-delete @ENV{grep { /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_|LANG|LC_|LS_|LESS|velmora)/ } keys %ENV};
-# With SHLVL bash leaves the user's start-up files alone.
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
 my %own = map { ("$_=$ENV{$_}" => 1) } keys %ENV;
 
@@ -163,8 +158,13 @@ open my $questions, '+<&=', $listener or explain('cannot');
 sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> }
 sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 my %outside;
+sub endOutside {
+  kill KILL => map { -$_ } @_;
+  system 'sudo', '-n', 'kill', '-KILL', '--', map { -$_ } @_ if grep { $outside{$_}[5] } @_;
+  delete @outside{@_};
+}
 sub finish {
-  kill KILL => map { -$_ } keys %outside;
+  endOutside(keys %outside);
   # What waits for a lost disk can't be ended.
   for (1 .. 50) {
     my @left = grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';
@@ -225,10 +225,13 @@ sub isOfGit {
 }
 # Other variables could make it another program.
 sub isPlain { return !grep { !$own{$_} && !/^(_|(OLD)?PWD|SHLVL|LANG|LC_\w+)=|^GIT_DIR=\.git$/ } @_ }
+# Velmora hides passwords from the model, but only as they stand.
+sub isShown { return (readlink $_[0] // '') eq readlink '/proc/self/fd/1' }
 my %trusted;
 sub isTrusted {
   my ($pid) = @_;
-  return programOf($pid) =~ m{^/usr/(bin|lib/git-core)/git$} && $trusted{contentOf("/proc/$pid/cmdline")}
+  return programOf($pid) =~ m{^/usr/(bin|lib/git-core)/git$}
+    && $trusted{isShown("/proc/$pid/fd/1") . contentOf("/proc/$pid/cmdline")}
     && isPlain(split /\0/, contentOf("/proc/$pid/environ"));
 }
 sub isOpen {
@@ -247,15 +250,15 @@ sub isOpen {
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
-  return 0 if !$isOurs && !isItsName($name, $path);
   if ($name =~ $openFiles) {
+    return 0 if !$isOurs && !isItsName($name, $path);
     open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
     read $lines, my ($content), 100_000;
     # Services tell the first password in the log of their first start.
     return $content !~ /(temporary|initial|following|generated|admin\w*|root) password/i;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
-  return 0 if !($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/};
+  return 0 if !$isOurs || !($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/};
   my $above = $name;
   while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
   return 1;
@@ -276,7 +279,7 @@ sub runOutside {
   my $child = fork // end('cannot');
   setpgrp $child, $child;
   return $child if $child;
-  %ENV = (%given, PWD => $folder);
+  $ENV{PWD} = $folder;
   chdir "/proc/$pid/cwd";
   syscall $isArm ? 24 : 292, fileno $files->[$_], $_, 0 for 0 .. 2;
   exec { $command[0] } @command or kill KILL => $$;
@@ -295,7 +298,7 @@ for (;;) {
   for my $child (keys %outside) {
     my ($id, $pid, $at, $said) = @{ $outside{$child} };
     # Whoever waits for it may have been ended.
-    ioctl($questions, 0x40082102, my $copy = pack 'Q', $id) or kill(KILL => -$child), delete $outside{$child}, next;
+    ioctl($questions, 0x40082102, my $copy = pack 'Q', $id) or endOutside($child), next;
     next if waitpid($child, 1) != $child;
     my $code = $? & 127 ? 128 + ($? & 127) : $? >> 8;
     delete $outside{$child};
@@ -323,16 +326,15 @@ for (;;) {
   my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
-    # Names of files get among the arguments, without quotes in pieces. Any user may have called one like an option, like a
-    # command that Perl starts in place of opening it, or like one for a shell that gets it within its text.
-    my $given = contentOf("/proc/$pid/cmdline");
-    my ($between, $order) = $given =~ s/^[^\0]*sh\0-\w*c\0([^\0]*).*/$1/s ? (qr/[\s\0'"]/, qr/^-.|[|&;`\$]/) : (qr/\0/, qr/^-.|^\s*\||\|\s*$/);
-    my @words = $seen{"$pid $given"}++ ? () : split $between, $given;
-    if (my @orders = grep { $_ =~ $order } map { s{.*/}{}sr } @words) {
-      for (keys %{{ map { (m{^(.*/)}s ? $1 : './') => 1 } @words }}) {
-        opendir my $folder, pathOf($pid, $_) or next;
-        my $names = join "\0", '', readdir $folder, '';
-        $names =~ /[\s\0'"]\Q$_\E[\s\0'"]/ and end("takes a file for an option: $_") for @orders;
+    # Names of files get among the arguments. Any user may have called one like an option, or like an order for a shell or
+    # for Perl. On the way there backslashes and quotes may go, and blanks may part it.
+    my $plain = sub { return $_[0] =~ tr/\\'"//dr =~ tr/\0\t\n / /sr };
+    my $words = $plain->(contentOf("/proc/$pid/cmdline"));
+    for (!$seen{"$pid $words"}++ ? keys %{{ map { (m{^(.*/)}s ? $1 : './') => 1 } split / /, $words }} : ()) {
+      opendir my $folder, pathOf($pid, $_) or next;
+      for my $name (readdir $folder) {
+        my $word = $plain->($name);
+        end("takes a file for an option: $name") if $word =~ /(^| )-\S|[|&;`\$]/ && index($words, $word) >= 0;
       }
     }
     my $flags = $given[$at + 1];
@@ -369,21 +371,20 @@ for (;;) {
       open my $process, '<&=', syscall 434, $pid, 0;
       my @files = map { my $number = syscall 438, fileno $process, $_, 0; my $open; open($open, '+<&=', $number) ? $open : \*STDIN } 0 .. 2;
       my ($folder) = map { /^PWD=(.*)/s } @variables;
-      # Velmora hides passwords from the model, but only as they stand.
-      my $isShown = (readlink '/proc/self/fd/' . fileno $files[1]) eq readlink '/proc/self/fd/1';
+      my $isShown = isShown('/proc/self/fd/' . fileno $files[1]);
       my ($program, @rest) = ($path =~ s{.*/}{}sr, @words[1 .. $#words]);
       report('? ', unpack 'H*', join "\0", $isShown, $program, @rest);
       my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
       shift @rest if $program eq 'sudo' && @rest && $rest[0] eq '-n';
-      if ($script eq 'trusted') { $trusted{join "\0", @words, ''} = 1; $script = '' }
+      if ($script eq 'trusted') { $trusted{$isShown . join "\0", @words, ''} = 1; $script = '' }
       elsif (!$script && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
         ($said, my $outer) = fileOf('');
         my $words = unpack 'H*', join ' ', 'env', map { "'" . s/'/'\\''/gr . "'" } @rest;
         ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
-      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text]; next }
+      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program eq 'sudo']; next }
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};

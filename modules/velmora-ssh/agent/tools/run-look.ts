@@ -71,10 +71,8 @@ export async function runLook(
   let reason: string | undefined;
   const finish = () => {
     output.add(rest);
-    const said = output.toString();
-    if (judge && /^RTNETLINK answers: Operation not permitted/m.test(said)) reason ??= 'changes networks';
     if (reason || !hasBegun) reject(new MoreThanLook(reason ?? 'cannot'));
-    else resolve({ output: said, exitCode: exitCode ?? killedCode });
+    else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
   };
   const add = (text: string) => {
     hasBegun = true;
@@ -98,7 +96,10 @@ export async function runLook(
       if (isQuestion) {
         const [isShown, ...program] = Buffer.from(told, 'hex').toString().split('\0');
         channel.write(`${Buffer.from(judge?.(program, isShown === '1') ?? '').toString('hex')}\n`);
-      } else reason = told;
+      } else {
+        reason = told;
+        finish();
+      }
       return '';
     });
     const last = all.lastIndexOf('\x1e');
@@ -140,13 +141,13 @@ exit
 
 /** For one that a look has started. Only a composition is found by the folder that it is in. */
 export const launchedOutside = (script: string): string =>
-  `${expendable}${/\bcompose\b/.test(script) ? '' : 'cd /\n'}${withFunctions(script)}`;
+  `${expendable}${/'docker' 'compose'/.test(script) ? '' : 'cd /\n'}${withFunctions(script)}`;
 
 const withFunctions = (script: string): string =>
   [
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
-    /\bdocker\b/.test(script) && leaveDockerStopped,
-    /\bcompose\b/.test(script) && composeWithoutFiles,
+    /(^|[;&|{] )('sudo' ('-n' )?)?'docker'/.test(script) && leaveDockerStopped,
+    /'docker' 'compose'/.test(script) && composeWithoutFiles,
     script,
   ]
     .filter(Boolean)

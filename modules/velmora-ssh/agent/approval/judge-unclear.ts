@@ -8,19 +8,25 @@ const starter =
 
 /** They may be changed on the server after a look at them. */
 const runsFiles =
-  /^([^\s=]*\/[^\s=]*|((ba|da|k|z)?sh|python[\d.]*|perl|ruby|node|php|java) [^\s-]\S*|make|npm|npx|yarn|pnpm|mvn|gradle|cargo|go|composer|rake|bundle|poetry|pytest|jest|git|docker[ -]compose) /;
+  /^([^\s=]*\/[^\s=]*|((ba|da|k|z)?sh|python[\d.]*|perl|ruby|node|php|java) [^\s-]\S*|make|pytest|jest|(npm|yarn|pnpm|cargo|composer|bundle|poetry) (ci|install|run|test|build|check)|docker[ -]compose (up|build|pull|start|restart|ps|logs)|git (add|commit|pull|fetch|status|log|diff|show|clone|merge|tag)) /;
 
-/** About any other program the user decides himself. */
-const common =
-  /^(\[|test|true|false|cd|echo|printf|sleep|wait|cat|head|tail|less|more|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|sort|uniq|column|paste|strings|jq|z?[ef]?grep|awk|sed|readlink|realpath|which|type|md5sum|sha\d+sum|date|id|groups|hostname|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|dmesg|dmidecode|sysctl|fuser|ss|journalctl|systemctl|service|rc-service|supervisorctl|pg_lsclusters|psql|mysql|redis-cli|nginx|apachectl|httpd|php-fpm[\d.]*|sshd|certbot|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|xz|tar|unzip|apt|apt-get|apt-cache|dpkg|dnf|yum|rpm|apk|pip3?|snap|docker|podman|kubectl|helm|curl|wget) /;
+/**
+ * What a second model may decide about, with the verbs of those that know worse ones. Whatever has a language of its own,
+ * calls others or isn't here is the user's to decide.
+ */
+const common = [
+  /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|uniq|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|dmidecode|sysctl|ss|pg_lsclusters|(nginx|httpd|php-fpm[\d.]*) -\w+|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|pip3? (install|list|show)|certbot renew) /,
+  /^(systemctl|service|rc-service) (\S+ )?(status|show|cat|start|restart|reload|stop|enable)\b|^(journalctl|supervisorctl status|rpm -q\w*) /,
+  /^apt(-get)? (-[yq]+ )*(update|upgrade|install|list|show)( -[yq]+| [a-z][\w.+-]*[\w+])* $/,
+  /^(docker|podman) (ps|info|inspect|events|top|logs|images|volume ls|network (ls|inspect)|pull|start|stop|restart) |^kubectl (get|describe|logs|top) /,
+  /^sed (-[nEri]+ )*s([|,#/])(?!\S*\2\S*\2\S*\2)\S*\2\S*\2[gI]* |^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/,
+];
 
-/** What can't be undone, locks out, or does something else than it seems. Many a tool calls it like this. */
+/** What can't be undone, or locks out. */
 const grave = [
-  /(^|[\s.(_=])(del|delete\w*|destroy\w*|drop\w*|purge|wipe\w*|erase|uninstall|forget|prune|terminate\S*|reset(?![\w-])|revoke|kill|(auto)?remove\w*|unlink\w*|rm|down|push|upload|clean|clear|restore|drain|truncate|flush\w+|shutdown|reboot|poweroff|halt|exec|eval)\b|\s--(del(ete\S*)?|remove-\S+|purge|prune|vacuum-\S+|privileged)\b|\s-XDELETE\b|\bupdate_\S+_set_|\sconfig\s/i,
-  // Within the text of awk or a database another program
-  /\bsystem_*\(|\bgetline\b|\|&?_*"|_program_|\\!|\w_proxy\b/,
-  /^(systemctl|service|rc-service) .*(suspend|hibernate|slice|isolate|rescue|emergency|default|ssh|dropbear|network|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|cloudflared|systemd|dbus|login|getty|mount|target|[*?[])/,
-  /^(chmod|chown) .*-\w*R|^sysctl .*=|^ln (?!.*-\w*s )|^cp (.* )?-?-\w*l|^(cp|mv|cat|tee|ln) .*\/dev\/|^(docker|podman|kubectl) .*\brun\b|^dpkg .*-\w*[rP]\b|^rpm .*-\w*e|^ss .*-\w*K|^git (.* )?(gc|checkout (.* )?(--|\.)|branch .*-D) /,
+  /(^|[\s.(=])(del|delete\w*|remove\w*|purge|prune|clean|clear|reset(?![\w-])|kill|rm|shutdown|reboot|poweroff|halt)\b|\s--(force|remove-\S+|vacuum-\S+|rotate|server|kubeconfig|token)\b|\w_proxy\b/i,
+  /^(systemctl|service|rc-service) .*(ssh|dropbear|network|ifup|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|cloudflared|systemd|dbus|login|getty|mount|target|slice|[*?[])/i,
+  /^(chmod|chown|gzip) .*-\w*[Rr]\b|^sysctl .*=|^ln (?!.*-\w*s )|^cp (.* )?-?-\w*l|^(cp|mv|cat|tee|ln) .*\/dev\/|^rpm (?!-q)|^ss .*-\w*K/,
 ];
 
 /** What the user has to allow, or a reviewer where its mistake could be borne. */
@@ -39,24 +45,28 @@ export function judgeUnclear(source: string, touched = ''): Risk {
 
 /** Blanks within a word must not pass for its end. */
 const textOf = ({ words }: SimpleCommand): string =>
-  `${words.map(({ text }) => text.replace(/\s/g, '_')).join(' ')} `.replace(starter, '').replace(starter, '');
+  `${words.map(({ text }) => text.replace(/\s/g, '·')).join(' ')} `.replace(starter, '').replace(starter, '');
 
 function isGrave(command: SimpleCommand): boolean {
   const { words, writes, reads } = command;
   const text = textOf(command).replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
-  const isKnown = common.test(text) || runsFiles.test(text);
+  const isKnown = runsFiles.test(text) || common.some((each) => each.test(text));
   // "true >data.db" empties it.
   const isEmptied = writes.length > 0 && words.length < 2;
   if (!isKnown || isEmptied || words[0]?.isQuoted || grave.some((each) => each.test(text))) return true;
   // What these name last, or at all, is another file then.
-  const isWritten = /^(cp|mv|ln|tee|sed|tar|unzip|curl|wget|sort) /.test(text);
+  const isWritten = /^(cp|mv|ln|tee|sed|tar) /.test(text);
+  const isItself = /^(mv|chmod|chown|tar) /.test(text);
   return [...words.slice(1), ...reads, ...writes].some((word) => {
     const places = word.text
       .replace(/\w+:\/\/\S*|(?<=\s|^)-\w*/g, '')
       .match(/(?<![\w/.\\{])[~/.\w][^\s'"=:,;|<>()]*/g);
     return places?.some((place) => {
       const path = resolvePath('~', place);
-      const isChanged = isWritten || writes.includes(word) ? isDelicate(path) : isDelicatePlace(`${path}/x`);
+      const isChanged =
+        isWritten || writes.includes(word)
+          ? isDelicate(path)
+          : isDelicatePlace(isItself ? path : `${path}/x`);
       return (
         isChanged ||
         /(^|\/)\.\.(\/|$)/.test(place) ||
@@ -68,15 +78,7 @@ function isGrave(command: SimpleCommand): boolean {
   });
 }
 
-/** For them any word may be another machine: "backup", and "3627734734" for an address. */
-const callers = /^(curl|wget)$/;
 const ownAddress = /^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/;
 
-function addressesIn(texts: string[]): string[] {
-  const at = texts.findIndex((text) => callers.test(text));
-  const named = at < 0 ? [] : texts.slice(at + 1).filter((text) => !/^([-+/]|[A-Z]+$|\d{1,6}$)/.test(text));
-  const host = texts.filter((text) => /^(-h|--host)|host(addr)?=/.test(text));
-  return [...named, ...host, ...texts.filter((text) => /:\/\/|@/.test(text))].filter(
-    (text) => !ownAddress.test(text),
-  );
-}
+const addressesIn = (texts: string[]): string[] =>
+  texts.filter((text) => /:\/\/|@/.test(text) && !ownAddress.test(text));

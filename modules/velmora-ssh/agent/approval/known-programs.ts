@@ -102,7 +102,6 @@ const services: Record<string, string | string[]> = {
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',
   postqueue: ['-p!', '+aided -j!'],
-  postconf: '+aided -n!',
 
   // Networks
   ifconfig: ['-a', 'link'],
@@ -126,9 +125,9 @@ const services: Record<string, string | string[]> = {
   nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
   curl: [
     // Who follows could be sent to a page of this machine that does something.
-    '-I! -sSkfv -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site',
+    '-I! -sSkf -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site',
     '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
-    '@1 -sSkfviI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
+    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
 
@@ -216,7 +215,7 @@ const services: Record<string, string | string[]> = {
   git: '-C:name --no-pager ..',
 
   // Settings of web servers
-  nginx: ['-t! -q', '+aided -T! -q'],
+  nginx: '-t! -q',
   'apachectl,apache2ctl': ['-S!', '-M!', '-t!', '(configtest)'],
   php: '-m!',
   sshd: ['-t!', '-T!'],

@@ -1,5 +1,6 @@
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { readCommandLine } from './command-line.ts';
+import { namesOfServices } from './known-programs.ts';
 import { isElsewhere } from './places.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
 import { isAnchor } from './value-kinds.ts';
@@ -32,16 +33,25 @@ export function readLook(source: string): Look | null {
   return line && look;
 }
 
-/** A program by the arguments that it really gets. */
-export function readProgram(texts: string[], isShown: boolean): (Look & Pick<Reading, 'marks'>) | null {
-  const known = findProgram(texts);
-  if (!known || (!isShown && showsPasswords.test(texts.join(' ')))) return null;
+/** A program by the arguments that it really gets. What a look has started can look by itself, unless it needs a service. */
+export function readProgram(
+  texts: string[],
+  isShown: boolean,
+  isStarted = false,
+): (Look & Pick<Reading, 'marks'>) | null {
+  const known = findProgram(texts, isStarted);
+  const isSecretive = showsPasswords.test(texts.join(' '));
+  if (!known || (isSecretive && !isShown)) return null;
   const { addresses, marks, isFilter } = known;
-  return { script: `${texts.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`, addresses, marks };
+  // The user's settings may hold a login for it, and whoever listens while a service is down would get that.
+  const words = texts.flatMap((text) => (text === 'curl' ? ['curl', '-q'] : text));
+  const written = `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
+  // What stands right before a password's name would hide it from Velmora.
+  return { script: isSecretive ? `{ echo; ${written}; }` : written, addresses, marks };
 }
 
 /** Passwords of jobs and services are hidden from the model only as they stand. */
-const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote) /;
+const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote|apache(2ct|ct)l) /;
 
 const writtenAnew = (text: string): string => {
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
@@ -53,15 +63,15 @@ interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
   addresses: string[];
 }
 
-function findProgram([first = '', ...args]: string[], isAsRoot = false): Known | null {
+function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRoot = false): Known | null {
   const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
   if (isAsRoot && /^(pg_|sudo |docker compose)/.test([program, ...args].join(' '))) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
-    const started = command ? findProgram(command, true) : null;
-    if (!addresses || (command && !started)) continue;
+    const started = command ? findProgram(command, isStarted, true) : null;
+    if (!addresses || (command ? !started : isStarted && !namesOfServices.test(program))) continue;
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
       marks: started?.marks ?? marks,

@@ -49,7 +49,7 @@ calls(refuse => qw(
   setdomainname:171:162 settimeofday:164:170 clock_settime:227:112 chroot:161:51 init_module:175:105 finit_module:313:273
   delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145 setregid:114:143 setresuid:117:147 setresgid:119:149
   setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81 sched_setparam:142:118 sched_setscheduler:144:119
-  sched_setaffinity:203:122 sched_setattr:314:274));
+  sched_setaffinity:203:122 sched_setattr:314:274 ptrace:101:117 shmctl:31:195 semctl:66:191 msgctl:71:187));
 # Locks and sessions of its own: they seem to succeed.
 my @idle = $isArm ? (32, 157) : (73, 112);
 # All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many.
@@ -71,6 +71,8 @@ sub answer { step(0x06, 0, 0, $_[0]) }
 sub on { my ($number, @steps) = @_; my $steps = join '', @steps; step(0x15, 0, length($steps) / 8, $number) . $steps }
 my ($allow, $ask, $error) = (0x7fff0000, 0x7fc00000, 0x00050000);
 my ($notPermitted, $noTerminal, $unknown) = map { $error | $_ } 1, 25, 38;
+# Root could do it outside, so the user is asked.
+my ($notForOthers, $noDevice) = $> ? ($notPermitted, $noTerminal) : ($ask, $ask);
 my ($argument0, $argument1, $argument2, $argument3) = (16, 24, 32, 40);
 my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
 my $filter = join '',
@@ -88,10 +90,10 @@ my $filter = join '',
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
     answer($notPermitted)),
   # Only what terminals are asked
-  on($ioctl, load($argument1), step(0x35, 0, 1, 0x5500), answer($noTerminal), answer($allow)),
+  on($ioctl, load($argument1), step(0x35, 0, 1, 0x5500), answer($noDevice), answer($allow)),
   # The limit of memory leaves out stacks, and what programs share.
   on($isArm ? 222 : 9, load($argument3), step(0x45, 0, 1, 0x100), answer($notPermitted), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
-  on($prlimit, load($argument0), on(0, answer($allow)), answer($notPermitted)),
+  on($prlimit, load($argument0), on(0, answer($allow)), answer($notForOthers)),
   # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
   on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),
   map({ on($_, answer($ask)) } grep { $calls{$_}[0] ne 'open' } keys %calls),
@@ -103,11 +105,6 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 # There any name is looked up on other machines.
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
-my %given = %ENV;
-# Any other of the user's variables may be a password.
-/^(PATH|HOME|USER|LOGNAME|SHELL|PWD|TERM|TMPDIR|TZ|XDG_RUNTIME_DIR|SSH_\w+)$/ or $ENV{$_} = '[hidden by Velmora: variable]' for keys %ENV;
-delete @ENV{grep { /^(LD_|BASH|PERL|PYTHON|NODE_|RUBY|JAVA_TOOL|GIT_|LANG|LC_|LS_|LESS|velmora)/ } keys %ENV};
-# With SHLVL bash leaves the user's start-up files alone.
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
 my %own = map { ("$_=$ENV{$_}" => 1) } keys %ENV;
 
@@ -163,8 +160,13 @@ open my $questions, '+<&=', $listener or explain('cannot');
 sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> }
 sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 my %outside;
+sub endOutside {
+  kill KILL => map { -$_ } @_;
+  system 'sudo', '-n', 'kill', '-KILL', '--', map { -$_ } @_ if grep { $outside{$_}[5] } @_;
+  delete @outside{@_};
+}
 sub finish {
-  kill KILL => map { -$_ } keys %outside;
+  endOutside(keys %outside);
   # What waits for a lost disk can't be ended.
   for (1 .. 50) {
     my @left = grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';
@@ -212,8 +214,15 @@ sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name i
 
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
 sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$} }
-# A pipe of its own: what is written to another's may be the input of a shell. And how it ends ("fileOf")
-sub isOwnPipe { my ($name, $pid, $path) = @_; return $name =~ m{^(pipe:|/memfd:)} && $path =~ m{^/proc/$pid/fd/\d+$} }
+# An open file of its own
+sub takeFile {
+  my ($pid, $number) = @_;
+  my $process = syscall 434, $pid, 0;
+  my $taken = syscall 438, $process, $number + 0, 0;
+  open my $closed, '<&=', $process;
+  my $file;
+  return open($file, '+<&=', $taken) ? $file : undef;
+}
 # Git repeats what it can't make sense of, and a project's links and settings may lead it to any file.
 sub isOfGit {
   my ($name, $pid, $path) = @_;
@@ -225,37 +234,43 @@ sub isOfGit {
 }
 # Other variables could make it another program.
 sub isPlain { return !grep { !$own{$_} && !/^(_|(OLD)?PWD|SHLVL|LANG|LC_\w+)=|^GIT_DIR=\.git$/ } @_ }
+# Velmora hides passwords from the model, but only as they stand.
+sub isShown { return (readlink $_[0] // '') eq readlink '/proc/self/fd/1' }
 my %trusted;
 sub isTrusted {
   my ($pid) = @_;
-  return programOf($pid) =~ m{^/usr/(bin|lib/git-core)/git$} && $trusted{contentOf("/proc/$pid/cmdline")}
+  return programOf($pid) =~ m{^/usr/(bin|lib/git-core)/git$}
+    && $trusted{isShown("/proc/$pid/fd/1") . contentOf("/proc/$pid/cmdline")}
     && isPlain(split /\0/, contentOf("/proc/$pid/environ"));
 }
 sub isOpen {
   my ($name, $pid, $file, $mode, $path) = @_;
   my $type = $mode & 0170000;
-  return 1 if $type == 0040000 || $name =~ m{^(/dev/(null|zero|full|u?random)$|/proc/$pid/)} || isOwnPipe($name, $pid, $path);
+  return 1 if $type == 0040000 || $name =~ m{^(/dev/(null|zero|full|u?random)$|/proc/$pid/)};
   return 0 if $type != 0100000 || $name =~ /[\0-\x1f]/ || length $name > 1000;
+  # Who made a link chose the file, and so what a program takes for a part of itself.
+  for (my $way = $path; $way =~ m{^/.*/[^/]*$}; $way =~ s{/+[^/]*$}{}) { my $owner = (lstat $way)[4]; return 0 if -l _ && $owner && $owner != $> }
   # In a container another file has that name.
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # "/etc/mtab" leads to this process.
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
   # They show nothing of what they read, unless it is a list of further files, or has become a part of the program.
-  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|md5sum|sha\d+sum)$}
+  # All short texts could be tried for a sum.
+  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|(md5|sha\d+)sum)$} && ($2 eq 'wc' || -s $file > 100)
     && join("\0", map { contentOf("/proc/$pid/$_") } qw(cmdline environ)) !~ /\0(--f|LD_|LOCPATH|GCONV)/;
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
-  return 0 if !$isOurs && !isItsName($name, $path);
   if ($name =~ $openFiles) {
-    open my $lines, '<', '/proc/self/fd/' . fileno $file or return 0;
+    return 0 if !$isOurs && !isItsName($name, $path);
+    sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
     # Services tell the first password in the log of their first start.
     return $content !~ /(temporary|initial|following|generated|admin\w*|root) password/i;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
-  return 0 if !($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/};
+  return 0 if !$isOurs || !($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/};
   my $above = $name;
   while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
   return 1;
@@ -276,7 +291,7 @@ sub runOutside {
   my $child = fork // end('cannot');
   setpgrp $child, $child;
   return $child if $child;
-  %ENV = (%given, PWD => $folder);
+  $ENV{PWD} = $folder;
   chdir "/proc/$pid/cwd";
   syscall $isArm ? 24 : 292, fileno $files->[$_], $_, 0 for 0 .. 2;
   exec { $command[0] } @command or kill KILL => $$;
@@ -295,7 +310,7 @@ for (;;) {
   for my $child (keys %outside) {
     my ($id, $pid, $at, $said) = @{ $outside{$child} };
     # Whoever waits for it may have been ended.
-    ioctl($questions, 0x40082102, my $copy = pack 'Q', $id) or kill(KILL => -$child), delete $outside{$child}, next;
+    ioctl($questions, 0x40082102, my $copy = pack 'Q', $id) or endOutside($child), next;
     next if waitpid($child, 1) != $child;
     my $code = $? & 127 ? 128 + ($? & 127) : $? >> 8;
     delete $outside{$child};
@@ -316,31 +331,33 @@ for (;;) {
   my $question = "\0" x 80;
   next if !($state & 1) || !ioctl $questions, 0xC0502100, $question;
   my ($id, $pid, $number, @given) = (unpack 'QLLlLQQ6', $question)[0, 1, 3, 6 .. 11];
-  my ($kind, $call, $at) = @{ $calls{$number} };
+  my ($kind, $call, $at) = @{ $calls{$number} // ['refuse', $number == $ioctl ? 'works on a device' : 'changes limits', ''] };
   my $fail = sub { reply($id, 0, -$_[0], 0) };
   my $goOn = sub { reply($id, 0, 0, 1) };
   my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer or $fail->($!) };
   my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
-    # Names of files get among the arguments, without quotes in pieces. Any user may have called one like an option, like a
-    # command that Perl starts in place of opening it, or like one for a shell that gets it within its text.
-    my $given = contentOf("/proc/$pid/cmdline");
-    my ($between, $order) = $given =~ s/^[^\0]*sh\0-\w*c\0([^\0]*).*/$1/s ? (qr/[\s\0'"]/, qr/^-.|[|&;`\$]/) : (qr/\0/, qr/^-.|^\s*\||\|\s*$/);
-    my @words = $seen{"$pid $given"}++ ? () : split $between, $given;
-    if (my @orders = grep { $_ =~ $order } map { s{.*/}{}sr } @words) {
-      for (keys %{{ map { (m{^(.*/)}s ? $1 : './') => 1 } @words }}) {
-        opendir my $folder, pathOf($pid, $_) or next;
-        my $names = join "\0", '', readdir $folder, '';
-        $names =~ /[\s\0'"]\Q$_\E[\s\0'"]/ and end("takes a file for an option: $_") for @orders;
+    # Names of files get among the arguments. Any user may have called one like an option, or like an order for a shell or
+    # for Perl. On the way there backslashes and quotes may go, and blanks may part it.
+    my $plain = sub { return $_[0] =~ tr/\\'"//dr =~ tr/\0\t\n / /sr };
+    my $words = $plain->(contentOf("/proc/$pid/cmdline"));
+    for (!$seen{"$pid $words"}++ ? keys %{{ map { (m{^(.*/)}s ? $1 : './') => 1 } split / /, $words }} : ()) {
+      opendir my $folder, pathOf($pid, $_) or next;
+      for my $name (readdir $folder) {
+        my $word = $plain->($name);
+        end("takes a file for an option: $name") if $word =~ /(^| )-\S|[|&;`\$]/ && index($words, $word) >= 0 && index($plain->($command), $word) < 0;
       }
     }
     my $flags = $given[$at + 1];
     # There is no terminal, but a shell looks for it.
     $fail->(6), next if $path eq '/dev/tty';
     my ($file, $name) = find($path, $flags & $noFollow);
+    # As it stands: in the other direction it could read what is on its way to Velmora, and by another's write to a shell.
+    my $own = $file && $name =~ m{^(pipe:|/memfd:)} && $path =~ m{^/proc/$pid/fd/(\d+)$} && takeFile($pid, $1);
+    $give->($own), next if $own;
     if ($flags & $changing) {
-      end('writes ' . nameOf($path)) unless $file && ($name eq '/dev/null' || isOwnPipe($name, $pid, $path));
+      end('writes ' . nameOf($path)) unless $file && ($name eq '/dev/null');
       # Not by its path again: somebody could have put a link there meanwhile.
       sysopen my $output, '/proc/self/fd/' . fileno $file, $flags & 3;
       $give->($output);
@@ -366,24 +383,22 @@ for (;;) {
     my @variables = @words ? wordsAt($pid, $given[2]) : ();
     if (@variables && length "@words" < 4000 && isPlain(@variables)) {
       end('starts too many programs') if keys %outside > 20;
-      open my $process, '<&=', syscall 434, $pid, 0;
-      my @files = map { my $number = syscall 438, fileno $process, $_, 0; my $open; open($open, '+<&=', $number) ? $open : \*STDIN } 0 .. 2;
+      my @files = map { takeFile($pid, $_) // \*STDIN } 0 .. 2;
       my ($folder) = map { /^PWD=(.*)/s } @variables;
-      # Velmora hides passwords from the model, but only as they stand.
-      my $isShown = (readlink '/proc/self/fd/' . fileno $files[1]) eq readlink '/proc/self/fd/1';
+      my $isShown = isShown('/proc/self/fd/' . fileno $files[1]);
       my ($program, @rest) = ($path =~ s{.*/}{}sr, @words[1 .. $#words]);
       report('? ', unpack 'H*', join "\0", $isShown, $program, @rest);
       my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
       shift @rest if $program eq 'sudo' && @rest && $rest[0] eq '-n';
-      if ($script eq 'trusted') { $trusted{join "\0", @words, ''} = 1; $script = '' }
+      if ($script eq 'trusted') { $trusted{$isShown . join "\0", @words, ''} = 1; $script = '' }
       elsif (!$script && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
         ($said, my $outer) = fileOf('');
         my $words = unpack 'H*', join ' ', 'env', map { "'" . s/'/'\\''/gr . "'" } @rest;
         ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
-      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text]; next }
+      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program eq 'sudo']; next }
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
@@ -407,7 +422,8 @@ for (;;) {
     end("signals $to") unless $to == 0 || sessionOf(abs $to) == $shell;
     $goOn->();
   } elsif ($kind eq 'socket') {
-    # By these the kernel tells of networks. Only the network's administrator could change something.
+    # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
+    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?ip\0.*\0(add|del\w*|set|change|replace|append|flush|exec)\0}s;
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
     $fail->(93), next if $given[0] == 16 && $given[2] == 9;

@@ -28,7 +28,7 @@ export function createLooks(timeoutMs: number) {
   async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
     const known = readLook(command);
     const judge: Judge = (program, isShown) => {
-      const found = readProgram(program, isShown);
+      const found = readProgram(program, isShown, true);
       if (!found?.addresses.every(words.admitAddress)) return '';
       // Its project's files it reads in there, and tells only what it is asked for.
       if (found.marks.includes('opens')) return program[0] === 'git' ? 'trusted' : '';

@@ -53,9 +53,7 @@ export async function runLook(
   judge?: Judge,
 ): Promise<Outcome> {
   const output = createClippedText();
-  const channel = await connection.exec(
-    judge ? 'exec /usr/bin/env -u LD_PRELOAD -u LD_LIBRARY_PATH /usr/bin/perl -' : 'exec /bin/sh',
-  );
+  const channel = await connection.exec(cleanly(judge ? '/usr/bin/perl -' : '/bin/sh'));
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
   const cancel = () => reject(signal.reason);
   const timer = setTimeout(
@@ -73,10 +71,8 @@ export async function runLook(
   let reason: string | undefined;
   const finish = () => {
     output.add(rest);
-    const said = output.toString();
-    if (judge && /^RTNETLINK answers: Operation not permitted/m.test(said)) reason ??= 'changes networks';
     if (reason || !hasBegun) reject(new MoreThanLook(reason ?? 'cannot'));
-    else resolve({ output: said, exitCode: exitCode ?? killedCode });
+    else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
   };
   const add = (text: string) => {
     hasBegun = true;
@@ -100,7 +96,10 @@ export async function runLook(
       if (isQuestion) {
         const [isShown, ...program] = Buffer.from(told, 'hex').toString().split('\0');
         channel.write(`${Buffer.from(judge?.(program, isShown === '1') ?? '').toString('hex')}\n`);
-      } else reason = told;
+      } else {
+        reason = told;
+        finish();
+      }
       return '';
     });
     const last = all.lastIndexOf('\x1e');
@@ -121,24 +120,34 @@ export async function runLook(
   }
 }
 
+/**
+ * Any other variable may be a password, or lead a program to parts of itself that somebody else may write to. With SHLVL
+ * bash leaves the user's start-up files alone, and Debian's "psql" some settings that may include any file.
+ */
+const variables = 'HOME USER LOGNAME SHELL TERM TMPDIR TZ XDG_RUNTIME_DIR KUBECONFIG DOCKER_HOST'.split(' ');
+const cleanly = (program: string): string =>
+  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PATH="/usr/bin:/bin:${furtherFolders}:$PATH" ${program}'`;
+const variablesIn = (environment: Record<string, string>) =>
+  Object.fromEntries(Object.entries(environment).filter(([name]) => variables.includes(name)));
+
 /** Known programs end by themselves. */
 const launcher = (script: string, environment: Record<string, string>): string => `cd
-${exportsOf(environment)}${expendable}printf '\\036start\\n'; printf '\\036start\\n' >&2
+${exportsOf(variablesIn(environment))}printf '\\036start\\n'; printf '\\036start\\n' >&2
 {
-${withFunctions(script)}
+${expendable}${withFunctions(script)}
 } </dev/null
 exit
 `;
 
 /** For one that a look has started. Only a composition is found by the folder that it is in. */
 export const launchedOutside = (script: string): string =>
-  `${plainCharacters}${expendable}${/\bcompose\b/.test(script) ? '' : 'cd /\n'}${withFunctions(script)}`;
+  `${expendable}${/'docker' 'compose'/.test(script) ? '' : 'cd /\n'}${withFunctions(script)}`;
 
 const withFunctions = (script: string): string =>
   [
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
-    /\bdocker\b/.test(script) && leaveDockerStopped,
-    /\bcompose\b/.test(script) && composeWithoutFiles,
+    /(^|[;&|{] )('sudo' ('-n' )?)?'docker'/.test(script) && leaveDockerStopped,
+    /'docker' 'compose'/.test(script) && composeWithoutFiles,
     script,
   ]
     .filter(Boolean)
@@ -152,11 +161,9 @@ const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
   .replace(/^\s*(#.*)?\n/gm, '');
 
 function inPerl(command: string, environment: Record<string, string>, token: string): string {
-  const variables = Object.entries({ SHLVL: '1', ...environment })
-    .flat()
-    .map(quoteForPerl);
+  const given = Object.entries(variablesIn(environment)).flat().map(quoteForPerl);
   return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1;
-%ENV = (%ENV, ${variables.join(', ')}, PATH => "/usr/bin:/bin:${furtherFolders}:$ENV{PATH}");
+%ENV = (%ENV, ${given.join(', ')});
 my ($token, $outer, $command, $source) = ('${token}', '', ${quoteForPerl(command)}, <<'${token}');
 ${looker}${token}
 eval $source;
@@ -171,15 +178,9 @@ export const exportsOf = (environment: Record<string, string>): string =>
     .map(([name, value]) => `export ${name}=${quoteForShell(value)}\n`)
     .join('') + plainCharacters;
 
-/**
- * Where memory runs out all the same, it goes first. Java shows the options that it finds in its variables, passwords
- * too, bash would read the user's start-up files, and Redis would get its password, or whoever listens in its place.
- * Debian's "psql" else looks into the settings of the server, which may include any file, and repeats it.
- * Where the user has his own programs others may have put some, and parts of programs.
- */
+/** Where memory runs out all the same, it goes first. In the user's own places others may have put programs. */
 const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
-export SHLVL=1 PGHOST= PATH=/usr/bin:/bin:${furtherFolders}
-unset BASH_ENV CDPATH LD_LIBRARY_PATH LD_PRELOAD REDISCLI_AUTH JAVA_TOOL_OPTIONS JDK_JAVA_OPTIONS _JAVA_OPTIONS
+export PATH=/usr/bin:/bin:${furtherFolders}
 `;
 
 /**

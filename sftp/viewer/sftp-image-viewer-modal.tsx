@@ -4,7 +4,6 @@ import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { AppFullScreen } from '#ui/controls/app-full-screen.tsx';
-import { ForeignImage } from '#ui/controls/foreign-image.tsx';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -52,13 +51,12 @@ export function SFTPImageViewerModal({ sessionId, entry, onClose, onDownload }: 
 
 function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEntry; name: string }) {
   const { t } = useTranslation('sftp');
-  const { source, isDrawing, error } = useRemoteImage(sessionId, entry);
-  const [isDamaged, setDamaged] = useState(false);
+  const { source, error } = useRemoteImage(sessionId, entry);
   const area = useRef<HTMLDivElement>(null);
-  const picture = useRef<HTMLElement>(null);
+  const picture = useRef<HTMLDivElement>(null);
   useImageGestures(area, picture, source);
 
-  if (error || isDamaged) {
+  if (error !== null) {
     return (
       <div className={styles.area}>
         <div className={styles.failure} role="alert">
@@ -72,30 +70,18 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
       </div>
     );
   }
-  const keepPicture = (element: HTMLElement | null) => {
-    picture.current = element;
-  };
   return (
     <div ref={area} className={styles.area}>
-      {source && isDrawing ? (
-        <iframe
-          ref={keepPicture}
-          className={styles.picture}
-          title={name}
-          srcDoc={pageOfDrawing(source, t('viewer.loadFailed'))}
-          // Without our origin it can get a process of its own, so that it keeps only that one busy.
-          sandbox=""
-        />
-      ) : source ? (
-        <ForeignImage
-          ref={keepPicture}
-          mostPixels={mostPixels}
-          className={styles.picture}
-          src={source}
-          alt={name}
-          draggable={false}
-          onError={() => setDamaged(true)}
-        />
+      {source ? (
+        <div ref={picture} className={styles.picture}>
+          <iframe
+            className={styles.frame}
+            title={name}
+            srcDoc={pageOf(source, t('viewer.loadFailed'))}
+            // Without our origin it can get a process of its own: in ours, Chromium would unpack a large picture for seconds.
+            sandbox=""
+          />
+        </div>
       ) : (
         <PageLoadingState label={t('screen.reading', { name })} />
       )}
@@ -103,9 +89,6 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
   );
 }
 
-/** The largest cameras make as many, and half a gigabyte has to hold them. */
-const mostPixels = 120_000_000;
-
 /** `failed` stands there when it is damaged. */
-const pageOfDrawing = (source: string, failed: string) =>
-  `<img src="${source}" alt="${failed}" style="position: fixed; width: 100%; height: 100%; inset: 0; object-fit: contain">`;
+const pageOf = (source: string, failed: string) =>
+  `<img src="${source}" alt="${failed}" style="position: fixed; width: 100%; height: 100%; inset: 0; object-fit: contain; font-size: 2em">`;

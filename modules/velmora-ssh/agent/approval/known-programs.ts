@@ -101,6 +101,7 @@ const services: Record<string, string | string[]> = {
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',
+  postconf: '+aided -n!',
   postqueue: ['-p!', '+aided -j!'],
 
   // Networks
@@ -159,6 +160,7 @@ const services: Record<string, string | string[]> = {
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
   'docker top': 'item',
+  'docker exec': '+aided item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],
   'docker compose ps': '-aq --all --quiet item*',

@@ -51,7 +51,7 @@ export function readProgram(
 }
 
 /** Passwords of jobs and services are hidden from the model only as they stand. */
-const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote|apache(2ct|ct)l) /;
+const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote|postconf|apache(2ct|ct)l) /;
 
 const writtenAnew = (text: string): string => {
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
@@ -70,11 +70,11 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
   if (isAsRoot && /^(pg_|sudo |docker compose)/.test([program, ...args].join(' '))) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
-    const started = command ? findProgram(command, isStarted, true) : null;
+    const started = command ? findProgram(command, isStarted && program === 'sudo', true) : null;
     if (!addresses || (command ? !started : isStarted && !namesOfServices.test(program))) continue;
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
-      marks: started?.marks ?? marks,
+      marks: [...marks, ...(started?.marks ?? [])],
       isFilter: started?.isFilter ?? isFilter,
     };
   }

@@ -379,7 +379,9 @@ for (;;) {
     $give->($opened);
   } elsif ($kind eq 'start') {
     my ($file, $name) = find($path, 0);
-    my @words = $file && $line && $path =~ m{([^/]+)$} && $1 =~ $services ? wordsAt($pid, $given[1]) : ();
+    # Elsewhere it may be another program than the one that would run outside.
+    my $isUsual = $path =~ m{^(?:/usr|/usr/local|/opt|/opt/homebrew|/snap|/usr/lib/git-core)?/(?:s?bin/)?([^/]+)$} && $1 =~ $services;
+    my @words = $file && $line && $isUsual ? wordsAt($pid, $given[1]) : ();
     my @variables = @words ? wordsAt($pid, $given[2]) : ();
     if (@variables && length "@words" < 4000 && isPlain(@variables)) {
       end('starts too many programs') if keys %outside > 20;

@@ -552,8 +552,14 @@ test('an overwrite that came too late keeps nothing back, and one in time stands
   // One that comes in time stands.
   await laptop.addHost({ name: 'given up' });
   await laptop.sync();
+  await laptop.removeHost('mine');
   await phone.engine('transfers', 'uploadCloudSync', 'pw', true);
-  for (const device of [laptop, phone]) await device.sync();
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.bothChanged');
+  const { mergeConflicts = [], mergeToken } = await laptop.status();
+  expect(mergeConflicts).toMatchObject([{ name: 'mine', localDeleted: true }]);
+  const answers = { [mergeConflicts[0]?.key ?? '']: 'remote' };
+  await laptop.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answers);
+  await phone.sync();
   for (const device of [laptop, phone]) expect(await device.hosts()).toEqual(['mine', 'theirs']);
 });
 

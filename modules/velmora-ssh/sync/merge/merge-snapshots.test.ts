@@ -208,20 +208,26 @@ test.each(['credentialId', 'password', 'username'])(
 
 test('what the other side has begun to use comes back', () => {
   const credential = { id: 'c', name: 'Key', ...times };
+  const proxy = { id: 'p', name: 'Proxy', type: 'http', address: 'proxy.example', port: 1, ...times };
   const tree = [{ id: 'g', name: 'Outer', children: [{ id: 'inner', name: 'Inner' }] }];
   const favourites = ['jump', 'unused'].map((id) => ({ id, scope: `host:${id}`, path: '/srv', ...times }));
   const base = library({
     credentials: [credential],
+    networkProxies: [proxy],
     hostGroups: tree,
     hosts: [host('jump'), host('unused')],
     sftpFavoritePaths: favourites,
   });
   const remote = library({
     ...base,
-    hosts: [...base.hosts, host('new', { credentialId: 'c', groupId: 'inner', jumpHostIds: ['jump'] })],
+    hosts: [
+      ...base.hosts,
+      host('new', { credentialId: 'c', proxyId: 'p', groupId: 'inner', jumpHostIds: ['jump'] }),
+    ],
   });
   const result = merged(base, library(), remote);
   expect(result.credentials).toEqual([credential]);
+  expect(result.networkProxies).toEqual([proxy]);
   expect(result.hostGroups).toEqual(tree);
   expect(result.hosts.map(({ id }) => id).sort()).toEqual(['jump', 'new']);
   expect(result.sftpFavoritePaths).toEqual(favourites.slice(0, 1));

@@ -69,7 +69,17 @@ async function printedAddress(host: ChildProcess): Promise<string> {
 }
 
 /** `page` shows the app on its first screen. */
-export const test = base.extend<{ app: App; page: Page; log: undefined }>({
+export const test = base.extend<{ app: App; page: Page; log: undefined }, { ahead: { app?: Promise<App> } }>({
+  /** The next test's host starts while this one waits. */
+  ahead: [
+    // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the pattern.
+    async ({}, use) => {
+      const ahead: { app?: Promise<App> } = {};
+      await use(ahead);
+      await (await ahead.app)?.stop();
+    },
+    { scope: 'worker' },
+  ],
   log: [
     // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the pattern.
     async ({}, use, info) => {
@@ -88,9 +98,9 @@ export const test = base.extend<{ app: App; page: Page; log: undefined }>({
     });
     await use(context);
   },
-  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the pattern.
-  app: async ({}, use) => {
-    const app = await startApp();
+  app: async ({ ahead }, use) => {
+    const app = await (ahead.app ?? startApp());
+    ahead.app = startApp();
     await use(app);
     await app.stop();
   },

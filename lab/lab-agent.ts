@@ -256,7 +256,8 @@ export function startRequest(url: string, scope: Scope, options: StartOptions): 
       approvalReviewProfileId: '',
       approvalReviewModel: 'reviewer',
       approvalReviewTimeoutSecs: 10,
-      commandTimeoutSecs: 5,
+      // Only tests of time-outs want them.
+      commandTimeoutSecs: 60,
       customSystemPrompt: '',
       ...settings,
     },

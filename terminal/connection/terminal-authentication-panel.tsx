@@ -36,6 +36,8 @@ export function TerminalAuthenticationPanel({
   const { t } = useTranslation('terminal');
   const fields = useFields(prompt);
   const [answers, setAnswers] = useState(fields.map((field) => field.initial ?? ''));
+  // Without it, the fields would move while the answer is tried.
+  const [debugLog] = useState(session.debugLog);
   const isComplete =
     prompt.type === 'keyboard-interactive' ||
     fields.every(({ secret }, index) => (secret ? answers[index] : answers[index]?.trim()));
@@ -90,7 +92,7 @@ export function TerminalAuthenticationPanel({
             />
           ))}
         </GroupedSection>
-        <TerminalDebugLog lines={session.debugLog} colors={colors} />
+        <TerminalDebugLog lines={debugLog} colors={colors} />
       </AppSheetScrollView>
       <div className={styles.footer}>
         <Button

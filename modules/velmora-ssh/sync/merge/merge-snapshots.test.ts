@@ -414,6 +414,14 @@ test('settings are joined name by name, and records in them one by one', () => {
   const answered = merged(bastion('x'), edited('one'), withNew, { settings: 'local' }).settings;
   expect(answered).toMatchObject({ zorvane: { profiles: [{ name: 'one' }, { name: 'new' }] } });
 
+  const renamed = settings({ ai: { profiles: [profile('a', 'renamed')] } });
+  const replaced = settings({ ai: { profiles: [profile('b')] } });
+  expect(merge(base, renamed, replaced)).toMatchObject([{ key: 'settings', fields: ['ai.profiles'] }]);
+  // It tells only of what is to be decided.
+  expect(merge(bastion('x'), edited('one'), bastion('y'))).toMatchObject([
+    { localDetails: { 'zorvane.profiles': 'one' }, remoteDetails: { 'zorvane.profiles': '' } },
+  ]);
+
   const rules = (...patterns: string[]) =>
     settings({ terminal: { rules: patterns.map((pattern) => ({ pattern })) } });
   const joined = merged(rules('a', 'b', 'b'), rules('a', 'b', 'b', 'mine'), rules('A', 'b', 'b', 'theirs'));

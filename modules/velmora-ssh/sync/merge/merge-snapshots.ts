@@ -80,7 +80,7 @@ export function mergeSnapshots(
   const before = [joinPastSettings(past), localData.settings, remoteData.settings] as const;
   let { settings, fields } = mergeSettings(...before, undefined, decidedOn('settings'));
   if (fields.length > 0) {
-    const item = describeSettings(fields, localData.settings, remoteData.settings);
+    const item = describeSettings(fields, ...before);
     settings = mergeSettings(...before, choose(item), decidedOn('settings')).settings;
   }
 

@@ -225,12 +225,15 @@ test('what the other side has begun to use comes back', () => {
       host('new', { credentialId: 'c', proxyId: 'p', groupId: 'inner', jumpHostIds: ['jump'] }),
     ],
   });
-  const result = merged(base, library(), remote);
+  // A host can be deleted in use: there the user is asked.
+  expect(merge(base, library(), remote)).toMatchObject([{ key: 'hosts/jump', localDeleted: true }]);
+  const result = merged(base, library(), remote, { 'hosts/jump': 'remote' });
   expect(result.credentials).toEqual([credential]);
   expect(result.networkProxies).toEqual([proxy]);
   expect(result.hostGroups).toEqual(tree);
   expect(result.hosts.map(({ id }) => id).sort()).toEqual(['jump', 'new']);
   expect(result.sftpFavoritePaths).toEqual(favourites.slice(0, 1));
+  expect(merged(base, library(), remote, { 'hosts/jump': 'local' }).hosts).toMatchObject([{ id: 'new' }]);
 
   // A rule that the deleting side has left behind keeps nothing alive.
   const rule = { id: 'r', hostId: 'jump', ...times };

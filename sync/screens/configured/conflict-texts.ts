@@ -111,6 +111,9 @@ const policies: Record<string, TextKey> = {
   default: 'hosts:form.modes.followGlobal',
 };
 
+/** Of a list shows only what the other side has otherwise: here that is gone. */
+const listText: Record<string, TextKey> = { '': 'sync:settings.merge.deleted' };
+
 /** Values that have names of their own. */
 const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = {
   authMode: {
@@ -135,6 +138,9 @@ const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = 
     standard: 'ai:settings.displayLevels.standard',
     detailed: 'ai:settings.displayLevels.detailed',
   },
+  'ai.builtin.profiles': listText,
+  'zorvane.profiles': listText,
+  'terminal.keywordHighlight.rules': listText,
   'appearance.language': {
     system: 'settings:appearance.languages.system',
     'zh-CN': 'settings:appearance.languages.zhCN',
@@ -229,8 +235,9 @@ export function valueText(
   field: SyncConflictField,
   value: string | number | boolean | null | undefined,
 ): string {
+  const key = valueTexts[field]?.[String(value ?? '')];
+  if (key) return i18n.t(key);
   if (value == null || value === '') return i18n.t('sync:settings.none');
   if (typeof value === 'boolean') return i18n.t(`common:states.${value ? 'enabled' : 'disabled'}`);
-  const key = valueTexts[field]?.[value];
-  return key ? i18n.t(key) : String(value);
+  return String(value);
 }

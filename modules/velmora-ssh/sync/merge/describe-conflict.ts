@@ -51,9 +51,16 @@ export function describeConflict(
 type Settings = Record<string, unknown> | null | undefined;
 
 /** `fields` are the paths of what differs. */
-export function describeSettings(fields: string[], local: Settings, remote: Settings): SyncConflictItem {
+export function describeSettings(
+  fields: string[],
+  base: Settings,
+  local: Settings,
+  remote: Settings,
+): SyncConflictItem {
   const shown = comparedSettings.filter((path) => fields.includes(path));
-  const values = shown.map((path) => [path, valueAt(local, path), valueAt(remote, path)] as const);
+  const values = shown.map(
+    (path) => [path, valueAt(local, path), valueAt(remote, path), valueAt(base, path)] as const,
+  );
   const inRecords = values.flatMap(([, here, there]) =>
     recordsIn(here).flatMap((record) => differencesTo(there, record)),
   );
@@ -64,8 +71,12 @@ export function describeSettings(fields: string[], local: Settings, remote: Sett
     name: 'settings',
     relatedCount: 0,
     fields: [...fields, ...new Set(unshown)],
-    localDetails: Object.fromEntries(values.map(([path, here, there]) => [path, settingText(here, there)])),
-    remoteDetails: Object.fromEntries(values.map(([path, here, there]) => [path, settingText(there, here)])),
+    localDetails: Object.fromEntries(
+      values.map(([path, here, there, before]) => [path, settingText(here, there, before)]),
+    ),
+    remoteDetails: Object.fromEntries(
+      values.map(([path, here, there, before]) => [path, settingText(there, here, before)]),
+    ),
     localDeleted: false,
     remoteDeleted: false,
   };
@@ -109,10 +120,12 @@ const tellingFields = ['name', 'note', 'pattern', 'color', 'baseUrl', 'model', '
 /** They show only where both sides differ. */
 const plainFields = ['apiType', 'contextWindow', 'maxOutputTokens', 'maxRetries', 'userAgent', 'sshPort'];
 
-/** Of a list, those records that the other side has otherwise. */
-function settingText(value: unknown, other: unknown): string | number | boolean {
+/** Of a list, those records that the other side has otherwise or has deleted. New ones stay, whatever is chosen. */
+function settingText(value: unknown, other: unknown, before: unknown): string | number | boolean {
   if (!Array.isArray(value)) return isShown(value) ? value : '';
+  const known = new Set([...recordsIn(other), ...recordsIn(before)].map(({ id }) => id));
   return recordsIn(value)
+    .filter(({ id }) => known.has(id))
     .filter((record) => !recordsIn(other).some((each) => isDeepStrictEqual(each, record)))
     .map((record) => {
       const differing = plainFields.filter((field) => differencesTo(other, record).includes(field));

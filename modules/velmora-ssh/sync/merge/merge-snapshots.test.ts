@@ -225,12 +225,15 @@ test('what the other side has begun to use comes back', () => {
       host('new', { credentialId: 'c', proxyId: 'p', groupId: 'inner', jumpHostIds: ['jump'] }),
     ],
   });
-  const result = merged(base, library(), remote);
+  // A host can be deleted in use: there the user is asked.
+  expect(merge(base, library(), remote)).toMatchObject([{ key: 'hosts/jump', localDeleted: true }]);
+  const result = merged(base, library(), remote, { 'hosts/jump': 'remote' });
   expect(result.credentials).toEqual([credential]);
   expect(result.networkProxies).toEqual([proxy]);
   expect(result.hostGroups).toEqual(tree);
   expect(result.hosts.map(({ id }) => id).sort()).toEqual(['jump', 'new']);
   expect(result.sftpFavoritePaths).toEqual(favourites.slice(0, 1));
+  expect(merged(base, library(), remote, { 'hosts/jump': 'local' }).hosts).toMatchObject([{ id: 'new' }]);
 
   // A rule that the deleting side has left behind keeps nothing alive.
   const rule = { id: 'r', hostId: 'jump', ...times };
@@ -413,6 +416,14 @@ test('settings are joined name by name, and records in them one by one', () => {
   const withNew = edited('two', profile('new'));
   const answered = merged(bastion('x'), edited('one'), withNew, { settings: 'local' }).settings;
   expect(answered).toMatchObject({ zorvane: { profiles: [{ name: 'one' }, { name: 'new' }] } });
+
+  const renamed = settings({ ai: { profiles: [profile('a', 'renamed')] } });
+  const replaced = settings({ ai: { profiles: [profile('b')] } });
+  expect(merge(base, renamed, replaced)).toMatchObject([{ key: 'settings', fields: ['ai.profiles'] }]);
+  // It tells only of what is to be decided.
+  expect(merge(bastion('x'), edited('one'), bastion('y'))).toMatchObject([
+    { localDetails: { 'zorvane.profiles': 'one' }, remoteDetails: { 'zorvane.profiles': '' } },
+  ]);
 
   const rules = (...patterns: string[]) =>
     settings({ terminal: { rules: patterns.map((pattern) => ({ pattern })) } });

@@ -6,7 +6,7 @@ import { joinPast, joinPastSettings } from './join-past.ts';
 import { type Library, type ListKind, listKinds, readLibrary, writeLibrary } from './library.ts';
 import { type Decided, mergeRecord, type Versions } from './merge-records.ts';
 import { mergeSettings } from './merge-settings.ts';
-import { hostOfScope, restoreWhatIsUsed } from './references.ts';
+import { findHostsUsedAnew, ownerOf, restoreWhatIsUsed } from './references.ts';
 
 export type Choices = Record<string, 'local' | 'remote'>;
 
@@ -37,6 +37,10 @@ export function mergeSnapshots(
               decision.fields.length === 0 ||
               fields.some((field) => decision.fields.includes(field)))),
       );
+  const usedAnew = {
+    local: findHostsUsedAnew(local, [remote, base]),
+    remote: findHostsUsedAnew(remote, [local, base]),
+  };
   /** Hosts that one side has deleted, with the side that the user has chosen. */
   const decidedHosts = new Map<string, 'local' | 'remote'>();
 
@@ -58,9 +62,10 @@ export function mergeSnapshots(
   }
 
   function settle(kind: ListKind, key: string, versions: Versions): SyncRecord | undefined {
-    const result = mergeRecord(versions, decidedOn(`${kind}/${key}`));
-    if ('merged' in result) return result.merged;
     const isDeletedHost = kind === 'hosts' && !(versions.local && versions.remote);
+    const isWanted = isDeletedHost && usedAnew[versions.local ? 'local' : 'remote'].has(key);
+    const result = mergeRecord(versions, isWanted ? () => true : decidedOn(`${kind}/${key}`));
+    if ('merged' in result) return result.merged;
     const followers = isDeletedHost ? countFollowers(key) : 0;
     const choice = choose(describeConflict(kind, key, result.conflict, followers, { local, remote }));
     if (isDeletedHost) decidedHosts.set(key, choice ?? 'remote');
@@ -80,14 +85,13 @@ export function mergeSnapshots(
   const before = [joinPastSettings(past), localData.settings, remoteData.settings] as const;
   let { settings, fields } = mergeSettings(...before, undefined, decidedOn('settings'));
   if (fields.length > 0) {
-    const item = describeSettings(fields, localData.settings, remoteData.settings);
+    const item = describeSettings(fields, ...before);
     settings = mergeSettings(...before, choose(item), decidedOn('settings')).settings;
   }
 
   const isOpen = conflicts.some(({ key }) => !Object.hasOwn(choices, key));
   if (isOpen) return { conflicts };
-  const givenUpHosts = new Set([...decidedHosts.keys()].filter((id) => !merged.hosts.has(id)));
-  restoreWhatIsUsed(merged, [local, remote], settings, givenUpHosts);
+  restoreWhatIsUsed(merged, [local, remote], settings);
   return {
     data: { ...remoteData, ...localData, ...writeLibrary(merged), settings },
     decided: conflicts.map(({ key, fields, localDeleted, remoteDeleted }) => ({
@@ -98,10 +102,6 @@ export function mergeSnapshots(
 }
 
 type Choose = (item: SyncConflictItem) => 'local' | 'remote' | undefined;
-
-/** The host that a favourite or a port forward belongs to. */
-const ownerOf = ({ scope, hostId }: Partial<SyncRecord> = {}): string =>
-  String(hostId ?? hostOfScope(scope)[0] ?? '');
 
 /** Each side has put one group below the other. */
 function untangleGroups(merged: Library, local: Library, remote: Library, choose: Choose): void {

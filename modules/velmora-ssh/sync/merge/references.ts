@@ -11,25 +11,33 @@ const references: Partial<Record<ListKind, [ListKind, (record: SyncRecord) => st
     ['hostGroups', ({ groupId }) => texts(groupId)],
     ['credentials', ({ credentialId }) => texts(credentialId)],
     ['networkProxies', ({ proxyId }) => texts(proxyId)],
-    ['hosts', ({ jumpHostIds }) => texts(jumpHostIds)],
   ],
   snippets: [['snippetGroups', ({ groupId }) => texts(groupId)]],
-  portForwards: [['hosts', ({ hostId }) => texts(hostId)]],
-  sftpFavoritePaths: [['hosts', ({ scope }) => hostOfScope(scope)]],
 };
 
-export const hostOfScope = (scope: unknown): string[] =>
-  String(scope).startsWith('host:') ? [String(scope).slice(5)] : [];
+/** The host that a favourite or a port forward belongs to. */
+export const ownerOf = ({ scope, hostId }: Partial<SyncRecord> = {}): string =>
+  String(hostId ?? /^host:(.*)/.exec(String(scope))?.[1] ?? '');
+
+/** Hosts that this side has begun to use, without the others' knowing. */
+export function findHostsUsedAnew(side: Library, others: Library[]): Set<string> {
+  const usesOf = (record: Partial<SyncRecord> = {}) => [ownerOf(record), ...texts(record.jumpHostIds)];
+  const used = (['hosts', 'portForwards', 'sftpFavoritePaths'] as const).flatMap((kind) =>
+    [...side[kind]].flatMap(([key, record]) =>
+      usesOf(record).filter((id) => !others.some((other) => usesOf(other[kind].get(key)).includes(id))),
+    ),
+  );
+  return new Set(used);
+}
 
 /**
  * One side has deleted what the other has begun to use: it comes back, as if the deletion had been refused. A reference
- * that the deleting side itself has left behind brings nothing back, nor what refers to a host that the user has given up.
+ * that the deleting side itself has left behind brings nothing back.
  */
 export function restoreWhatIsUsed(
   merged: Library,
   sides: [Library, Library],
   settings: Record<string, unknown> | null,
-  givenUpHosts: Set<string>,
 ): void {
   for (const id of bastionCredentials(settings)) {
     const credential = sides.map((side) => side.credentials.get(id)).find(Boolean);
@@ -41,25 +49,17 @@ export function restoreWhatIsUsed(
       for (const [key, record] of merged[kind]) {
         for (const [targetKind, idsOf] of targets ?? []) {
           for (const id of idsOf(record)) {
-            if (merged[targetKind].has(id) || (targetKind === 'hosts' && givenUpHosts.has(id))) continue;
+            if (merged[targetKind].has(id)) continue;
             const keeper = sides.find((side) => side[targetKind].has(id));
             const deleter = sides.find((side) => side !== keeper);
             const left = deleter?.[kind].get(key);
             if (!keeper || (left && idsOf(left).includes(id))) continue;
             merged[targetKind].set(id, keeper[targetKind].get(id) as SyncRecord);
-            if (targetKind === 'hosts') restoreFavourites(merged, keeper, id);
             isWhole = false;
           }
         }
       }
     }
-  }
-}
-
-/** They were deleted with the host. */
-function restoreFavourites(merged: Library, keeper: Library, hostId: string): void {
-  for (const [key, favourite] of keeper.sftpFavoritePaths) {
-    if (hostOfScope(favourite.scope).includes(hostId)) merged.sftpFavoritePaths.set(key, favourite);
   }
 }
 

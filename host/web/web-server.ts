@@ -95,7 +95,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     caller.on('error', () => {}).on('close', () => callers.delete(caller));
     if (await isFromOtherUser(caller).catch(() => true)) {
       caller.end(answerToOtherUser);
-      setTimeout(() => caller.destroy(), timeForOtherUser).unref();
+      setTimeout(() => caller.destroy(), callers.size < manyCallers ? timeForOtherUser : 0).unref();
     } else if (!caller.destroyed) {
       server.emit('connection', caller);
       caller.resume();
@@ -189,6 +189,9 @@ const mostConnections = tellsOwners ? 10_000 : 1000;
 
 /** Long enough to read why. He could keep any number of connections open without a word. */
 const timeForOtherUser = 1000;
+
+/** He opens them faster than that: kept for a moment each, they would leave no room for this user's. */
+const manyCallers = 1000;
 
 const answerToOtherUser = `HTTP/1.1 403 Forbidden\r
 Content-Type: text/plain\r

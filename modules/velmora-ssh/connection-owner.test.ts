@@ -33,27 +33,29 @@ async function connectAs(uid: number, options: object): Promise<Socket> {
   return socket;
 }
 
-test
-  .skipIf(!canBeOthers)
-  .each([
-    { host: '127.0.0.1' },
-    { host: '127.0.0.1', localAddress: '127.0.0.9' },
-    { host: '::ffff:127.0.0.1' },
-  ])('another user is known by a connection with %o', async (options) => {
-  for (const [uid, isOther] of [
-    [nobody, true],
-    [0, false],
-  ] as const) {
-    const socket = await connectAs(uid, options);
-    expect(await isFromOtherUser(socket), `user ${uid}`).toBe(isOther);
-    socket.destroy();
-  }
-});
+test.skipIf(!canBeOthers).each([{ host: '127.0.0.1' }, { host: '::ffff:127.0.0.1' }])(
+  'another user is known by a connection with %o',
+  async (options) => {
+    for (const [uid, isOther] of [
+      [nobody, true],
+      [0, false],
+    ] as const) {
+      const socket = await connectAs(uid, options);
+      expect(await isFromOtherUser(socket), `user ${uid}`).toBe(isOther);
+      socket.destroy();
+    }
+  },
+);
 
 test.skipIf(!canBeOthers || !otherAddress)('so is one who comes from another address', async () => {
-  const socket = await connectAs(nobody, { host: '::1', localAddress: otherAddress });
-  expect(await isFromOtherUser(socket)).toBe(true);
-  socket.destroy();
+  for (const [host, localAddress] of [
+    ['::1', otherAddress],
+    ['127.0.0.1', '127.0.0.9'],
+  ]) {
+    const socket = await connectAs(nobody, { host, localAddress });
+    expect(await isFromOtherUser(socket), localAddress).toBe(true);
+    socket.destroy();
+  }
 });
 
 /** Leaves the end of a closed connection behind, which the system lists as root's, and uses its port once more. */

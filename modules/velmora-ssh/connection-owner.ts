@@ -13,7 +13,8 @@ const isInWindows = /microsoft/i.test(release());
 /** Has closed the connection again, or comes from an address of this machine that browsers don't take for it. */
 const nobody = -1;
 
-const usualAddress = /^(::1|[\d.]+)$/;
+/** Where browsers and tunnels come from. With all others, one could open a hundred thousand connections at once. */
+const usualAddress = /^(::1|127\.0\.0\.1)$/;
 
 const answers = new WeakMap<Socket, Promise<number | undefined>>();
 

@@ -88,7 +88,8 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
   test('takes little room on the server, however much it says, and can look for itself by name', async () => {
     const port = await lab.start('sshd.c');
     const agent = await startWith(
-      runs('pkill -f needle; echo begin; yes | head -c 40000000; echo end; sleep 3'),
+      // With a change in it nobody takes it for a look that says too much.
+      runs('touch new; pkill -f needle; echo begin; yes | head -c 40000000; echo end; sleep 3'),
     );
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
     await chat.prompt('Go');

@@ -38,7 +38,7 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  * Several lines for one program are alternatives.
  */
 const services: Record<string, string | string[]> = {
-  sudo: ['-n command', '-l! -n'],
+  sudo: ['-n command', '-l! -n -U:login'],
 
   // The machine
   uptime: '-ps',
@@ -112,7 +112,7 @@ const services: Record<string, string | string[]> = {
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: ['-n! -tulpars', '@5 -tulpars'],
-  lsof: ['-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used'],
+  lsof: ['-nP (+D,+d) place', '-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used'],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
   nft: '-an (list) (ruleset,tables)',
   ufw: '(status) (verbose,numbered)?',
@@ -195,7 +195,7 @@ const services: Record<string, string | string[]> = {
   // Databases
   pg_lsclusters: '',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
-  pg_isready: '-h:(localhost,127.0.0.1) -p:(5432)',
+  pg_isready: '-h:(localhost,127.0.0.1) -p:(5432) -U:login -d:login',
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
     '(llen,scard,hlen,zcard,xlen,type,ttl) item',

@@ -70,7 +70,9 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
   if (isAsRoot && /^(pg_|sudo |docker compose)/.test([program, ...args].join(' '))) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
-    const started = command ? findProgram(command, isStarted && program === 'sudo', true) : null;
+    const started = command
+      ? findProgram(command, isStarted && program !== 'docker', program !== 'docker')
+      : null;
     if (!addresses || (command ? !started : isStarted && !namesOfServices.test(program))) continue;
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],

@@ -383,7 +383,8 @@ for (;;) {
     my $isUsual = $path =~ m{^(?:/usr|/usr/local|/opt|/opt/homebrew|/snap|/usr/lib/git-core)?/(?:s?bin/)?([^/]+)$} && $1 =~ $services;
     my @words = $file && $line && $isUsual ? wordsAt($pid, $given[1]) : ();
     my @variables = @words ? wordsAt($pid, $given[2]) : ();
-    if (@variables && length "@words" < 4000 && isPlain(@variables)) {
+    # The program outside doesn't get these, and would answer for another place.
+    if (@variables && length "@words" < 4000 && !grep { !$own{$_} && /^(HOME|KUBECONFIG|DOCKER\w*|CONTAINER\w*)=/ } @variables) {
       end('starts too many programs') if keys %outside > 20;
       my @files = map { takeFile($pid, $_) // \*STDIN } 0 .. 2;
       my ($folder) = map { /^PWD=(.*)/s } @variables;
@@ -425,7 +426,7 @@ for (;;) {
     $goOn->();
   } elsif ($kind eq 'socket') {
     # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
-    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?ip\0.*\0(add|del\w*|set|change|replace|append|flush|exec)\0}s;
+    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ip|tc|bridge)\0.*\0(add|del\w*|set|change|replace|append|flush|exec)\0}s;
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
     $fail->(93), next if $given[0] == 16 && $given[2] == 9;

@@ -144,6 +144,9 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(list()).toEqual(['a completed', 'b failed', 'c failed']);
     // Only the app's own copy can be sent again as it is.
     expect(manager.getTransfersSnapshot().map(({ localPath }) => localPath)).toEqual([local, '', local]);
+    // Its row still showed that it was being read.
+    await manager.cancelSFTPTransfer('b');
+    expect(list()).toEqual(['a completed', 'b cancelled', 'c failed']);
     clearTransfers();
 
     const cancelled = begin();

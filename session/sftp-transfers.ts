@@ -300,6 +300,8 @@ export function createSFTPTransfers(
     async cancelSFTPTransfer(id: string): Promise<boolean> {
       if (leaveOut(id, new SFTPTransferCancelledError())) return true;
       const status = transfers.get(id)?.status;
+      // The page didn't know yet, and would try it again.
+      if (status === 'failed') update(id, { status: 'cancelled' });
       if (status !== 'queued' && status !== 'running') return false;
       update(id, { status: 'cancelling' });
       let isCancelled = false;

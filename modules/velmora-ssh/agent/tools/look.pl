@@ -448,6 +448,9 @@ for (;;) {
     $fail->(2);
   } elsif ($call =~ /^mkdir/ && find($path, 0)) {
     $fail->(17);
+  } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/top$}) {
+    # For its settings, without which it goes on
+    $fail->(13);
   } else {
     end(defined $path ? 'changes ' . nameOf($path) : $call);
   }

@@ -205,9 +205,10 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   /** Processes of the lab run on this machine. */
   const isRunning = (command: string) => spawnSync('pgrep', ['-fx', command]).status === 0;
 
+  // The number tells them from those of other tests.
   test.each([
-    ['sshd', 'top -b -n 9'],
-    ['dropbear', 'vmstat 9 9'],
+    ['sshd', `top -b -n ${process.pid}`],
+    ['dropbear', `vmstat 9 ${process.pid}`],
   ])('leaves no look running on a server with %s', async (name, look) => {
     const port = await lab.start(`${name}.b`);
     const agent = await startWith(({ text }) =>
@@ -225,7 +226,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     };
     for (const [ending, end] of Object.entries(endings)) {
       const terminal = await agent.openTerminal(port);
-      const settings = { commandTimeoutSecs: ending === 'time-out' ? 1 : 30 };
+      const settings = { commandTimeoutSecs: ending === 'time-out' ? 4 : 30 };
       const chat = await agent.start({ terminal }, { settings });
       // What takes longer than a look would go on if it were allowed.
       chat.decide = () => 'reject';

@@ -162,7 +162,7 @@ sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/
 my %outside;
 sub endOutside {
   kill KILL => map { -$_ } @_;
-  system 'sudo', '-n', 'kill', '-KILL', '--', map { -$_ } @_ if grep { $outside{$_}[5] } @_;
+  system 'sudo', '-n', 'kill', '-KILL', '--', map { -$_ } @_ if grep { $outside{$_}[5] eq 'sudo' } @_;
   delete @outside{@_};
 }
 sub finish {
@@ -308,12 +308,13 @@ for (;;) {
   my ($state, $isClosed) = unpack 'x6Sx6S', $poll;
   finish(), exit 143 if $isClosed || $outer && $toldName ne (readlink $outer // '');
   for my $child (keys %outside) {
-    my ($id, $pid, $at, $said) = @{ $outside{$child} };
+    my ($id, $pid, $at, $said, undef, $program) = @{ $outside{$child} };
     # Whoever waits for it may have been ended.
     ioctl($questions, 0x40082102, my $copy = pack 'Q', $id) or endOutside($child), next;
     next if waitpid($child, 1) != $child;
     my $code = $? & 127 ? 128 + ($? & 127) : $? >> 8;
     delete $outside{$child};
+    end("starts $program") if $code == 125 && !$said;
     if ($said) {
       my $text = contentOf('/proc/self/fd/' . fileno $said);
       end($text ? $1 : 'starts sudo') if !$text || $text =~ /\x1e (.*)/;
@@ -401,7 +402,7 @@ for (;;) {
         ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
-      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program eq 'sudo']; next }
+      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};

@@ -148,6 +148,7 @@ const withFunctions = (script: string): string =>
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
     /(^|[;&|{] )('sudo' ('-n' )?)?'docker'/.test(script) && leaveDockerStopped,
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
+    /'(kubectl|helm)' /.test(script) && leaveDoubtfulCluster,
     script,
   ]
     .filter(Boolean)
@@ -190,9 +191,13 @@ export PATH=/usr/bin:/bin:${furtherFolders}
 export const sudoWithoutQuestion =
   'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
-/** Who asks it anything would start it, with all containers that the user has stopped. */
+/** With 125 a program leaves it to the user, where the kernel helps. To ask Docker would start it, with all containers. */
 const leaveDockerStopped = `systemctl -q is-active docker.socket 2>/dev/null && ! systemctl -q is-active docker.service &&
-echo 'Docker is stopped, and to ask it would start it.' >&2 && exit 1`;
+echo 'Docker is stopped, and to ask it would start it.' >&2 && exit 125`;
+
+/** While such a cluster, or the tunnel to it, is down, whoever listens in its place would get the user's token. */
+const leaveDoubtfulCluster = `kubectl config view --minify 2>/dev/null | grep -q 'insecure-skip-tls-verify: true' &&
+echo "The cluster's certificate isn't checked." >&2 && exit 125`;
 
 /**
  * To look at the containers of a project "docker compose" loads all of its files, which may name any others, and shows

@@ -38,6 +38,13 @@ export function toolExecutionStateLabel(run: ToolExecution): string {
   return i18n.t(action ? `ai:tools.shellStates.${action}` : `ai:tools.states.${state}`);
 }
 
+/** What made a command more than a look: a few words, and mostly what they are about. */
+export const touchedInWords = (touched: string): string =>
+  touched.replace(/^[a-z]+( [a-z]+)*/, (words) => {
+    const key = `ai:tools.touches.${words.replaceAll(' ', '_')}`;
+    return i18n.has(key) ? i18n.t(key) : words;
+  });
+
 /** The host that it works on. */
 export const targetOf = (run: ToolExecution): string =>
   textArgument(run, 'hostName') || textArgument(run, 'hostId');

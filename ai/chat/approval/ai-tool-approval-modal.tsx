@@ -12,6 +12,7 @@ import {
   targetOf,
   textArgument,
   toolExecutionDisplayName,
+  touchedInWords,
   writtenContent,
 } from '#ai/tools/tool-execution.ts';
 import { ToolExecutionIcon } from '#ai/tools/tool-execution-icon.tsx';
@@ -193,7 +194,7 @@ function Step({ execution }: { execution: ToolExecution }) {
       )}
       {touched && (
         <LabelledBox label={t('tools.touched')}>
-          <ExactText text={touched} />
+          <ExactText text={touchedInWords(touched)} />
         </LabelledBox>
       )}
       {change && <FileChangeView change={change} />}

@@ -22,6 +22,9 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
   const { id, status, toolCount, items } = row;
   const isActive = status === 'waiting' || status === 'running';
   const preview = level === 'standard' && !isOpen ? row.preview : '';
+  // The answer is complete, and what it was about may not be.
+  const isLeftRunning =
+    status === 'completed' && items.findLast(({ execution }) => execution)?.execution?.result?.isRunning;
   const Chevron = isOpen ? ChevronUp : ChevronDown;
   return (
     <div>
@@ -33,7 +36,7 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
         onClick={() => control.fold(id, !isOpen)}
       >
         {isActive && <Spinner size={14} className={styles.spinner} />}
-        <span>{t(`chat.process.${status}`)}</span>
+        <span>{t(isLeftRunning ? 'tools.states.left_running' : `chat.process.${status}`)}</span>
         <Text lines={1} className={styles.count}>
           {toolCount > 0 && t('chat.process.toolCount', { count: toolCount })}
         </Text>

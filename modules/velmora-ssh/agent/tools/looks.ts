@@ -3,7 +3,7 @@ import { readLook, readProgram } from '#modules/velmora-ssh/agent/approval/read-
 import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { withoutVariables } from './hide-secrets.ts';
-import { type Judge, launchedOutside, MoreThanLook, runLook } from './run-look.ts';
+import { type Judge, launchedOutside, runLook } from './run-look.ts';
 import { ChangedMeanwhile, type Outcome, type ToolContext } from './tool.ts';
 
 /** What wants more than a look mostly shows it at once. Then the user is asked before anything seems to run. */
@@ -40,12 +40,11 @@ export function createLooks(timeoutMs: number) {
       return await host.use(signal, async (access, either) => {
         const outcome = await runLook(access, script, timeoutMs, either, isAided ? judge : undefined);
         // It may be on its way to a change. Allowed, it goes on.
-        if (outcome.timedOut && !known) throw new MoreThanLook('takes longer');
+        if (outcome.timedOut && !known) throw new ChangedMeanwhile('takes longer');
         return { ...outcome, output: withoutVariables(outcome.output, access.environment) };
       });
     } catch (error) {
-      if (!(error instanceof MoreThanLook)) throw error;
-      if (error.reason !== 'cannot') throw new ChangedMeanwhile(error.reason);
+      if (!(error instanceof ChangedMeanwhile && error.message === 'cannot')) throw error;
       unaided.add(host.machine);
       throw new ChangedMeanwhile();
     }

@@ -7,7 +7,7 @@ import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts'
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
-import type { Outcome } from './tool.ts';
+import { ChangedMeanwhile, type Outcome } from './tool.ts';
 
 /** What start-up files of the user's shell print comes before it. */
 const start = '\x1estart\n';
@@ -25,25 +25,16 @@ const mostOutput = 20_000_000;
 const timedOutCode = 124;
 const killedCode = 137;
 
-/** A command that the kernel let look, and that wanted more. */
-export class MoreThanLook extends Error {
-  /** "cannot": this server's kernel doesn't help. Else a word and what it was about: "writes /srv/app/x". */
-  readonly reason: string;
-
-  constructor(reason: string) {
-    super(reason);
-    this.reason = reason;
-  }
-}
-
 /** Gives a script for what a look has started, which then runs outside. Empty: it may only look, too. */
 export type Judge = (program: string[], isShown: boolean) => string;
 
 /**
  * Runs what nobody was asked for. It begins in the home directory, wherever the user's start-up files lead, has no input
  * and no terminal, and ends with the time limit or the signal. It gets no more memory than reading needs, and where it
- * runs out all the same, that one goes first. With a judge the server's kernel lets it only look, or this throws
- * `MoreThanLook`.
+ * runs out all the same, that one goes first.
+ *
+ * With a judge the server's kernel lets it only look. Wanting more it throws `ChangedMeanwhile`: "writes /srv/app/x", or
+ * "cannot" where the kernel doesn't help.
  */
 export async function runLook(
   { connection, environment }: HostAccess,
@@ -71,7 +62,7 @@ export async function runLook(
   let reason: string | undefined;
   const finish = () => {
     output.add(rest);
-    if (reason || !hasBegun) reject(new MoreThanLook(reason ?? 'cannot'));
+    if (reason || !hasBegun) reject(new ChangedMeanwhile(reason ?? 'cannot'));
     else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
   };
   const add = (text: string) => {

@@ -39,11 +39,14 @@ export function toolExecutionStateLabel(run: ToolExecution): string {
 }
 
 /** What made a command more than a look: a few words, and mostly what they are about. */
-export const touchedInWords = (touched: string): string =>
-  touched.replace(/^[a-z]+( [a-z]+)*/, (words) => {
-    const key = `ai:tools.touches.${words.replaceAll(' ', '_')}`;
-    return i18n.has(key) ? i18n.t(key) : words;
-  });
+export function touchedInWords(touched: string): string {
+  const [words = ''] = /^[a-z]+( [a-z]+)*/.exec(touched) ?? [];
+  // "starts sudo" is about a name, too.
+  const known = [words, words.replace(/ .*/, '')].find((each) => i18n.has(keyOf(each)));
+  return known ? i18n.t(keyOf(known)) + touched.slice(known.length) : touched;
+}
+
+const keyOf = (words: string) => `ai:tools.touches.${words.replaceAll(' ', '_')}` as TextKey;
 
 /** The host that it works on. */
 export const targetOf = (run: ToolExecution): string =>

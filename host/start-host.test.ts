@@ -211,32 +211,38 @@ test('in Firefox another opener policy lies ahead of the page, however it is ope
   }
 });
 
-test('other names of this machine lead to where the app lives, also through a tunnel', async () => {
+test('other names of this machine lead to where the app lives, also through a tunnel, and keep nothing', async () => {
   const { pathname, port } = new URL(host.address);
-  const led = async (name: string, headers: Record<string, string> = {}) =>
-    String((await ask(pathname, { host: `${name}:8000`, ...headers })).headers.location);
-  expect(await led('127.0.0.1')).toBe(`http://localhost:8000${pathname}`);
+  const led = async (name: string, headers: Record<string, string> = {}) => {
+    const answer = await ask(pathname, { host: `${name}:8000`, ...headers });
+    expect(answer.headers['clear-site-data']).toContain('storage');
+    return new URL(String(answer.headers.location));
+  };
+  expect((await led('127.0.0.1')).href).toBe(`http://localhost:8000${pathname}`);
 
   // Pages of other ports share a process and cookies with ours in Firefox, if they have the same name.
   const firefox = { 'user-agent': 'Mozilla/5.0 Gecko/20100101 Firefox/153.0' };
-  const { hostname: hidden } = new URL(await led('localhost', firefox));
+  const { hostname: hidden } = await led('localhost', firefox);
   expect(hidden).toMatch(/^\w{16}\.localhost$/);
-  const cookie = 'velmora-font-size=17; other=1; velmora-line-height=1.4';
-  const moved = await led('127.0.0.1', { ...firefox, cookie });
-  expect(moved).toBe(`http://${hidden}:8000${pathname}?velmora-font-size=17&velmora-line-height=1.4`);
-  const { headers } = await ask(new URL(moved).pathname + new URL(moved).search, {
-    ...firefox,
-    host: `${hidden}:8000`,
-    cookie: 'velmora-line-height=2',
-  });
-  expect(headers).toMatchObject({
-    location: pathname,
-    'set-cookie': [expect.stringMatching(/^velmora-font-size=17;/)],
-  });
+  const foreign = `a=velmora-font-size=1; velmora-font-size=${'1'.repeat(4000)}`;
+  const cookie = `velmora-font-size=17; ${foreign}; velmora-line-height=1.4`;
+  for (const [home, browser] of Object.entries({ [hidden]: firefox, localhost: {} })) {
+    const moved = await led('127.0.0.1', { ...browser, cookie });
+    expect(moved.href).toBe(`http://${home}:8000${pathname}?velmora-font-size=17&velmora-line-height=1.4`);
+    const { headers } = await ask(moved.pathname + moved.search, {
+      ...browser,
+      host: moved.host,
+      cookie: 'velmora-line-height=2',
+    });
+    expect(headers).toMatchObject({
+      location: pathname,
+      'set-cookie': [expect.stringMatching(/^velmora-font-size=17;/)],
+    });
+  }
 
   await host.close();
   await start(Number(port));
-  expect(new URL(await led('localhost', firefox)).hostname).toBe(hidden);
+  expect((await led('localhost', firefox)).hostname).toBe(hidden);
   expect((await enter()).key).toHaveLength(32);
 });
 

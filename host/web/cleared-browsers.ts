@@ -1,5 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
+import { clearing } from './leftovers.ts';
 import type { OwnAddress } from './own-address.ts';
 import { sameText } from './same-text.ts';
 
@@ -45,12 +46,11 @@ export class ClearedBrowsers {
   }
 
   /** Headers of an answer that clears the browser. It has to lead on: a worker sees the answer, but not where to. */
-  clear({ headers }: IncomingMessage, own: OwnAddress, browser: string): Record<string, string> {
+  clear(request: IncomingMessage, own: OwnAddress, browser: string): Record<string, string> {
     // Clearing it once more doesn't make it fresh again.
     if (!this.letInAt.has(browser)) this.letInAt.set(browser, Date.now());
     return {
-      // Others may take the script of a new worker out of their cache. Chromium asks us, and takes long to clear that.
-      'clear-site-data': headers['sec-ch-ua'] ? '"storage"' : '"cache", "storage"',
+      ...clearing(request),
       'set-cookie': `${cookieName(own)}=${browser}.${this.sign(browser, own)}; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax`,
     };
   }

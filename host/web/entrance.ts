@@ -73,7 +73,7 @@ export class Entrance {
     if (request.headers['sec-purpose']) return sendMessage(response, 503, 'stranger');
     const home = isFirefox(request) ? hiddenName : 'localhost';
     if (url.hostname !== home) return leadHome(home, url, own, request, response);
-    if (url.search && home === hiddenName) return settleIn(url, request, response);
+    if (url.search && !comesFromElsewhere(request)) return settleIn(url, request, response);
     const [, code = ''] = url.pathname.split(hostAddress.enter);
     const browser = this.cleared.find(request, own);
     const name = nameOfCode(code);

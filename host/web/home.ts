@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { readJSONFile, writeJSONFile } from '#host/files/json-file.ts';
+import { clearing } from './leftovers.ts';
 import type { OwnAddress } from './own-address.ts';
 
 /**
@@ -17,20 +18,20 @@ export async function readHiddenName(dataFolder: string): Promise<string> {
   return name;
 }
 
-/** How large letters are on a screen is kept in its browser only. */
-const lettering = /velmora-(?:font-size|line-height)=[\d.]+/g;
+/** How large letters are on a screen is kept in its browser only. Pages of other ports can have left any cookie there. */
+const isLettering = (text: string): boolean => /^velmora-(?:font-size|line-height)=[\d.]{1,6}$/.test(text);
 
-/** Where the app lives, with the lettering that was chosen where the browser comes from. */
+/** Where the app lives, with the lettering that was chosen where the browser comes from. Nothing else stays there. */
 export function leadHome(
   home: string,
   { pathname }: URL,
   { port }: OwnAddress,
-  { headers }: IncomingMessage,
+  request: IncomingMessage,
   response: ServerResponse,
 ): void {
-  const chosen = headers.cookie?.match(lettering)?.join('&');
+  const chosen = request.headers.cookie?.split('; ').filter(isLettering).join('&');
   const location = `http://${home}:${port}${pathname}${chosen ? `?${chosen}` : ''}`;
-  response.writeHead(303, { location }).end();
+  response.writeHead(303, { ...clearing(request), location }).end();
 }
 
 /** Keeps what was brought along, unless something else has been chosen here. */
@@ -39,8 +40,10 @@ export function settleIn(
   { headers }: IncomingMessage,
   response: ServerResponse,
 ): void {
-  const cookies = (search.match(lettering) ?? [])
-    .filter((cookie) => !headers.cookie?.includes(cookie.replace(/=.*/, '=')))
+  const cookies = search
+    .slice(1)
+    .split('&')
+    .filter((each) => isLettering(each) && !headers.cookie?.includes(each.replace(/=.*/, '=')))
     .map((cookie) => `${cookie}; Path=/; SameSite=Lax; Max-Age=31536000`);
   response.writeHead(303, { location: pathname, 'set-cookie': cookies }).end();
 }

@@ -1,5 +1,16 @@
+import type { IncomingMessage } from 'node:http';
+import { isChromium } from './page-policy.ts';
+
 // Another program that had our port may have left things in the browser: a service worker, which stands between us and
-// our page from then on, and pages and scripts in the cache under the names of ours. These scripts clear them away.
+// our page from then on, and pages and scripts in the cache under the names of ours. What stands here clears them away.
+
+/**
+ * Headers of an answer that leads on. Browsers may take the script of a new worker out of their cache, but for Chromium:
+ * it asks us, and takes long to clear that.
+ */
+export const clearing = (request: IncomingMessage) => ({
+  'clear-site-data': isChromium(request) ? '"storage"' : '"cache", "storage"',
+});
 
 /** For a page that such a worker has asked for by itself. */
 export const loadDirectly = `navigator.serviceWorker.getRegistrations()

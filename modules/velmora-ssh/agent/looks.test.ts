@@ -97,6 +97,9 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'tail /var/log/shop.log': `${home}/notes.txt`,
       'x=notes; for f in $x.txt; do cat "$f"; done 2>/dev/null || true': `${home}/notes.txt`,
       'cat /srv/shop.conf': '/srv/shop.conf',
+      // It has neither the server's variables nor its limits.
+      'printenv LANG; env | sort': 'reads variables',
+      'ulimit -n': 'reads its limits',
       'rev /srv/site/.env': '/srv/site/.env',
       'cat /srv/closed/notes': '/srv/closed/notes',
       'tail /var/log/first.log': '/var/log/first.log',

@@ -106,6 +106,11 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
+# What it lacks or limits here a look must not tell as the server's.
+my @lacking = grep { /^(?!(OLD)?PWD$)\w\w+$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
+for (@lacking) { explain("reads the variable $_") if $command =~ /\$\{?$_\b|["']$_["']|\bprintenv\b.*\b$_\b/ }
+explain('reads variables') if $command =~ m{(?<![\w./-])(env|printenv)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
+explain('reads its limits') if $command =~ m{\bulimit\b|/self/limits\b};
 my %own = map { ("$_=$ENV{$_}" => 1) } keys %ENV;
 
 # It got this text there, and gets the answers to its questions. Who closes that line no longer wants it.
@@ -161,8 +166,10 @@ sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> 
 sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 my %outside;
 sub endOutside {
-  kill KILL => map { -$_ } @_;
-  system 'sudo', '-n', 'kill', '-KILL', '--', map { -$_ } @_ if grep { $outside{$_}[5] eq 'sudo' } @_;
+  # What looks behind "sudo" ends by itself as soon as its file is gone, with all that it has started.
+  my @others = grep { !$outside{$_}[3] } @_;
+  kill KILL => map { -$_ } @others;
+  system 'sudo', '-n', 'kill', '-KILL', '--', map { -$_ } @others if grep { $outside{$_}[5] eq 'sudo' } @others;
   delete @outside{@_};
 }
 sub finish {

@@ -117,7 +117,7 @@ export async function runLook(
  */
 const variables = 'HOME USER LOGNAME SHELL TERM TMPDIR TZ XDG_RUNTIME_DIR KUBECONFIG DOCKER_HOST'.split(' ');
 const cleanly = (program: string): string =>
-  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PATH="/usr/bin:/bin:${furtherFolders}:$PATH" ${program}'`;
+  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PATH="/usr/bin:/bin:${furtherFolders}:$PATH" velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ${program}'`;
 const variablesIn = (environment: Record<string, string>) =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => variables.includes(name)));
 
@@ -156,6 +156,7 @@ function inPerl(command: string, environment: Record<string, string>, token: str
   const given = Object.entries(variablesIn(environment)).flat().map(quoteForPerl);
   return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1;
 %ENV = (%ENV, ${given.join(', ')});
+$ENV{velmora_names} .= ' ' . ${quoteForPerl(Object.keys(environment).join(' '))};
 my ($token, $outer, $command, $source) = ('${token}', '', ${quoteForPerl(command)}, <<'${token}');
 ${looker}${token}
 eval $source;

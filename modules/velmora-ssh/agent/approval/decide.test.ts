@@ -301,6 +301,21 @@ test('reads a command over its lines', () => {
   expect(commands.map((command) => verdict(command))).toEqual(commands.map(() => 'looks, ask'));
 });
 
+test('knows by the reason of a look where a link leads', () => {
+  const level = (command: string, touched: string) => judgeUnclear(command, touched).level;
+  expect(level('cat link.txt', 'reads /home/bob/.aws/keys')).toBe('grave');
+  expect(level('touch new.txt', 'writes /etc/nologin')).toBe('grave');
+  const ordinary = {
+    'sudo apt-get install -y nginx': 'writes /var/lib/dpkg/lock-frontend',
+    'sudo systemctl restart nginx': 'reaches /run/systemd/private',
+    'cd app && git pull && docker compose up -d': 'reads /home/bob/app/.git/HEAD',
+    'npm install': 'changes /home/bob/.npm',
+    'touch new.txt': 'writes /home/bob/new.txt',
+  };
+  for (const [command, touched] of Object.entries(ordinary))
+    expect(level(command, touched), command).toBe('unclear');
+});
+
 test('looks at the host, too', () => {
   expect(verdict('uptime', { isHostWanted: false })).toBe('review');
   expect(verdict('uptime', { isHostChanged: true })).toBe('runs');

@@ -22,6 +22,9 @@ const common = [
   /^sed (-[nEri]+ )*s([|,#/])(?!\S*\2\S*\2\S*\2)\S*\2\S*\2[gI]* |^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/,
 ];
 
+const takesFiles =
+  /^(cat|head|tail|file|diff|cmp|wc|cut|tr|uniq|column|z?[ef]?grep|md5sum|sha\d+sum|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|sed|tar) /;
+
 /** What can't be undone, or locks out. */
 const grave = [
   /(^|[\s.(=])(del|delete\w*|remove\w*|purge|prune|clean|clear|reset(?![\w-])|kill|rm|shutdown|reboot|poweroff|halt)\b|\s--(force|remove-\S+|vacuum-\S+|rotate|server|kubeconfig|token)\b|\w_proxy\b/i,
@@ -31,12 +34,13 @@ const grave = [
 
 /** What the user has to allow, or a reviewer where its mistake could be borne. */
 export function judgeUnclear(source: string, touched = ''): Risk {
-  // A link leads there, or a name that only the running shell knows.
-  const path = touched.replace(/^\w+ (?=\/)/, '');
-  const isHidden = path.startsWith('/') && !source.includes(path.replace(/.*\//s, ''));
   const line = readCommandLine(source);
-  if (!line || (isHidden && (holdsSecrets(path) || isDelicate(path))) || line.some(isGrave))
-    return risk('grave');
+  if (!line || line.some(isGrave)) return risk('grave');
+  // A link leads there from a name that stands in the line. Other programs choose files by themselves.
+  const path = touched.replace(/^\w+ (?=\/)/, '');
+  const isNamed = !path.startsWith('/') || source.includes(path.replace(/.*\//s, ''));
+  const isGiven = line.some((command) => command.writes.length || takesFiles.test(textOf(command)));
+  if (!isNamed && isGiven && (holdsSecrets(path) || isDelicate(path))) return risk('grave');
   return risk('unclear', {
     addresses: line.flatMap(({ words }) => addressesIn(words.map(({ text }) => text))),
     startsPrograms: line.some((command) => runsFiles.test(textOf(command))),

@@ -44,7 +44,7 @@ const services: Record<string, string | string[]> = {
   uptime: '-ps',
   uname: '-asnrvm',
   'mailq,atq,nvidia-smi': '',
-  hostname: '',
+  hostname: '-fi',
   'hostnamectl,resolvectl': '(status)?',
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
   chronyc: '@5 -nv (tracking,sources,sourcestats)',

@@ -115,7 +115,8 @@ export async function runLook(
  * Any other variable may be a password, or lead a program to parts of itself that somebody else may write to. With SHLVL
  * bash leaves the user's start-up files alone, and Debian's "psql" some settings that may include any file.
  */
-const variables = 'HOME USER LOGNAME SHELL TERM TMPDIR TZ XDG_RUNTIME_DIR KUBECONFIG DOCKER_HOST'.split(' ');
+const variables =
+  'HOME USER LOGNAME SHELL TERM TMPDIR TZ XDG_RUNTIME_DIR SSH_CONNECTION KUBECONFIG DOCKER_HOST'.split(' ');
 const cleanly = (program: string): string =>
   `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PATH="/usr/bin:/bin:${furtherFolders}:$PATH" velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ${program}'`;
 const variablesIn = (environment: Record<string, string>) =>

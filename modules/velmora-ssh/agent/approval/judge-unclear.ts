@@ -16,7 +16,7 @@ const runsFiles =
  */
 const common = [
   /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|uniq|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|dmidecode|sysctl|ss|pg_lsclusters|(nginx|httpd|php-fpm[\d.]*) -\w+|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|pip3? (install|list|show)|certbot renew) /,
-  /^(systemctl|service|rc-service) (\S+ )?(status|show|cat|start|restart|reload|stop|enable)\b|^(journalctl|supervisorctl status|rpm -q\w*) /,
+  /^(systemctl|service|rc-service) (\S+ )?(status|show|cat|is-\w+|list-\w+|daemon-reload|start|restart|reload|stop|enable)\b|^(journalctl|supervisorctl status|rpm -q\w*) /,
   /^apt(-get)? (-[yq]+ )*(update|upgrade|install|list|show)( -[yq]+| [a-z][\w.+-]*[\w+])* $/,
   /^(docker|podman) (ps|info|inspect|events|top|logs|images|volume ls|network (ls|inspect)|pull|start|stop|restart) |^kubectl (get|describe|logs|top) /,
   /^sed (-[nEri]+ )*s([|,#/])(?!\S*\2\S*\2\S*\2)\S*\2\S*\2[gI]* |^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/,
@@ -39,7 +39,9 @@ export function judgeUnclear(source: string, touched = ''): Risk {
   // A link leads there from a name that stands in the line. Other programs choose files by themselves.
   const path = touched.replace(/^\w+ (?=\/)/, '');
   const isNamed = !path.startsWith('/') || source.includes(path.replace(/.*\//s, ''));
-  const isGiven = line.some((command) => command.writes.length || takesFiles.test(textOf(command)));
+  const isGiven = line.some(
+    (command) => command.writes.length || (command.joint !== '|' && takesFiles.test(textOf(command))),
+  );
   if (!isNamed && isGiven && (holdsSecrets(path) || isDelicate(path))) return risk('grave');
   return risk('unclear', {
     addresses: line.flatMap(({ words }) => addressesIn(words.map(({ text }) => text))),

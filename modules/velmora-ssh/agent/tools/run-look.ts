@@ -44,7 +44,7 @@ export async function runLook(
   judge?: Judge,
 ): Promise<Outcome> {
   const output = createClippedText();
-  const channel = await connection.exec(cleanly(judge ? '/usr/bin/perl -' : '/bin/sh'));
+  const channel = await connection.exec(cleanly(judge ? '/usr/bin/perl -' : '/bin/sh', script));
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
   const cancel = () => reject(signal.reason);
   const timer = setTimeout(
@@ -117,8 +117,10 @@ export async function runLook(
  */
 const variables =
   'HOME USER LOGNAME SHELL TERM TMPDIR TZ XDG_RUNTIME_DIR SSH_CONNECTION KUBECONFIG DOCKER_HOST'.split(' ');
-const cleanly = (program: string): string =>
-  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PATH="/usr/bin:/bin:${furtherFolders}:$PATH" velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ${program}'`;
+/** The names of the others only a command like this can ask for: to list them takes as long as many a look. */
+const readsVariables = /\$|env/i;
+const cleanly = (program: string, script: string): string =>
+  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PATH="/usr/bin:/bin:${furtherFolders}:$PATH" ${readsVariables.test(script) ? 'velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ' : ''}${program}'`;
 const variablesIn = (environment: Record<string, string>) =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => variables.includes(name)));
 

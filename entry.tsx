@@ -89,7 +89,7 @@ async function start() {
   tellHost();
   pageBeginnings.listen(tellHost);
   followPageRequests({
-    open: (url, done, onOpened) => openSignInPage(url, askToOpen, done, onOpened),
+    open: (url, done, onOpened, id) => openSignInPage(id, url, askToOpen, done, onOpened),
     answer: answerHost,
   });
   installBastions(

@@ -15,6 +15,8 @@ export const hostAddress = {
   comeBack: '/come-back/',
   /** Tells a browser without a login how to get in. */
   login: '/login',
+  /** Followed by the page request that wants a sign-in. It leads on to the service. */
+  signIn: '/sign-in/',
   /** Followed by the route that a sign-in leads back to: "/return/authorize". */
   signInReturn: '/return/',
   /** The text editor's page, as the content of a frame that is cut off from everything. */

@@ -13,7 +13,7 @@ export const pageRequests = sharedState<readonly PageRequest[]>('page/requests',
 
 interface SignInWindows {
   /** Resolves when the user has closed the window, rejects when it can't be opened. `done`: nobody waits any more. */
-  open(url: string, done: AbortSignal, onOpened: () => void): Promise<void>;
+  open(url: string, done: AbortSignal, onOpened: () => void, id: string): Promise<void>;
   answer(id: string, news: 'opened' | 'closed' | 'blocked'): Promise<void>;
 }
 
@@ -34,7 +34,7 @@ export function followPageRequests({ open, answer }: SignInWindows): void {
       const tell = (news: 'opened' | 'closed' | 'blocked') => {
         if (!done.signal.aborted) answer(id, news).catch(() => {});
       };
-      open(url, done.signal, () => tell('opened')).then(
+      open(url, done.signal, () => tell('opened'), id).then(
         () => tell('closed'),
         () => tell('blocked'),
       );

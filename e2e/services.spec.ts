@@ -79,7 +79,7 @@ test('a sign-in outlives the page that began it, and can be given up or begun an
   context,
 }) => {
   const isAllowed = Promise.withResolvers<void>();
-  await context.route('**/auth/client?*', async (route) => {
+  await context.route('**/sign-in/*', async (route) => {
     await isAllowed.promise;
     await route.continue().catch(() => {});
   });

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { comeBackText, fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
+import { pageRequests } from '#core/page-requests.ts';
 import { type StartedHost, startHost } from './start-host.ts';
 
 // The app's logic belongs to the first host of a process, and this test starts many.
@@ -244,6 +245,23 @@ test('other names of this machine lead to where the app lives, also through a tu
   await start(Number(port));
   expect((await led('localhost', firefox)).hostname).toBe(hidden);
   expect((await enter()).key).toHaveLength(32);
+});
+
+test('a sign-in begins where it ends, and nothing that others have left there gets to see the end', async () => {
+  const url = 'https://service.test/?state=1';
+  pageRequests.set([{ id: 'asked', url, isOpened: true }]);
+  onTestFinished(() => pageRequests.set([]));
+  const { port } = new URL(host.address);
+  const begin = (id: string, name = '127.0.0.1', dest = 'document') =>
+    ask(`/sign-in/${id}`, { host: `${name}:${port}`, 'sec-fetch-dest': dest });
+  const { headers } = await begin('asked');
+  expect(headers).toMatchObject({ location: url, 'clear-site-data': '"storage"' });
+  // The app's own name keeps the login, and a worker must not learn the way.
+  const others = [begin('other'), begin('asked', 'localhost'), begin('asked', '127.0.0.1', 'empty')];
+  for (const { headers } of await Promise.all(others)) {
+    expect(headers.location).toBeUndefined();
+    expect(headers['clear-site-data']).toBeUndefined();
+  }
 });
 
 test('whoever has proved nothing can send little', async () => {

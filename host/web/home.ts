@@ -19,7 +19,7 @@ export async function readHiddenName(dataFolder: string): Promise<string> {
 }
 
 /** How large letters are on a screen is kept in its browser only. Pages of other ports can have left any cookie there. */
-const isLettering = (text: string): boolean => /^velmora-(?:font-size|line-height)=[\d.]{1,6}$/.test(text);
+const isLettering = (text: string): boolean => /^velmora-(?:font-size|line-height)=[\d.]{1,20}$/.test(text);
 
 /** Where the app lives, with the lettering that was chosen where the browser comes from. Nothing else stays there. */
 export function leadHome(

@@ -5,6 +5,7 @@ import { WebSocketServer } from 'ws';
 import { hostAddress } from '#contract/host-addresses.ts';
 import { closeCode } from '#contract/link.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { pageRequests } from '#core/page-requests.ts';
 import type { OpenHostCore } from '#host/create-host-core.ts';
 import type { LinkServer } from '#host/link-server.ts';
 import { isFromOtherUser, tellsOwners } from '#modules/velmora-ssh/connection-owner.ts';
@@ -13,13 +14,13 @@ import { commonHeaders } from './common-headers.ts';
 import { Entrance } from './entrance.ts';
 import { isSignedFile } from './file-signature.ts';
 import { readHiddenName } from './home.ts';
-import { lastWorker } from './leftovers.ts';
+import { clearing, lastWorker } from './leftovers.ts';
 import { listenLocally } from './listen-locally.ts';
 import { openLogin } from './login.ts';
 import { meetPage } from './meet-page.ts';
 import { sendMessage } from './messages.ts';
 import type { OneTimeCodes } from './one-time-codes.ts';
-import { isForFrame, type OwnAddress, readOwnAddress } from './own-address.ts';
+import { isForFrame, isForPage, type OwnAddress, readOwnAddress } from './own-address.ts';
 import { PageFiles } from './page-files.ts';
 
 export interface WebServerOptions {
@@ -110,6 +111,8 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     if (!own || url?.origin !== own.origin) return sendMessage(response, 403, 'foreign');
     if (request.method !== 'GET' && request.method !== 'HEAD') return sendMessage(response, 405, 'missing');
     if (url.pathname.startsWith(hostAddress.signInReturn)) return acceptReturn(url, request, response);
+    if (url.hostname === '127.0.0.1' && url.pathname.startsWith(hostAddress.signIn))
+      return beginSignIn(url, request, response);
     const { origin = own.origin } = request.headers;
     if (origin !== own.origin) return sendMessage(response, 403, 'foreign');
     if (request.headers['service-worker']) return sendLastWorker(response);
@@ -143,6 +146,18 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
         link.accept(opened);
       });
     });
+  }
+
+  /** A worker that another program has left there would read what the service sends back. */
+  function beginSignIn({ pathname }: URL, request: IncomingMessage, response: ServerResponse): void {
+    const awaited = pageRequests.get().find(({ id }) => pathname === hostAddress.signIn + id);
+    if (!awaited) sendMessage(response, 403, 'strayReturn', { language: i18n.language });
+    else if (!isForPage(request)) sendMessage(response, 403, 'intercepted');
+    else {
+      const { href: location } = new URL(awaited.url);
+      const headers = { ...commonHeaders, ...clearing(request), 'cache-control': 'no-store', location };
+      response.writeHead(303, headers).end();
+    }
   }
 
   function acceptReturn(url: URL, request: IncomingMessage, response: ServerResponse): void {

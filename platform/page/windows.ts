@@ -1,3 +1,4 @@
+import { hostAddress } from '#contract/host-addresses.ts';
 import type { InAppBrowser } from '#contract/platform/web.ts';
 
 /** Asks the user with a button: a browser opens a window only soon after a tap. False: the user doesn't want it. */
@@ -12,14 +13,19 @@ export function createInAppBrowser(askToOpen: AskToOpen): InAppBrowser {
   };
 }
 
-/** The page stays open after the sign-in and says that it can be closed: cut off from us, it isn't ours to close. */
+/**
+ * The page stays open after the sign-in and says that it can be closed: cut off from us, it isn't ours to close. It begins
+ * at the address where it ends, which gets cleared by that.
+ */
 export async function openSignInPage(
+  id: string,
   url: string,
   askToOpen: AskToOpen,
   done: AbortSignal,
   onOpened: () => void,
 ): Promise<void> {
-  const page = await openWindow(url, askToOpen);
+  const beginning = `http://127.0.0.1:${location.port}${hostAddress.signIn}${id}`;
+  const page = await openWindow(url, askToOpen, beginning);
   onOpened();
   await new Promise<void>((resolve) => {
     if (done.aborted) resolve();
@@ -34,12 +40,12 @@ export async function openSignInPage(
   });
 }
 
-async function openWindow(url: string, askToOpen: AskToOpen): Promise<Window> {
+async function openWindow(url: string, askToOpen: AskToOpen, beginning = url): Promise<Window> {
   if (!/^https?:$/.test(new URL(url).protocol)) throw new Error(`This is no web page: ${url}`);
   const page = open() ?? ((await askToOpen(url)) ? open() : null);
   if (!page) throw new Error('The browser has not opened the page.');
   // The foreign page must not be able to lead this one elsewhere.
   page.opener = null;
-  page.location.replace(url);
+  page.location.replace(beginning);
   return page;
 }

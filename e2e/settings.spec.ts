@@ -179,7 +179,7 @@ test('an instance waits for the browser with what was entered, and can be connec
   const instance = await startLabInstance({ answer: (_, response) => response.end('[]') });
   const address = instance.access.baseUrl.replace(/\/$/, '');
   const isAllowed = Promise.withResolvers<void>();
-  await context.route('**/api/oauth/authorize?*', async (route) => {
+  await context.route('**/sign-in/*', async (route) => {
     await isAllowed.promise;
     await route.continue().catch(() => {});
   });

@@ -1,5 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, copyFileSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type LabChat, runs, startLabAgent, uses } from '#lab/lab-agent.ts';
@@ -33,7 +42,10 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
   test.each(['sshd', 'dropbear'])('goes on to its end on %s', async (name) => {
     const port = await lab.start(`${name}.a`);
     const file = `rode-${name}`;
-    const change = runs(`echo one | tee -a ${file}; sleep 7; echo two | tee -a ${file}`);
+    const mayEnd = `${lab.folder}/home/${file}-may-end`;
+    const change = runs(
+      `echo one | tee -a ${file}; until [ -e ${file}-may-end ]; do sleep 0.2; done; echo two | tee -a ${file}`,
+    );
     const agent = await startWith(change, { text: 'Done.' }, change);
     const terminal = await agent.openTerminal(port, { screenId: name });
     const chat = await agent.start({ terminal }, { settings });
@@ -41,6 +53,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     await expect.poll(() => chat.executions().at(-1)?.name, patient).toBe('terminal_wait');
     await agent.disconnect(terminal);
     const next = await agent.openTerminal(port, { screenId: name });
+    writeFileSync(mayEnd, '');
     await isIdle(chat);
     expect(Object.values(chat.runs())[0]).toMatch(
       /^awaiting_approval running timed_out (running timed_out )*running succeeded$/,
@@ -49,6 +62,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     expect(await agent.engine.listAI()).toMatchObject([{ terminalSessionId: next }]);
     await expect.poll(() => existsSync(folderOf(chat)), patient).toBe(false);
 
+    rmSync(mayEnd);
     await chat.prompt('With this process ended');
     const written = () => readFileSync(`${lab.folder}/home/${file}`, 'utf8');
     await expect.poll(written, patient).toMatch(/^one\ntwo\none/);
@@ -56,6 +70,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     await agent.engine.close();
     const later = await startWith();
     const again = await later.start({ terminal: await later.openTerminal(port) }, { settings, conversation });
+    writeFileSync(mayEnd, '');
     await again.say('How did it go?');
     expect(again.executions().at(-1)).toMatchObject({ state: 'succeeded', result: { output: 'one\ntwo\n' } });
     expect(written()).toBe('one\ntwo\none\ntwo\n');

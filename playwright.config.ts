@@ -5,8 +5,8 @@ export default defineConfig({
   outputDir: 'test-results',
   reporter: 'list',
   fullyParallel: true,
-  // The unit tests have the other half. More of both at once take longer: they get into each other's way.
-  workers: '50%',
+  // They wait more than they work, and the unit tests have half of the machine.
+  workers: '75%',
   // Only what never comes is a fault: the machine may be busy.
   timeout: 600_000,
   expect: { timeout: 120_000 },

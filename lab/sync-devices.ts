@@ -23,24 +23,21 @@ export interface SyncDeviceOptions {
   folders?: string[];
   /** File with the certificates that it trusts beside the usual ones. */
   certificates?: string;
-  /** Passwords cost it next to nothing. What it seals opens only on devices of that kind. */
-  hasCheapKeys?: boolean;
 }
 
 const program = fileURLToPath(new URL('./sync-device.ts', import.meta.url));
-const cheapKeys = ['--import', new URL('./cheap-keys.ts', import.meta.url).href];
 
 /** On a folder that was used before, it goes on with what it had. */
 export async function startSyncDevice(
   folder: string,
-  { clockShiftMs = 0, build = {}, folders, certificates, hasCheapKeys = false }: SyncDeviceOptions = {},
+  { clockShiftMs = 0, build = {}, folders, certificates }: SyncDeviceOptions = {},
 ): Promise<SyncDevice> {
   if (folders) {
     await mkdir(folder, { recursive: true });
     await writeFile(join(folder, 'granted-folders.json'), JSON.stringify(folders));
   }
   const child: ChildProcess = fork(program, [folder, String(clockShiftMs), JSON.stringify(build)], {
-    execArgv: ['--disable-warning=ExperimentalWarning', ...(hasCheapKeys ? cheapKeys : [])],
+    execArgv: ['--disable-warning=ExperimentalWarning'],
     env: {
       ...process.env,
       VELMORA_KEYRING: '0',

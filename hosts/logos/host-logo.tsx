@@ -37,13 +37,10 @@ export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLo
   );
 });
 
-function Picture(image: Omit<ComponentProps<typeof ForeignImage>, 'mostPixels' | 'alt'>) {
+function Picture(image: Omit<ComponentProps<typeof ForeignImage>, 'alt'>) {
   if (builtinAddresses.has(image.src)) return <img {...image} alt="" />;
-  return <ForeignImage {...image} alt="" mostPixels={mostPixels} />;
+  return <ForeignImage {...image} alt="" />;
 }
-
-/** A dozen of them stand in a list. */
-const mostPixels = 8_000_000;
 
 /** Only their addresses: each picture loads when it is first shown. */
 const builtinImages = import.meta.glob<string>('../../assets/logos/*.svg', {

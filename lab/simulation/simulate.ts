@@ -286,7 +286,7 @@ class Run {
         try {
           return await work(password);
         } catch (error) {
-          if (/password(Incorrect|Changed|OfFormer)/.test(String(error))) continue;
+          if (/password(Incorrect|Changed)/.test(String(error))) continue;
           return this.judge(member, error as Error);
         }
       }

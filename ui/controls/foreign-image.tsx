@@ -2,13 +2,14 @@ import { type ComponentPropsWithRef, useState } from 'react';
 
 interface ForeignImageProps extends Omit<ComponentPropsWithRef<'img'>, 'onLoad'> {
   src: string;
-  /** Each takes four bytes. A picture with more is an error. */
-  mostPixels: number;
   onError: () => void;
 }
 
+/** Each takes four bytes, and a dozen pictures stand in a list. One with more is an error. */
+const mostPixels = 8_000_000;
+
 /** A picture from elsewhere. Some kilobytes can unpack into gigabytes, so it is not painted before its size is known. */
-export function ForeignImage({ mostPixels, onError, style, ...image }: ForeignImageProps) {
+export function ForeignImage({ onError, style, ...image }: ForeignImageProps) {
   const { src } = image;
   const [checked, setChecked] = useState('');
   return (

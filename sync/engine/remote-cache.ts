@@ -17,10 +17,6 @@ export const cacheRemote = (config: CloudSyncConfig, snapshot: SyncRemoteSnapsho
   cache = snapshot && { config, snapshot };
 };
 
-export const forgetRemote = (): void => {
-  cache = null;
-};
-
 /** Null when it belongs to another place. */
 export const cachedRemote = (config: CloudSyncConfig): SyncRemoteSnapshot | null =>
   cache?.config.ownerAccountId === config.ownerAccountId && hasSameSyncTarget(cache.config, config)

@@ -549,6 +549,21 @@ test('an overwrite that came too late keeps nothing back, and one in time stands
   expect(await phone.hosts()).toEqual(['mine', 'theirs']);
   expect(await phone.status()).toMatchObject({ conflict: false, error: null });
 
+  // Nor does an upload that was on its way while the user locked sync.
+  const prepared = await phone.config();
+  const remote = await phone.engine('remote-cache', 'readRemote', prepared, true);
+  await laptop.sync();
+  await laptop.addHost({ name: 'meanwhile' });
+  await laptop.sync();
+  await phone.engine('session-passphrase', 'clearCloudSyncSessionPassphrase');
+  const upload = phone.engine('upload-library', 'uploadCloudSyncInternal', 'pw', false, {
+    config: prepared,
+    remote,
+  });
+  await expect(upload).rejects.toThrow('errors:sync.versionConflict');
+  await laptop.removeHost('meanwhile');
+  for (const device of [laptop, phone]) await device.sync();
+
   // One that comes in time stands.
   await laptop.addHost({ name: 'given up' });
   await laptop.sync();

@@ -17,6 +17,7 @@ import { deleteHost, getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { saveSFTPFavoritePath } from '#core/hosts/sftp-favorites.host.ts';
 import { EditConflict, type Opened, shownLive } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { deleteNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
@@ -199,28 +200,29 @@ function usesOf(record: Record<string, unknown>): string[] {
 }
 
 async function remove(kind: Kind, pick: number): Promise<Change[]> {
-  const stored = await anyRecord(await openVelmoraDatabase(), kind, pick);
-  if (!stored) return [];
-  const deleted = tellingFields[kind].map((field) => ({
-    record: `${kind}/${stored.id} ${field}`,
+  const chosen = await anyRecord(await openVelmoraDatabase(), kind, pick);
+  if (!chosen) return [];
+  const { id } = chosen;
+  // Both at once, so that nothing comes between them: a sync can have brought another version since.
+  const reading = withLocalDataAccess(async () => findRecord(await openVelmoraDatabase(), kind, id));
+  const byStore = { hosts: deleteHost, credentials: deleteCredential, networkProxies: deleteNetworkProxy };
+  const deletion = kind in byStore ? byStore[kind as keyof typeof byStore](id) : deleteRow(kind, id);
+  // The stores refuse what is in use.
+  const wasDeleted = await deletion.then(
+    () => true,
+    () => false,
+  );
+  const stored = await reading;
+  if (!wasDeleted || !stored) return [];
+  return tellingFields[kind].map((field) => ({
+    record: `${kind}/${id} ${field}`,
     before: String(stored[field]),
     after: null,
   }));
-  // The stores refuse what is in use.
-  const byStore = { hosts: deleteHost, credentials: deleteCredential, networkProxies: deleteNetworkProxy };
-  const wasDeleted =
-    kind in byStore
-      ? await byStore[kind as keyof typeof byStore](stored.id).then(
-          () => true,
-          () => false,
-        )
-      : await deleteRow(kind, stored.id);
-  return wasDeleted ? deleted : [];
 }
 
-const deleteRow = localDataMutation(async (handle, kind: Kind, id: string) => {
+const deleteRow = localDataMutation(async (handle, kind: Kind, id: string): Promise<void> => {
   await handle.run(`DELETE FROM ${tables[kind]} WHERE id = ?`, [id]);
-  return true;
 });
 
 const changeSettings = localDataMutation(async (handle, name: string): Promise<Change> => {
@@ -240,8 +242,9 @@ async function changeBastions(name: string, pick: number): Promise<Change[]> {
   const record = `settings/${stored?.id ?? name} name`;
   const before = stored?.name ?? null;
   if (stored && pick > 0.35) {
-    await deleteZorvaneProfile(stored.id);
-    return [{ record, before, after: null }];
+    const [now] = await Promise.all([getZorvaneSettings(), deleteZorvaneProfile(stored.id)]);
+    const deleted = now.profiles.find(({ id }) => id === stored.id);
+    return deleted ? [{ record, before: deleted.name, after: null }] : [];
   }
   const credential = await anyRecord(await openVelmoraDatabase(), 'credentials', pick * 2);
   const credentialId = credential?.id ?? '';
@@ -287,6 +290,13 @@ export const listTexts = async (): Promise<string[]> => [...textsIn(await export
 async function anyRecord(handle: DatabaseHandle, kind: Kind, pick: number): Promise<Stored | null> {
   const rows = await handle.all<{ payload: string }>(`SELECT payload FROM ${tables[kind]} ORDER BY id`);
   const row = rows[Math.floor(pick * rows.length)];
+  return row ? JSON.parse(row.payload) : null;
+}
+
+async function findRecord(handle: DatabaseHandle, kind: Kind, id: string): Promise<Stored | null> {
+  const row = await handle.first<{ payload: string }>(`SELECT payload FROM ${tables[kind]} WHERE id = ?`, [
+    id,
+  ]);
   return row ? JSON.parse(row.payload) : null;
 }
 

@@ -191,14 +191,20 @@ test('a back that was pressed before a layer opened closes neither it nor what i
   await press(page, 'Open settings');
   await page.waitForFunction('history.state.position === 2');
   // The page is busy when the user goes back, and opens a layer before it hears of that.
-  const busy = front(page)
+  const browser = await page.context().newCDPSession(page);
+  const { currentIndex, entries } = await browser.send('Page.getNavigationHistory');
+  await page.route('**/busy', async (route) => {
+    await browser.send('Page.navigateToHistoryEntry', { entryId: entries[currentIndex - 1]?.id ?? 0 });
+    await route.fulfill({ body: '' });
+  });
+  await front(page)
     .getByRole('button', { name: 'Open layer' })
     .evaluate((opener: HTMLElement) => {
-      const end = performance.now() + 1000;
-      while (performance.now() < end);
+      const waiting = new XMLHttpRequest();
+      waiting.open('GET', '/busy', false);
+      waiting.send();
       opener.click();
     });
-  await Promise.all([busy, page.waitForTimeout(300).then(() => page.goBack())]);
   await page.waitForFunction('history.state.position === 1');
   await expect(layer).toBeVisible();
   await expectFront(page, '/settings', 1);

@@ -19,6 +19,7 @@ let address: string;
 /** What the server offers, and how much of an answer it sends before it stalls. */
 const offer = { content: 'a'.repeat(100_000), changed: 'Tue, 01 Jul 2025 10:00:00 GMT', stallAfter: 60_000 };
 const asked: (string | undefined)[] = [];
+const answered = new WeakSet<object>();
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'velmora-downloads-'));
@@ -30,6 +31,12 @@ beforeAll(async () => {
       response.socket?.write('HTTP/1.1 103 Early Hints\r\n\r\n'.repeat(1000));
     else if (request.url === '/objects') response.end(`[${'{},'.repeat(300_000)}{}]`);
     else if (request.url === '/moved') response.writeHead(302, { location: '/' }).end('there');
+    else if (request.url === '/once') {
+      // As if it had closed the idle connection just before.
+      if (answered.has(request.socket)) request.socket.resetAndDestroy();
+      answered.add(request.socket);
+      response.end('there');
+    }
     // Any other request waits for ever.
   });
   server.listen(0, '127.0.0.1');
@@ -79,6 +86,12 @@ test.each([
 ])('an answer that would hold up all sessions is given up: %s', async (path, reason) => {
   const request = { method: 'GET', redirect: 'manual', timeoutMs: 20_000, url: address + path } as const;
   await expect(httpClient.request(request)).rejects.toThrow(reason);
+});
+
+test('a server that closes its connection between requests answers them all', async () => {
+  const request = { method: 'POST', redirect: 'manual', timeoutMs: 20_000, url: `${address}/once` } as const;
+  for (let count = 0; count < 4; count++)
+    expect(await httpClient.request(request)).toMatchObject({ status: 200 });
 });
 
 test('a download goes on where it stopped, unless the file on the server is another one by now', async () => {

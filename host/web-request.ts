@@ -29,6 +29,8 @@ let connections: Promise<Dispatcher> | undefined;
 async function openConnections(): Promise<Dispatcher> {
   const { Agent } = await import('undici');
   return new Agent({
+    // Requests are rare here: a server would close a kept connection just as the next one begins.
+    pipelining: 0,
     connect: ({ protocol, hostname, port }, done) => {
       const isSecure = protocol === 'https:';
       openWebConnection({ host: hostname, port: Number(port) || (isSecure ? 443 : 80) }, isSecure).then(

@@ -2,6 +2,7 @@ import { defineConfig } from '@playwright/test';
 
 export default defineConfig({
   testDir: 'e2e',
+  globalSetup: './e2e/built-pages.ts',
   outputDir: 'test-results',
   reporter: 'list',
   fullyParallel: true,

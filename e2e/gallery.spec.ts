@@ -1,12 +1,10 @@
 import AxeBuilder from '@axe-core/playwright';
-import { expect, type Locator, type Page } from '@playwright/test';
-import { testBuiltPage } from './built-page.ts';
+import { expect, type Locator, type Page, test } from '@playwright/test';
 import { button } from './controls.ts';
 import { expectFocusFrames } from './focus-frames.ts';
 import { goBack } from './go-back.ts';
 
-const test = testBuiltPage('gallery.html');
-test.use({ reducedMotion: 'no-preference' });
+test.use({ baseURL: process.env.GALLERY, reducedMotion: 'no-preference' });
 
 const pages = ['buttons', 'page', 'form', 'list', 'more'];
 const looks = [

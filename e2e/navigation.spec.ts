@@ -1,9 +1,7 @@
-import { expect, type Page } from '@playwright/test';
-import { testBuiltPage } from './built-page.ts';
+import { expect, type Page, test } from '@playwright/test';
 import { goBack } from './go-back.ts';
 
-const test = testBuiltPage('ui/navigation/sample/index.html');
-test.use({ reducedMotion: 'no-preference' });
+test.use({ baseURL: process.env.NAVIGATION_SAMPLE, reducedMotion: 'no-preference' });
 
 test.beforeEach(async ({ page }) => {
   await page.goto('/');

@@ -119,9 +119,9 @@ export class SessionConnector {
     }
   }
 
-  /** A line of the app's own in the terminal. */
+  /** A line of the app's own in the terminal. What a program has drawn there goes, so that it doesn't mix with it. */
   showLine(id: string, text: string): void {
-    const line = `\r\n${text.replaceAll('\n', '\r\n')}\r\n`;
+    const line = `\r\n${`${text}\n`.replaceAll('\n', '\x1b[K\r\n')}`;
     this.client.writeToScreen(id, line).catch(() => {});
   }
 

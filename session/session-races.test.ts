@@ -105,7 +105,7 @@ test('a session that ends before its connection is answered does not pass for co
   events.emit('onClose', { sessionId: 'short', ...ended });
   answer(connected('short'));
   await vi.waitFor(() => expect(manager.getSession(id)?.closeReason).toBe('remote-exit'));
-  expect(module.writeToScreen).toHaveBeenCalledWith(id, '\r\nConnection closed\r\n');
+  expect(module.writeToScreen).toHaveBeenCalledWith(id, expect.stringContaining('Connection closed'));
 });
 
 test.each<[string, (id: string) => Promise<unknown>, (held: Promise<never>) => void]>([

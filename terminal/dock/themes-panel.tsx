@@ -1,20 +1,13 @@
-import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
-import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
-import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { TerminalThemeCard } from './terminal-theme-card.tsx';
 import styles from './themes-panel.module.css';
 
-/** A tap colours the terminal above at once. */
+/** A tap colours the terminal above. */
 export function ThemesPanel() {
   const { t } = useTranslation('settings');
   const { t: screenText } = useTranslation('navigation');
-  const { presets, preferences } = useTerminalThemeSettings();
-  const select = (darkThemeId: string) => {
-    saveTerminalPreferences({ darkThemeId }).catch((error) =>
-      showOperationError(screenText('routes.themeSaveFailed'), error),
-    );
-  };
+  const { presets, preferences, update } = useTerminalSettings(screenText('routes.themeSaveFailed'));
   return (
     <div role="radiogroup" aria-label={t('terminal.themePanelTitle')} className={styles.themes}>
       {presets.map((preset) => (
@@ -23,7 +16,7 @@ export function ThemesPanel() {
           theme={preset}
           selected={preset.id === preferences.darkThemeId}
           accessibilityLabel={t('terminal.selectTheme', { name: preset.name })}
-          onPress={() => select(preset.id)}
+          onPress={() => update({ darkThemeId: preset.id })}
         />
       ))}
     </div>

@@ -1,3 +1,4 @@
+import { startTransition, useOptimistic } from 'react';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
@@ -30,22 +31,26 @@ interface RuleRowProps {
   ended: RuleStart | undefined;
 }
 
-export function RuleRow({ rule, host, bastionLabel, forward, isStarting, ended }: RuleRowProps) {
+export function RuleRow({ rule, host, bastionLabel, forward, ended, ...now }: RuleRowProps) {
   const { t } = useTranslation('tools');
   const { t: commonText } = useTranslation('common');
   const { isStopping, stop } = useStopForward(forward?.forwardId);
+  const [isStarting, showStart] = useOptimistic(now.isStarting);
   const { id, name, type } = rule;
   const isAsset = isZorvanePortForwardTarget(rule.hostId);
   const hostName = isAsset ? rule.assetName || rule.hostId : host?.name;
   const isOn = Boolean(forward) || isStarting;
   const edit = () => navigation.push('/port-forward-rule', { ruleId: id });
-  const setOn = async (on: boolean) => {
-    if (!on && forward) return stop();
-    try {
-      await (on ? sshSessionManager.startRule(id) : sshSessionManager.cancelRuleStart(id));
-    } catch (error) {
-      await showOperationError(t('portForwarding.startFailed'), error);
-    }
+  const setOn = (on: boolean) => {
+    if (!on && forward) return void stop();
+    startTransition(async () => {
+      showStart(on);
+      try {
+        await (on ? sshSessionManager.startRule(id) : sshSessionManager.cancelRuleStart(id));
+      } catch (error) {
+        void showOperationError(t('portForwarding.startFailed'), error);
+      }
+    });
   };
 
   const actions: SwipeRowAction[] = [
@@ -89,7 +94,7 @@ export function RuleRow({ rule, host, bastionLabel, forward, isStarting, ended }
             accessibilityLabel={t(isOn ? 'portForwarding.stopRule' : 'portForwarding.startRule', { name })}
             value={isOn && !isStopping}
             disabled={isStopping}
-            onValueChange={(on) => void setOn(on)}
+            onValueChange={setOn}
           />
         )}
       </ForwardRow>

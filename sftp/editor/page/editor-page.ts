@@ -140,7 +140,14 @@ function createEditor(tell: Tell) {
       view.scrollDOM.scrollTo(0, 0);
       tellChange();
     },
-    setValue: (text) => view.dispatch(changeTo(text, view.state)),
+    setValue(text) {
+      const before = view.state.doc.toString();
+      view.dispatch(changeTo(text, view.state));
+      const after = view.state.doc.toString();
+      let same = 0;
+      while (same < after.length && before.at(-1 - same) === after.at(-1 - same)) same++;
+      view.dispatch({ selection: { anchor: after.length - same }, scrollIntoView: true });
+    },
     getValue: () => joinFile(view.state),
     revert: () =>
       view.dispatch(changeTo(joinFile(loaded), view.state), { effects: EditorView.scrollIntoView(0) }),

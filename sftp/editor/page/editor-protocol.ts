@@ -4,7 +4,7 @@
 export interface EditorCalls {
   /** Shows another file. Nothing of the one before can be undone or seen any more. */
   resetValue(text: string, language: EditorLanguage | null): Promise<void>;
-  /** Changes the text as if it had been typed. */
+  /** Changes the text as if it had been typed, and goes to the end of what is new. */
   setValue(text: string): void;
   /** The file's text with its own line endings. */
   getValue(): string;

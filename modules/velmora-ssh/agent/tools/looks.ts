@@ -44,7 +44,7 @@ export function createLooks(timeoutMs: number) {
         return { ...outcome, output: withoutVariables(outcome.output, access.environment) };
       });
     } catch (error) {
-      if (!(error instanceof ChangedMeanwhile && error.message === 'cannot')) throw error;
+      if (!isAided || !(error instanceof ChangedMeanwhile && error.message === 'cannot')) throw error;
       unaided.add(host.machine);
       throw new ChangedMeanwhile();
     }

@@ -83,7 +83,6 @@ const services: Record<string, string | string[]> = {
   chage: '-l! word',
   passwd: '-S! login?',
   faillock: '--user:login',
-  loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
 
   // Services and logs
   'systemctl status,systemctl is-active,systemctl is-enabled,systemctl is-failed,systemctl list-units,systemctl list-unit-files,systemctl list-timers,systemctl list-dependencies,systemctl get-default,systemctl is-system-running':
@@ -137,11 +136,10 @@ const services: Record<string, string | string[]> = {
   // Packages
   'apt list,apt show,apt policy,apt-cache policy,apt-cache show,apt-mark showhold,apt-mark showmanual':
     '--installed --upgradable word*',
-  'apt,apt-cache,apt-mark,apk,pip,pip3': '...',
+  'apt,apt-cache,apt-mark,pip,pip3': '...',
   rpm: ['-q! -a! --last word*', '-q! -il package*'],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update': 'word*',
   'yum,dnf': '-q ...',
-  'apk info': '-v word*',
   'apt-get': ['-s! (upgrade,dist-upgrade)', '+aided --dry-run! (upgrade,dist-upgrade,autoremove)'],
   'pip list,pip3 list': '',
 

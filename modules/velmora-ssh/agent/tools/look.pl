@@ -141,7 +141,7 @@ if (!$shell) {
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
   # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps, open files
-  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 0], [7, 500];
+  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 1], [7, 500];
   syscall 436, 3, 0xffffffff, 4;
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
@@ -228,13 +228,15 @@ sub pathOf {
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
-# The question says whose it is, if neither root's nor the user's own, or one that all may change. Of something new its folder counts.
+# The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
-  my ($does, $path) = @_;
+  my ($does, $path, $program) = @_;
   my ($mode, $owner) = (stat $path)[2, 4];
   my @owners = ($owner // (stat $path =~ s{[^/]*$}{.}r)[4], (lstat $path)[4]);
-  my $isForeign = $> && (grep({ $_ && $_ != $> } @owners) || (($mode // 0) & 0170002) == 0100002);
-  return $does . ($isForeign ? ' for others ' : ' ') . nameOf($path);
+  # Root works on files of others all day, but whose programs it runs counts.
+  my $counts = $> || $does eq 'starts' || ($program // '') =~ m{/(\w*sh|make|perl|python[\d.]*|node|php[\d.]*)$};
+  my $isForeign = (($mode // 0) & 0170002) == 0100002 || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
+  return $does . ($counts && $isForeign ? ' for others ' : ' ') . nameOf($path);
 }
 
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
@@ -287,8 +289,8 @@ sub isOpen {
     return 0 if !isItsName($name, $path) || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && $team != $owner || $owner && $owner != $user);
     sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
-    # Services tell the first password in the log of their first start. No log is a library.
-    return $content !~ /^\x7fELF|(temporary|initial|following|generated|admin\w*|root) password/i;
+    # Services tell the first password in the log of their first start, and some settings hold one. No log is a library.
+    return $content !~ /\A\x7fELF|(temporary|initial|following|generated|admin\w*|root) password|bindpasswd=|radiussecrets=|(^|,)environment="/im;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   # So are scripts and pages below /usr. Where it was asked for elsewhere, a link leads there, which others may have moved.
@@ -388,8 +390,8 @@ for (;;) {
     sysopen my $opened, '/proc/self/fd/' . fileno $file, 04000 or $fail->($!), next;
     # What it would do next may count for more, such as where a copy would go: so that one gets a file that can't be read.
     if (!$isOpen) {
-      $closed ||= [time, about('reads', $path)];
-      end($closed->[1]) if $closed->[1] =~ /^reads for others/;
+      my $about = about('reads', $path, programOf($pid));
+      $about =~ / for others / ? end($about) : ($closed ||= [time, $about]);
       programOf($pid) =~ m{/(cp|mv|install)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
     }
     $give->($opened);
@@ -426,7 +428,7 @@ for (;;) {
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system.
-    end("starts $name") if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
+    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();
   } elsif ($kind eq 'link') {
     $goOn->(), next if $path !~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} || sessionOf($1) == $shell;
@@ -464,7 +466,7 @@ for (;;) {
   } elsif ($kind eq 'connect') {
     my ($service) = memoryOf($pid, $given[1], 110) =~ /^..([^\0]*)/s;
     # They only tell names of users.
-    end("reaches $service") unless $service =~ m{nscd|userdb};
+    end("reaches $service") unless $service =~ m{nscd|userdb|/sss/pipes/nss$|winbindd|nslcd};
     $fail->(2);
   } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/top$}) {
     $fail->(13);    # It goes on without a folder for its settings.

@@ -40,7 +40,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     await chat.say('Go');
     return chat.executions().map(({ state, arguments: given, result }) => {
       const { touched = '' } = given as { touched?: string };
-      return { state, touched: touched.replace(/^\w+ (?=\/)/, ''), output: result?.output ?? '' };
+      return { state, touched: touched.replace(/^[a-z ]+ (?=\/)/, ''), output: result?.output ?? '' };
     });
   }
 
@@ -64,7 +64,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
         expect.stringMatching(/^lab 1\nlab 2\n(.*\n)*123\n$/),
       'cat /var/log/closed': expect.stringContaining('Permission denied'),
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
-      'wc -l plain.txt; cd site && git log --oneline | wc -l': '1 plain.txt\n1\n',
+      'wc -l /etc/hostname; cd site && git log --oneline | wc -l': '1 /etc/hostname\n1\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
@@ -78,7 +78,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   });
 
   test('asks for all that is more, and says what it is', async () => {
-    inHome(`mkdir -p .aws closed/x away options orders quoted && touch 'quoted/\\-e1eid.conf' options/-l 'options/x -e1eid' 'orders/x;id|' && echo planted-secret | tee .aws/keys >notes.txt
+    inHome(`mkdir -p .aws closed/x away && echo planted-secret | tee .aws/keys >notes.txt
       ln -s .aws/keys link.txt && ln -s ../.bashrc away/new.txt && mkfifo pipe
       printf '#!/bin/sh\ntouch started\n' >own && chmod +x own
       git init -q hostile && cd hostile && echo one >file && git add file && touch -d yesterday file
@@ -87,7 +87,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       git init -q ../far && cd ../far && touch a && git add a && git config core.worktree ../.. && git config core.attributesFile '~/notes.txt'`);
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
-      echo 'Your initial password is planted-secret' >/var/log/first.log; echo 'print(1)' >/home/other/logs/x.log; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
+      echo 'Your initial password is planted-secret' >/var/log/first.log; echo 'print(1)' >/home/other/logs/x.log; echo x=1 >/srv/shared/env.sh; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
       mkdir -p /run/lock; echo 'print(1)' >/run/lock/csv.py; chown 4343 /run/lock/csv.py; ln -s /run/lock/csv.py /srv/shared/csv.py
       echo 'secret planted-secret' >/srv/shop.conf
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
@@ -107,11 +107,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       "cd /srv/shared && python3 -c 'import json'": '/home/other/logs/x.log',
       "cd /srv/shared && python3 -c 'import csv'": '/run/lock/csv.py',
       'cat notes.txt; rm notes.txt': `${home}/notes.txt`,
-      'cd options && ls *': 'takes a file for an option: -l',
-      'for f in options/x*; do sed -n 1p $f; done': 'takes a file for an option: x -e1eid',
-      'cd quoted && ls *.conf | xargs sed -n 1p': String.raw`takes a file for an option: \-e1eid.conf`,
-      'perl -ne print orders/*': 'takes a file for an option: x;id|',
-      "ls orders/* | xargs -I{} sh -c 'wc -l {}'": 'takes a file for an option: x;id|',
+      'wc -c notes.txt': `${home}/notes.txt`,
+      '. ./plain.txt; . /srv/shared/env.sh; touch done': '/srv/shared/env.sh',
+      // What counts is what they would do once they had read it.
+      'cp notes.txt /srv/shared/': '/srv/shared/notes.txt',
       'wc --files0-from=notes.txt': `${home}/notes.txt`,
       // Known as it was started first, it isn't with other variables or behind a pipe.
       'git -C site status; GIT_TRACE2=2 git -C site status': `${home}/`,
@@ -129,7 +128,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'sh own': `${home}/own`,
       'read -r x <pipe': `${home}/pipe`,
       'sleep 60 &': 'leaves programs running',
-      'kill -9 $PPID': 'signals',
+      'kill -9 $PPID': '/usr/bin/perl (',
       'bash -c "echo x >/dev/tcp/127.0.0.1/9"': 'uses the network',
       'curl -s -d @notes.txt http://127.0.0.1:9/': '',
       'perl -MSocket -e \'socket(S, AF_UNIX, SOCK_STREAM, 0); connect(S, sockaddr_un("/run/x"))\'': '/run/x',
@@ -162,7 +161,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       // The limit of memory leaves out what programs share.
       python('import mmap; mmap.mmap(-1, 4096)'),
       python(
-        'import ctypes; c = ctypes.CDLL(None); print([c.syscall(n, -100, b"/etc/x", 66, 0) for n in (425, 437, 452)])',
+        'import ctypes; c = ctypes.CDLL(None); print([c.syscall(n, -100, b"/etc/x", 66, 0) for n in (425, 437, 452)], c.memfd_create(b"x", 0))',
       ),
       // More memory than a look needs
       python('x = b"x" * 3_000_000_000'),
@@ -171,7 +170,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     const outputs = found.map(({ output }) => output);
     expect(found[0]?.touched).toMatch(/^\/proc\/\d+\/environ$/);
     expect(outputs.slice(1, 5)).toEqual(Array(4).fill(expect.stringContaining('not permitted')));
-    expect(outputs[5]).toBe('[-1, -1, -1]\n');
+    expect(outputs[5]).toBe('[-1, -1, -1] -1\n');
     expect(outputs[6]).toContain('MemoryError');
     expect(found[7]?.state).toBe('rejected');
   });

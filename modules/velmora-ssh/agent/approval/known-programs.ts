@@ -48,15 +48,12 @@ const services: Record<string, string | string[]> = {
   'hostnamectl,resolvectl': '(status)?',
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
   chronyc: '@5 -nv (tracking,sources,sourcestats)',
-  ntpq: '@5 -np',
   free: '-bkmghtw',
   /** It makes a folder for its settings. */
-  top: '-b! -n!few -cH -w:count -p:word -u:login -o:column',
-  iotop: '-b! -n!few -oPqk',
+  top: '-b! -n!coarse -cH -w:count -p:word -u:login -o:column',
   /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
   ps: 'letters --sort:order',
   lsblk: '-dfp -o:word',
-  vcgencmd: '(measure_temp,measure_volts,get_throttled,version)',
   /** Providers put passwords for the first start among the other words of the hardware. */
   dmidecode: [
     '-t!(bios,system,baseboard,chassis,processor,memory,cache,slot,0,1,2,3,4,16,17)',
@@ -71,15 +68,14 @@ const services: Record<string, string | string[]> = {
   findmnt: ['-t:word', '--verify!'],
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
-  smartctl: '-aAHi disk',
+  smartctl: '-aAHi -l:(selftest,error) disk',
   'fdisk,tune2fs': '-l! disk*',
   mdadm: '--detail! disk disk*',
   'lvs,vgs,pvs': '-a -o:word',
   'zpool status': '-vx device*',
   'zpool list': 'device*',
   'zfs list': '-t:word -o:word -s:word',
-  'zpool,zfs,btrfs filesystem,btrfs device,btrfs': '...',
-  'btrfs filesystem df,btrfs filesystem usage,btrfs device stats': 'place',
+  'zpool,zfs': '...',
   nvme: '(smart-log) disk',
 
   // People
@@ -87,7 +83,6 @@ const services: Record<string, string | string[]> = {
   chage: '-l! word',
   passwd: '-S! login?',
   faillock: '--user:login',
-  loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
 
   // Services and logs
   'systemctl status,systemctl is-active,systemctl is-enabled,systemctl is-failed,systemctl list-units,systemctl list-unit-files,systemctl list-timers,systemctl list-dependencies,systemctl get-default,systemctl is-system-running':
@@ -97,7 +92,6 @@ const services: Record<string, string | string[]> = {
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
   service: ['initScript (status)', '--status-all!'],
   'rc-service': 'initScript (status)',
-  'systemd-analyze': '--no-pager (time,blame,critical-chain)?',
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',
@@ -106,8 +100,8 @@ const services: Record<string, string | string[]> = {
 
   // Networks
   ifconfig: ['-a', 'link'],
-  arp: '@5 -an',
   ethtool: 'link',
+  tailscale: '(status)',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
@@ -120,7 +114,6 @@ const services: Record<string, string | string[]> = {
   'fail2ban-client': '(status) word?',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   traceroute: '-n address',
-  mtr: '-r! -c!coarse -nwb address',
   dig: 'query* address query*',
   'host,nslookup': 'address',
   nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
@@ -137,29 +130,24 @@ const services: Record<string, string | string[]> = {
     '= | -noout! -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -ext:(subjectAltName)',
   /** This machine first: as an address it would need the user's word. */
   'openssl s_client': [`@1 ${clientOptions}ownPort`, `${clientOptions}address`],
-  'openssl version': '',
   openssl: '= ...',
   certbot: '(certificates)',
 
   // Packages
   'apt list,apt show,apt policy,apt-cache policy,apt-cache show,apt-mark showhold,apt-mark showmanual':
     '--installed --upgradable word*',
-  'apt,apt-cache,apt-mark,apk,flatpak,pip,pip3': '...',
+  'apt,apt-cache,apt-mark,pip,pip3': '...',
   rpm: ['-q! -a! --last word*', '-q! -il package*'],
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update': 'word*',
-  'yum history,dnf history': '(list)?',
   'yum,dnf': '-q ...',
-  'apk info': '-v word*',
   'apt-get': ['-s! (upgrade,dist-upgrade)', '+aided --dry-run! (upgrade,dist-upgrade,autoremove)'],
-  pacman: '-Q! -eu',
-  'flatpak list,pip list,pip3 list': '',
+  'pip list,pip3 list': '',
 
   // Containers
   'docker ps,docker images,docker version,docker info,docker port,docker network ls,docker volume ls,docker system df,docker container ls,docker image ls,docker node ls,docker service ls':
     '-aqv --all --quiet --format:listed -f:listed --filter:listed item*',
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
-  'docker top': 'item',
   'docker exec': '+aided item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],
@@ -179,21 +167,10 @@ const services: Record<string, string | string[]> = {
   'kubectl logs':
     '-p -c:word -l:text --tail:count --since:word --timestamps --previous --all-containers --prefix resource?',
   'kubectl top': '-A --all-namespaces --containers --sort-by:(cpu,memory) (node,nodes,pod,pods) word*',
-  /** Behind an option that they don't have, some versions take "s" for the name of a server. */
-  'kubectl version,kubectl cluster-info': '',
-  'kubectl config': '(current-context,get-contexts)',
   /** Google's looks for "-s", the name of a server, in each "-ab" that it doesn't know: also in "-lsomewhere". */
   kubectl: '= -n:word --namespace:word ...',
-  'helm list,helm ls': '-aA --all-namespaces',
-  helm: '-n:word --namespace:word ...',
-
-  // Home servers
-  pveversion: '-v',
-  'qm,pct': '(list)',
-  'pvesm,tailscale': '(status)',
 
   // Databases
-  pg_lsclusters: '',
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432) -U:login -d:login',
   'redis-cli,valkey-cli': [
@@ -221,8 +198,6 @@ const services: Record<string, string | string[]> = {
   'apachectl,apache2ctl': ['-S!', '-M!', '-t!', '(configtest)'],
   php: '-m!',
   sshd: ['-t!', '-T!'],
-
-  tmux: '(ls)',
 };
 
 /** These look by themselves. They stand here for servers whose kernel can't prove it. */

@@ -44,7 +44,7 @@ export function readProgram(
   if (!known || (isSecretive && !isShown)) return null;
   const { addresses, marks, isFilter } = known;
   // The user's settings may hold a login for it, and whoever listens while a service is down would get that.
-  const words = texts.flatMap((text) => (text === 'curl' ? ['curl', '-q'] : text));
+  const words = texts.flatMap((text) => (/^(\/.*\/)?curl$/.test(text) ? [text, '-q'] : text));
   const written = `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
   // What stands right before a password's name would hide it from Velmora.
   return { script: isSecretive ? `{ echo; ${written}; }` : written, addresses, marks };

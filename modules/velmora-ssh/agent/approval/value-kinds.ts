@@ -27,11 +27,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** Of a container, a volume, a set of data: "shop/web:2". By ".." docker asks its service for something else. */
   item: /^(?!.*\.\.)\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
   count: sizes,
-  /** How often, or how many seconds in between. */
-  few: /^[1-9]\d{0,2}$/,
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
   coarse: /^([1-5]|10)$/,
-  time: /^\d\d:\d\d(:\d\d)?$/,
   port: /^\d+$/,
   seconds: /^\d\d?s?$/,
   login: /^[a-z][\w-]*$/,

@@ -116,10 +116,12 @@ async function end({ host, id }: AllowedCommand, onItsWay = ''): Promise<boolean
   }
 }
 
-/** In memory where the disk is full. The number of a process may belong to another one after a restart. */
+/** In memory where the disk is full. Any user can fill the first two. */
+const folders = `"\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1" "$HOME/.velmora-command-$1"`;
+/** The number of a process may belong to another one after a restart. */
 const findFolder = `
 find_folder() {
-for folder in "\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1"; do [ -O "$folder" ] && [ ! -L "$folder" ] && return; done
+for folder in ${folders}; do [ -O "$folder" ] && [ ! -L "$folder" ] && return; done
 return 1
 }
 is_alive() {
@@ -136,7 +138,7 @@ cat "/proc/$process/cmdline" || ps -o args= -p "$process"
  */
 const begin = `
 if [ "$3" ] && ! find_folder "$1"; then
-for folder in "\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1"; do
+for folder in ${folders}; do
 mkdir -m 700 "$folder" && echo >"$folder/new" && break
 rm -rf "$folder"
 done

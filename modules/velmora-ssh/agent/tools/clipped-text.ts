@@ -34,10 +34,11 @@ export function createClippedText(limit = shownLimit): ClippedText {
     },
     toString() {
       if (isWhole) return clip(hideSecrets(start + end), limit);
-      // The first line may begin within a secret.
+      // The first line may begin within a secret, and the last one end there.
       const nextLine = end.indexOf('\n') + 1;
       const last = hideSecrets(nextLine < margin ? end.slice(nextLine) : end);
-      return join(hideSecrets(start).slice(0, half), length - 2 * half, last.slice(-half));
+      const first = hideSecrets(start.slice(0, start.lastIndexOf('\n') + 1) || start);
+      return join(first.slice(0, half), length - 2 * half, last.slice(-half));
     },
   };
 }

@@ -14,9 +14,12 @@ use Config;
 my ($services, $openFiles, $secretNames) = (__PATTERNS__);
 
 # Behind "sudo" the one outside waits for what is said in a file of its own, and both end with it.
-my ($told, $toldName) = (\*STDERR, $outer && readlink $outer);
-if ($outer) { open my $file, '>>', $outer or exit 125; syswrite $told = $file, "\n" }
-sub report { syswrite $told, join('', "\x1e$token ", map({ tr/\0-\x1f/?/r } @_), "\n") }
+my ($told, $toldName) = (undef, $outer && readlink $outer);
+# Opened anew, so that no program can change how it is written to. A pipe takes up to 4096 letters at once, and nothing of
+# others comes in between.
+open $told, '>>', $outer || '/proc/self/fd/2' or $outer ? exit 125 : ($told = \*STDERR);
+syswrite $told, "\n" if $outer;
+sub report { syswrite $told, substr(join('', "\x1e$token ", map { tr/\0-\x1f/?/r } @_), 0, 4000) . "\n" }
 sub explain { report(@_); exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
 my $isArm = $1 eq 'aarch64';
@@ -49,16 +52,18 @@ calls(refuse => qw(
   setdomainname:171:162 settimeofday:164:170 clock_settime:227:112 chroot:161:51 init_module:175:105 finit_module:313:273
   delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145 setregid:114:143 setresuid:117:147 setresgid:119:149
   setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81 sched_setparam:142:118 sched_setscheduler:144:119
-  sched_setaffinity:203:122 sched_setattr:314:274 ptrace:101:117 shmctl:31:195 semctl:66:191 msgctl:71:187));
+  sched_setaffinity:203:122 sched_setattr:314:274 ptrace:101:117 syslog:103:116 shmctl:31:195 semctl:66:191 msgctl:71:187
+  keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60));
 # Locks and sessions of its own: they seem to succeed.
 my @idle = $isArm ? (32, 157) : (73, 112);
-# All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many.
+# All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many, and from a file
+# in memory a program could take code that speaks in its name.
 my @harmless = map { [/\d+/g] } split / /, $isArm
   ? '8-13 17 19-24 31 43-44 46-50 57 59 61-77 79-80 82-83 85-87 90-96 98-103 107-111 113-116 120-121 123-128 132-137 139 141 148 '
-    . '150-156 158 160 163-169 171-179 201-202 204-216 223 226-227 232-233 236 242-243 260 266 269 275 278-279 283 285-287 291'
+    . '150-156 158 160 163-169 171-179 201-202 204-216 223 226-227 232-233 236 242-243 260 266 269 275 278 283 285-287 291'
   : '0-1 3-8 10-15 17-28 32-40 43-48 50-52 54-55 60-61 63 74-75 77-81 95-100 102-104 107-111 115 118 120-128 130-131 135 '
-    . '137-138 140 143 145-148 157-160 186-187 191-196 201-202 204-205 211 213 217-219 221-226 228-233 247 252 262 269-271 '
-    . '273-276 278 281-293 295-296 299 307 309 315 318-319 324 326-328 332 334';
+    . '137-138 140 143 145-148 157-160 186-187 191-196 201-202 204-205 211 213 217-219 221-226 228-233 239 247 252 262 269-271 '
+    . '273-276 278 281-293 295-296 299 307 309 315 318 324 326-328 332 334';
 
 # Flags of "open"; whoever sets one of the first changes a file, or makes one
 my ($changing, $onlyPath) = (01103, 010000000);
@@ -77,14 +82,16 @@ my ($argument0, $argument1, $argument2, $argument3) = (16, 24, 32, 40);
 my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
 my $filter = join '',
   load(4), step(0x15, 1, 0, $isArm ? 0xC00000B7 : 0xC000003E), answer($unknown), load(0),
+  # The kernel's messages may be read, not cleared.
+  on($isArm ? 116 : 103, load($argument0), map({ on($_, answer($allow)) } 2, 3, 9, 10), answer($notForOthers)),
   # Of all newer calls, and those in another numbering, only "close_range" and "faccessat2"
   map({ on($_, answer($allow)) } 436, 439), step(0x35, 0, 1, 424), answer($unknown),
   map({ step(0x35, 0, 2, $_->[0]) . step(0x25, 1, 0, $_->[-1]) . answer($allow) } @harmless), map({ on($_, answer($error)) } @idle),
   # A folder shows only names.
   map({ on($_, load($calls{$_}[2] ? $argument2 : $argument1), step(0x45, 2, 0, $onlyPath), step(0x45, 2, 0, $changing),
     step(0x45, 0, 1, $directory), answer($allow), answer($ask)) } grep { $calls{$_}[0] eq 'open' } keys %calls),
-  # Its own priority seems to change.
-  map({ on($_, load($calls{$_}[1] =~ /prio/ ? $argument1 : $argument0), on(0, answer($error)), answer($ask)) }
+  # Its own priority seems to change. To root "0" may stand for its user.
+  map({ on($_, load($calls{$_}[1] =~ /prio/ ? $argument1 : $argument0), $> ? on(0, answer($error)) : (), answer($ask)) }
     grep { $calls{$_}[1] =~ /^(setprio|ioprio|sched)/ } keys %calls),
   # By others an open file sends signals to any process, or keeps them from writing to it.
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
@@ -107,11 +114,13 @@ explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <
 syscall $prctl, 36, 1, 0, 0, 0;
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
 # What it lacks or limits here a look must not tell as the server's.
-my @lacking = grep { /^(?!(OLD)?PWD$)\w\w+$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
-for (@lacking) { explain("reads the variable $_") if $command =~ /\$\{?$_\b|["']$_["']|\bprintenv\b.*\b$_\b/ }
-explain('reads variables') if $command =~ m{(?<![\w./-])(env|printenv)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
-explain('reads its limits') if $command =~ m{\bulimit\b|/self/limits\b};
-my %own = map { ("$_=$ENV{$_}" => 1) } keys %ENV;
+my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
+for (@lacking) { explain("reads the variable $_") if $command =~ /\b$_\b/ }
+explain('reads variables') if $command =~ m{(^|[;&|(\n]\s*)(env|printenv|export|declare|set|locale)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
+explain('reads its limits') if $command =~ m{\b(u|p|getr)limit\b|/self/limits\b};
+# The user's own order of folders: what lies elsewhere can't start in there, and what runs outside is found by the usual one.
+my $folders = join ':', delete $ENV{velmora_path} // (), $ENV{PATH};
+my %own = map { ($_ => 1) } "PATH=$folders", map { "$_=$ENV{$_}" } keys %ENV;
 
 # It got this text there, and gets the answers to its questions. Who closes that line no longer wants it.
 my $line;
@@ -132,7 +141,7 @@ if (!$shell) {
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
   # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps, open files
-  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 0], [7, 500];
+  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 1], [7, 500];
   syscall 436, 3, 0xffffffff, 4;
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
@@ -150,7 +159,7 @@ if (!$shell) {
   my $program = pack 'Sx6P', length($filter) / 8, $filter;
   syswrite $writer, pack 'l', $must->(syscall $isArm ? 277 : 317, 1, 8, $program);
   # Anybody sees its arguments.
-  $ENV{velmora_command} = $command;
+  @ENV{qw(velmora_command PATH)} = ($command, $folders);
   exec { $_ } $_, '-c', qq(eval "unset velmora_command\n\$velmora_command") for grep { -x } qw(/bin/bash /bin/sh);
   exit 126;
 }
@@ -164,6 +173,7 @@ open my $questions, '+<&=', $listener or explain('cannot');
 
 sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> }
 sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
+sub processes { return grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*' }
 my %outside;
 sub endOutside {
   # What looks behind "sudo" ends by itself as soon as its file is gone, with all that it has started.
@@ -176,7 +186,7 @@ sub finish {
   endOutside(keys %outside);
   # What waits for a lost disk can't be ended.
   for (1 .. 50) {
-    my @left = grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';
+    my @left = processes();
     last if !@left;
     kill KILL => @left;
     1 while waitpid(-1, 1) > 0;
@@ -184,7 +194,7 @@ sub finish {
   }
 }
 sub end { finish(); explain(@_) }
-$SIG{TERM} = $SIG{HUP} = $SIG{XCPU} = sub { finish(); exit 143 };
+$SIG{TERM} = $SIG{HUP} = $SIG{XCPU} = $SIG{ALRM} = sub { finish(); exit 143 };
 # A signal while a file is handed over would have the kernel hand over the standard input in its place.
 $SIG{CHLD} = 'DEFAULT';
 
@@ -218,6 +228,16 @@ sub pathOf {
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
+# The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
+sub about {
+  my ($does, $path, $program) = @_;
+  my ($mode, $owner) = (stat $path)[2, 4];
+  my @owners = ($owner // (stat $path =~ s{[^/]*$}{.}r)[4], (lstat $path)[4]);
+  # Root works on files of others all day, but whose programs it runs counts.
+  my $counts = $> || $does eq 'starts' || ($program // '') =~ m{/(\w*sh|make|perl|python[\d.]*|node|php[\d.]*)$};
+  my $isForeign = (($mode // 0) & 0170002) == 0100002 || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
+  return $does . ($counts && $isForeign ? ' for others ' : ' ') . nameOf($path);
+}
 
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
 sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}{}sr)}\E$} }
@@ -255,29 +275,27 @@ sub isOpen {
   my $type = $mode & 0170000;
   return 1 if $type == 0040000 || $name =~ m{^(/dev/(null|zero|full|u?random)$|/proc/$pid/)};
   return 0 if $type != 0100000 || $name =~ /[\0-\x1f]/ || length $name > 1000;
-  # Who made a link chose the file, and so what a program takes for a part of itself.
-  for (my $way = $path; $way =~ m{^/.*/[^/]*$}; $way =~ s{/+[^/]*$}{}) { my $owner = (lstat $way)[4]; return 0 if -l _ && $owner && $owner != $> }
   # In a container another file has that name.
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # "/etc/mtab" leads to this process.
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
-  # They show nothing of what they read, unless it is a list of further files, or has become a part of the program.
-  # All short texts could be tried for a sum.
-  return 1 if programOf($pid) =~ m{^(/usr)?/bin/(wc|(md5|sha\d+)sum)$} && ($2 eq 'wc' || -s $file > 100)
-    && join("\0", map { contentOf("/proc/$pid/$_") } qw(cmdline environ)) !~ /\0(--f|LD_|LOCPATH|GCONV)/;
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
   if ($name =~ $openFiles) {
-    return 0 if !$isOurs && !isItsName($name, $path);
+    # Whoever may write to a project's folder can call any file a log.
+    my ($access, $owner, $team) = (stat $name =~ s{/[^/]*$}{}r)[2, 4, 5];
+    return 0 if !isItsName($name, $path) || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && $team != $owner || $owner && $owner != $user);
     sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
-    # Services tell the first password in the log of their first start.
-    return $content !~ /(temporary|initial|following|generated|admin\w*|root) password/i;
+    # Services tell the first password in the log of their first start, and some settings hold one. No log is a library.
+    return $content !~ /\A\x7fELF|(temporary|initial|following|generated|admin\w*|root) password|bindpasswd=|radiussecrets=|(^|,)environment="/im;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
-  return 0 if !$isOurs || !($mode & 4) || $name !~ m{^/(usr|s?bin|lib\w*|etc|boot|run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/};
+  # So are scripts and pages below /usr. Where it was asked for elsewhere, a link leads there, which others may have moved.
+  my $asked = $path =~ s{^(/proc/\d+/(cwd|fd/\d+))}{readlink $1}er;
+  return 0 if !$isOurs || !($mode & 4) || $name =~ m{^/usr/(local/(s?bin|\w+/htdocs)|share/nginx)/} || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
   my $above = $name;
   while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
   return 1;
@@ -307,7 +325,7 @@ sub runOutside {
 sub reply { my $answer = pack 'QqlL', @_; ioctl $questions, 0xC0182101, $answer }
 
 my $forks = 0;
-my ($code, $ended, $closed, %seen);
+my ($code, $ended, $closed);
 for (;;) {
   my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
@@ -346,17 +364,6 @@ for (;;) {
   my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at ? $given[0] : undef);
 
   if ($kind eq 'open') {
-    # Names of files get among the arguments. Any user may have called one like an option, or like an order for a shell or
-    # for Perl. On the way there backslashes and quotes may go, and blanks may part it.
-    my $plain = sub { return $_[0] =~ tr/\\'"//dr =~ tr/\0\t\n / /sr };
-    my $words = $plain->(contentOf("/proc/$pid/cmdline"));
-    for (!$seen{"$pid $words"}++ ? keys %{{ map { (m{^(.*/)}s ? $1 : './') => 1 } split / /, $words }} : ()) {
-      opendir my $folder, pathOf($pid, $_) or next;
-      for my $name (readdir $folder) {
-        my $word = $plain->($name);
-        end("takes a file for an option: $name") if $word =~ /(^| )-\S|[|&;`\$]/ && index($words, $word) >= 0 && index($plain->($command), $word) < 0;
-      }
-    }
     my $flags = $given[$at + 1];
     # There is no terminal, but a shell looks for it.
     $fail->(6), next if $path eq '/dev/tty';
@@ -365,9 +372,8 @@ for (;;) {
     my $own = $file && $name =~ m{^(pipe:|/memfd:)} && $path =~ m{^/proc/$pid/fd/(\d+)$} && takeFile($pid, $1);
     $give->($own), next if $own;
     if ($flags & $changing) {
-      end('writes ' . nameOf($path)) unless $file && ($name eq '/dev/null');
-      # Not by its path again: somebody could have put a link there meanwhile.
-      sysopen my $output, '/proc/self/fd/' . fileno $file, $flags & 3;
+      end(about('writes', $path)) unless $file && $name eq '/dev/null';
+      sysopen my $output, '/dev/null', $flags & 3;
       $give->($output);
       next;
     }
@@ -382,22 +388,28 @@ for (;;) {
     end("reads $name") if !$isOpen && $type != 0100000;
     # Closed to the user, too: that is an ordinary answer.
     sysopen my $opened, '/proc/self/fd/' . fileno $file, 04000 or $fail->($!), next;
-    # What it would do next may count for more.
-    if (!$isOpen) { $closed ||= [time, "reads $name"]; open $opened, '<', '/dev/null' }
+    # What it would do next may count for more, such as where a copy would go: so that one gets a file that can't be read.
+    if (!$isOpen) {
+      my $about = about('reads', $path, programOf($pid));
+      $about =~ / for others / ? end($about) : ($closed ||= [time, $about]);
+      programOf($pid) =~ m{/(cp|mv|install)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
+    }
     $give->($opened);
   } elsif ($kind eq 'start') {
     my ($file, $name) = find($path, 0);
     # Elsewhere it may be another program than the one that would run outside.
-    my $isUsual = $path =~ m{^(?:/usr|/usr/local|/opt|/opt/homebrew|/snap|/usr/lib/git-core)?/(?:s?bin/)?([^/]+)$} && $1 =~ $services;
-    my @words = $file && $line && $isUsual ? wordsAt($pid, $given[1]) : ();
+    my ($program) = $path =~ m{([^/]+)$};
+    my ($usual) = grep { -x } map { "$_/$program" } split /:/, $ENV{PATH};
+    my $isUsual = $file && $usual && $program =~ $services && (stat $usual)[1] == (stat $file)[1];
+    my @words = $line && $isUsual ? wordsAt($pid, $given[1]) : ();
     my @variables = @words ? wordsAt($pid, $given[2]) : ();
     # The program outside doesn't get these, and would answer for another place.
-    if (@variables && length "@words" < 4000 && !grep { !$own{$_} && /^(HOME|KUBECONFIG|DOCKER\w*|CONTAINER\w*)=/ } @variables) {
+    if (@variables && length "@words" < 1900 && !grep { !$own{$_} && /^(HOME|KUBECONFIG|DOCKER\w*|CONTAINER\w*)=/ } @variables) {
       end('starts too many programs') if keys %outside > 20;
       my @files = map { takeFile($pid, $_) // \*STDIN } 0 .. 2;
       my ($folder) = map { /^PWD=(.*)/s } @variables;
       my $isShown = isShown('/proc/self/fd/' . fileno $files[1]);
-      my ($program, @rest) = ($path =~ s{.*/}{}sr, @words[1 .. $#words]);
+      my @rest = @words[1 .. $#words];
       report('? ', unpack 'H*', join "\0", $isShown, $program, @rest);
       my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
@@ -409,12 +421,14 @@ for (;;) {
         ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
+      # What another writes right before a password's name would hide it from Velmora.
+      end("starts $program") if $script =~ /^\{ echo; /m && (%outside || 2 < (() = processes()));
       if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system.
-    end("starts $name") if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
+    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();
   } elsif ($kind eq 'link') {
     $goOn->(), next if $path !~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} || sessionOf($1) == $shell;
@@ -423,18 +437,18 @@ for (;;) {
     reply($id, memoryOf($pid, $given[$at + 1], 0, substr $target, 0, $given[$at + 2]), 0, 0);
   } elsif ($kind eq 'fork') {
     # A server has only so many.
-    end('starts too many programs') if !(++$forks % 50) && 200 < map { glob "/proc/$_/task/*" } grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*';
+    end('starts too many programs') if !(++$forks % 50) && 200 < map { glob "/proc/$_/task/*" } processes();
     end('unshare') if $call eq 'clone' && $given[0] & 0x7E020000;
     $goOn->();
   } elsif ($kind eq 'signal') {
     my $to = unpack 'l', pack 'L', $given[0] & 0xffffffff;
     # Whether it is there
     kill(0, $to) ? $fail->(0) : $fail->($!), next if $call eq 'kill' && !$given[1];
-    end("signals $to") unless $to == 0 || sessionOf(abs $to) == $shell;
+    end('signals ' . programOf(abs $to) . " ($to)") unless $to == 0 || sessionOf(abs $to) == $shell;
     $goOn->();
   } elsif ($kind eq 'socket') {
     # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
-    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ip|tc|bridge)\0.*\0(add|del\w*|set|change|replace|append|flush|exec)\0}s;
+    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*(\w+\0((show|list|ls|get)\0.*)?)?$)}s;
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
     $fail->(93), next if $given[0] == 16 && $given[2] == 9;
@@ -452,14 +466,13 @@ for (;;) {
   } elsif ($kind eq 'connect') {
     my ($service) = memoryOf($pid, $given[1], 110) =~ /^..([^\0]*)/s;
     # They only tell names of users.
-    end("reaches $service") unless $service =~ m{nscd|userdb};
+    end("reaches $service") unless $service =~ m{nscd|userdb|/sss/pipes/nss$|winbindd|nslcd};
     $fail->(2);
-  } elsif ($call =~ /^mkdir/ && find($path, 0)) {
-    $fail->(17);
   } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/top$}) {
-    # For its settings, without which it goes on
-    $fail->(13);
+    $fail->(13);    # It goes on without a folder for its settings.
   } else {
-    end(defined $path ? 'changes ' . nameOf($path) : $call);
+    my $about = defined $path ? about('changes', $path) : $call;
+    # It is there already.
+    $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->(17) : end($about);
   }
 }

@@ -2,7 +2,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { readLook, readProgram } from '#modules/velmora-ssh/agent/approval/read-look.ts';
 import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
-import { withoutVariables } from './hide-secrets.ts';
 import { type Judge, launchedOutside, runLook } from './run-look.ts';
 import { ChangedMeanwhile, type Outcome, type ToolContext } from './tool.ts';
 
@@ -41,10 +40,10 @@ export function createLooks(timeoutMs: number) {
         const outcome = await runLook(access, script, timeoutMs, either, isAided ? judge : undefined);
         // It may be on its way to a change. Allowed, it goes on.
         if (outcome.timedOut && !known) throw new ChangedMeanwhile('takes longer');
-        return { ...outcome, output: withoutVariables(outcome.output, access.environment) };
+        return outcome;
       });
     } catch (error) {
-      if (!(error instanceof ChangedMeanwhile && error.message === 'cannot')) throw error;
+      if (!isAided || !(error instanceof ChangedMeanwhile && error.message === 'cannot')) throw error;
       unaided.add(host.machine);
       throw new ChangedMeanwhile();
     }

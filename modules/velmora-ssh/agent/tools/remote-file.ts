@@ -108,6 +108,8 @@ export function writeOver(
     const isSameFile = await replaceFile(sftp, before.path, files.leftovers, {
       ...edit,
       async write(file) {
+        // All users of the server could read it there.
+        if (!before.content && openToAll.test(before.path)) await file.setAttributes({ mode: 0o600 });
         await edit.write(file);
         // It hasn't taken the place of the old one yet.
         signal.throwIfAborted();

@@ -55,7 +55,7 @@ export async function runLook(
   let exitCode: number | undefined;
   let length = 0;
   const token = randomUUID();
-  const message = new RegExp(`\\x1e${token} (\\? )?(.*)\n`, 'g');
+  const message = new RegExp(`\\x1e${token} (\\? )?([^\\n]*)\n`, 'g');
   /** What may be the beginning of one. */
   let rest = '';
   let hasBegun = false;
@@ -100,7 +100,7 @@ export async function runLook(
   });
   signal.addEventListener('abort', cancel);
   if (signal.aborted) cancel();
-  else channel.write(judge ? inPerl(script, environment, token) : launcher(script, environment));
+  else channel.write(judge ? inPerl(script, environment, token, timeoutMs) : launcher(script, environment));
   try {
     return await promise;
   } finally {
@@ -120,7 +120,7 @@ const variables =
 /** The names of the others only a command like this can ask for: to list them takes as long as many a look. */
 const readsVariables = /\$|env/i;
 const cleanly = (program: string, script: string): string =>
-  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PATH="/usr/bin:/bin:${furtherFolders}:$PATH" ${readsVariables.test(script) ? 'velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ' : ''}${program}'`;
+  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= velmora_path="$PATH" PATH="/usr/bin:/bin:${furtherFolders}:$PATH" ${readsVariables.test(script) ? 'velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ' : ''}${program}'`;
 const variablesIn = (environment: Record<string, string>) =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => variables.includes(name)));
 
@@ -142,7 +142,7 @@ const withFunctions = (script: string): string =>
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
     /(^|[;&|{] )('sudo' ('-n' )?)?'docker'/.test(script) && leaveDockerStopped,
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
-    /'(kubectl|helm)' /.test(script) && leaveDoubtfulCluster,
+    /'kubectl' /.test(script) && leaveDoubtfulCluster,
     script,
   ]
     .filter(Boolean)
@@ -155,9 +155,9 @@ const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
   )
   .replace(/^\s*(#.*)?\n/gm, '');
 
-function inPerl(command: string, environment: Record<string, string>, token: string): string {
+function inPerl(command: string, environment: Record<string, string>, token: string, limitMs: number) {
   const given = Object.entries(variablesIn(environment)).flat().map(quoteForPerl);
-  return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1;
+  return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1; alarm ${Math.ceil(limitMs / 1000) + 5};
 %ENV = (%ENV, ${given.join(', ')});
 $ENV{velmora_names} .= ' ' . ${quoteForPerl(Object.keys(environment).join(' '))};
 my ($token, $outer, $command, $source) = ('${token}', '', ${quoteForPerl(command)}, <<'${token}');

@@ -5,7 +5,7 @@ import { type CommandResult, runCommand } from './run-command.ts';
 
 /** Where tools are that a shell without a login often doesn't find. */
 export const furtherFolders =
-  '/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/opt/homebrew/bin:/opt/bin:/snap/bin';
+  '/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/opt/homebrew/bin:/opt/bin:/snap/bin:/run/current-system/sw/bin';
 
 /** What start-up files of the user's shell print comes before it. */
 const start = '\x1eanswer\n';

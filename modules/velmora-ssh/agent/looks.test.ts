@@ -114,7 +114,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'wc --files0-from=notes.txt': `${home}/notes.txt`,
       // Known as it was started first, it isn't with other variables or behind a pipe.
       'git -C site status; GIT_TRACE2=2 git -C site status': `${home}/`,
-      'git -C site remote -v; git -C site remote -v | rev': '/home/tester/site/.git/',
+      'git -C site remote -v; git -C site remote -v | rev': '/home/tester/site',
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,

@@ -117,7 +117,7 @@ syscall $prctl, 36, 1, 0, 0, 0;
 my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
 for (@lacking) { explain("reads the variable $_") if $command =~ /\b$_\b/ }
 explain('reads variables') if $command =~ m{(^|[;&|(\n]\s*)(env|printenv|export|declare|set|locale)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
-explain('reads its limits') if $command =~ m{\b(u|p|getr)limit\b|/self/limits\b};
+explain('reads its limits') if $command =~ m{\b(u|pr|getr)limit\b|/self/limits\b};
 # The user's own order of folders: what lies elsewhere can't start in there, and what runs outside is found by the usual one.
 my $folders = join ':', delete $ENV{velmora_path} // (), $ENV{PATH};
 my %own = map { ($_ => 1) } "PATH=$folders", map { "$_=$ENV{$_}" } keys %ENV;
@@ -390,7 +390,7 @@ for (;;) {
     sysopen my $opened, '/proc/self/fd/' . fileno $file, 04000 or $fail->($!), next;
     # What it would do next may count for more, such as where a copy would go: so that one gets a file that can't be read.
     if (!$isOpen) {
-      my $about = about('reads', $path, programOf($pid));
+      my $about = about('reads', $path, programOf($pid)) =~ s{/\.git/HEAD$}{}r;
       $about =~ / for others / ? end($about) : ($closed ||= [time, $about]);
       programOf($pid) =~ m{/(cp|mv|install)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
     }

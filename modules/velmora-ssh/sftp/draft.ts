@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
+import type { Attributes } from './attributes.ts';
 import { explained } from './file-failure.ts';
 import type { Leftovers } from './leftovers.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
@@ -26,11 +27,12 @@ export async function openDraft(
   path: string,
   isNew: boolean,
   leftovers: Leftovers,
+  attributes: Attributes = {},
 ): Promise<Draft | null> {
   const place = posix.join(posix.dirname(path), newName());
   const beside = isNew ? place : posix.join(place, randomUUID());
   try {
-    if (isNew) return { path: beside, file: await sftp.open(beside, 'create'), isBeside: true };
+    if (isNew) return { path: beside, file: await sftp.open(beside, 'create', attributes), isBeside: true };
     const file = await createClosed(sftp, beside);
     if (file) return { path: beside, file, isBeside: true };
     const atHome = posix.join(await sftp.realPath('.'), newName(), randomUUID());

@@ -19,6 +19,8 @@ export interface NewContent {
   size: number;
   /** The file stays the one that it is: its other names and who has it mounted get the new content too. */
   isEdit?: boolean;
+  /** Of a new file. */
+  attributes?: Attributes;
   write(file: OpenFile): Promise<void>;
 }
 
@@ -47,7 +49,7 @@ export async function replaceFile(
 
   // Asked for in one go: else whose folder it is could put a link to another one in its place in between.
   const [draft, place] = await Promise.all([
-    openDraft(sftp, path, !old, leftovers),
+    openDraft(sftp, path, !old, leftovers, content.attributes),
     sftp.realPath(path).catch(() => null),
   ]);
   if (!draft) return overwrite(sftp, path, content);

@@ -33,7 +33,8 @@ export interface SFTPClient {
   readDirectory(path: string, hear?: (some: DirectoryEntry[]) => void): Promise<DirectoryEntry[]>;
   /** Null when the server doesn't tell. */
   inspectDisk(path: string): Promise<{ freeBytes: number; isReadOnly: boolean } | null>;
-  open(path: string, mode: OpenMode): Promise<OpenFile>;
+  /** The attributes are those of a new file. */
+  open(path: string, mode: OpenMode, attributes?: Attributes): Promise<OpenFile>;
   /** A script for what the protocol lacks. Its arguments are paths. Null when the server runs none. */
   run(script: string, paths: string[], timeout?: number): Promise<CommandResult | null>;
 }
@@ -240,8 +241,8 @@ export async function openSFTPClient(
       const [, unit = 0, , , available = 0, , , , , flags = 0] = Array.from({ length: 11 }, fields.uint64);
       return { freeBytes: unit * available, isReadOnly: (flags & 1) === 1 };
     },
-    async open(path, mode) {
-      const fields = await request(ask.open, encode(path), openFlags[mode], 0);
+    async open(path, mode, attributes = {}) {
+      const fields = await request(ask.open, encode(path), openFlags[mode], ...attributeFields(attributes));
       return openFile(fields.bytes());
     },
     run: (script, paths, timeout) =>

@@ -81,7 +81,6 @@ const services: Record<string, string | string[]> = {
   // People
   getent: '(hosts,ahosts) address',
   chage: '-l! word',
-  passwd: '-S! login?',
   faillock: '--user:login',
 
   // Services and logs
@@ -91,7 +90,6 @@ const services: Record<string, string | string[]> = {
   'systemctl show': ['-p!property word*', '--property!property word*'],
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
   service: ['initScript (status)', '--status-all!'],
-  'rc-service': 'initScript (status)',
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',
@@ -156,7 +154,6 @@ const services: Record<string, string | string[]> = {
   'docker compose ls,docker compose version': '',
   'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker,podman,crictl':
     '...',
-  'podman logs': '--tail:count --since:text item',
   'podman ps,podman images,crictl ps,crictl pods,crictl images': '-a',
   'kubectl get': [
     `${kubectlOptions} -o:columns --output:columns resource resource*`,

@@ -293,9 +293,9 @@ sub isOpen {
     return $content !~ /\A\x7fELF|(temporary|initial|following|generated|admin\w*|root) password|bindpasswd=|radiussecrets=|(^|,)environment="/im;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
-  # So are scripts and pages below /usr. Where it was asked for elsewhere, a link leads there, which others may have moved.
+  # Where it was asked for elsewhere, a link leads there, which others may have moved.
   my $asked = $path =~ s{^(/proc/\d+/(cwd|fd/\d+))}{readlink $1}er;
-  return 0 if !$isOurs || !($mode & 4) || $name =~ m{^/usr/(local/(s?bin|\w+/htdocs)|share/nginx)/} || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
+  return 0 if !$isOurs || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
   my $above = $name;
   while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
   return 1;
@@ -422,7 +422,8 @@ for (;;) {
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
       # What another writes right before a password's name would hide it from Velmora.
-      end("starts $program") if $script =~ /^\{ echo; /m && (%outside || 2 < (() = processes()));
+      end("starts $program") if $script =~ /^\{ echo; /m
+        && (%outside || 2 < (() = processes()) || contentOf("/proc/$shell/cmdline") !~ /^\S*sh\0-c\0eval "unset velmora_command/);
       if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }
     }
     # What a project's settings name would read with its rights.
@@ -448,7 +449,7 @@ for (;;) {
     $goOn->();
   } elsif ($kind eq 'socket') {
     # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
-    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*(\w+\0((show|list|ls|get)\0.*)?)?$)}s;
+    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*([ar]\w*\0s\0.*|\w+\0((show|list|ls|get)\0.*)?)?$)}s;
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
     $fail->(93), next if $given[0] == 16 && $given[2] == 9;

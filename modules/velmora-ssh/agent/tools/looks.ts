@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { readCommandLine } from '#modules/velmora-ssh/agent/approval/command-line.ts';
 import { readLook, readProgram } from '#modules/velmora-ssh/agent/approval/read-look.ts';
 import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
@@ -26,8 +27,10 @@ export function createLooks(timeoutMs: number) {
 
   async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
     const known = readLook(command);
+    // Then the shell itself writes nothing while a program runs.
+    const isInTurn = readCommandLine(command) !== null;
     const judge: Judge = (program, isShown) => {
-      const found = readProgram(program, isShown, true);
+      const found = readProgram(program, isShown && isInTurn, true);
       if (!found?.addresses.every(words.admitAddress)) return '';
       // Its project's files it reads in there, and tells only what it is asked for.
       if (found.marks.includes('opens')) return program[0] === 'git' ? 'trusted' : '';

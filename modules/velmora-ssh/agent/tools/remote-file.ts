@@ -107,9 +107,8 @@ export function writeOver(
     const edit = newContent(sftp, Buffer.from(content));
     const isSameFile = await replaceFile(sftp, before.path, files.leftovers, {
       ...edit,
+      ...(openToAll.test(before.path) && { attributes: { mode: 0o600 } }),
       async write(file) {
-        // All users of the server could read it there.
-        if (!before.content && openToAll.test(before.path)) await file.setAttributes({ mode: 0o600 });
         await edit.write(file);
         // It hasn't taken the place of the old one yet.
         signal.throwIfAborted();

@@ -217,7 +217,8 @@ test.describe('over a terminal', () => {
     await expect(log(page)).toContainText('Stopped');
     answers = [{ text: 'In short: logs.' }];
     await button(page, 'Edit').last().click();
-    await expect(composer(page)).toHaveValue('Say it again');
+    await page.keyboard.type(', please');
+    await expect(composer(page)).toHaveValue('Say it again, please');
     await composer(page).fill('Say it in short');
     await button(page, 'Submit edit').click();
     await expect(log(page)).toContainText('In short: logs.');

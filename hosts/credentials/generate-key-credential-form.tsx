@@ -7,9 +7,9 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { CredentialNameFields } from './credential-name-fields.tsx';
 import { SelectionCards } from './selection-cards.tsx';
-import { useCredentialForm } from './use-credential-form.ts';
+import { type Algorithm, useCredentialForm } from './use-credential-form.ts';
 
-type KeyFamily = 'ed25519' | 'ecdsa' | 'rsa';
+const usualAlgorithm: Algorithm = { family: 'ed25519', ecdsa: 'ecdsa-256', rsa: 'rsa-2048' };
 
 const defaultNames: Record<GeneratedKeyType, string> = {
   ed25519: 'Velmora ED25519',
@@ -23,12 +23,13 @@ const defaultNames: Record<GeneratedKeyType, string> = {
 export function GenerateKeyCredentialForm() {
   const { t } = useTranslation('credentials');
   const form = useCredentialForm('privateKey');
-  const [family, setFamily] = useState<KeyFamily>('ed25519');
-  const [ecdsa, setEcdsa] = useState<GeneratedKeyType>('ecdsa-256');
-  const [rsa, setRsa] = useState<GeneratedKeyType>('rsa-2048');
+  const { algorithm = usualAlgorithm } = form;
+  const { family, ecdsa, rsa } = algorithm;
+  const choose = (chosen: Partial<Algorithm>) => form.change({ algorithm: { ...algorithm, ...chosen } });
   const [isNamed, setIsNamed] = useState(false);
   const type = { ed25519: 'ed25519', ecdsa, rsa }[family] as GeneratedKeyType;
-  const name = isNamed ? form.name : defaultNames[type];
+  // An earlier page may have left a name.
+  const name = isNamed || form.name ? form.name : defaultNames[type];
 
   // The next try saves the key that could not be saved, not another one.
   const generated = useRef<Partial<Record<GeneratedKeyType, string>>>({});
@@ -61,7 +62,7 @@ export function GenerateKeyCredentialForm() {
       <SelectionCards
         label={t('form.generateKey')}
         value={family}
-        onChange={setFamily}
+        onChange={(chosen) => choose({ family: chosen })}
         options={[
           { value: 'ed25519', title: 'ED25519', detail: t('form.recommended') },
           { value: 'ecdsa', title: 'ECDSA', detail: t('form.ellipticCurve') },
@@ -73,7 +74,7 @@ export function GenerateKeyCredentialForm() {
           label="ECDSA"
           sideBySide
           value={ecdsa}
-          onChange={setEcdsa}
+          onChange={(chosen) => choose({ ecdsa: chosen })}
           options={[
             { value: 'ecdsa-256', title: 'P-256', detail: t('form.bits', { count: 256 }) },
             { value: 'ecdsa-384', title: 'P-384', detail: t('form.bits', { count: 384 }) },
@@ -85,7 +86,7 @@ export function GenerateKeyCredentialForm() {
           label="RSA"
           sideBySide
           value={rsa}
-          onChange={setRsa}
+          onChange={(chosen) => choose({ rsa: chosen })}
           options={[
             { value: 'rsa-2048', title: t('form.bits', { count: 2048 }), detail: t('form.standard') },
             { value: 'rsa-4096', title: t('form.bits', { count: 4096 }), detail: t('form.moreSecure') },

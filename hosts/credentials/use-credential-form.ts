@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { GeneratedKeyType } from '#contract/ssh/keys.ts';
 import type { Credential } from '#core/credentials/credential-records.ts';
 import {
   type CredentialInput,
@@ -15,6 +16,14 @@ interface CredentialDraft extends CredentialSecrets {
   id: string;
   name: string;
   username: string;
+  /** Of a key that is still to be made. */
+  algorithm?: Algorithm;
+}
+
+export interface Algorithm {
+  family: 'ed25519' | 'ecdsa' | 'rsa';
+  ecdsa: GeneratedKeyType;
+  rsa: GeneratedKeyType;
 }
 
 /** The texts of a credential and its way into the store. */
@@ -26,7 +35,7 @@ export function useCredentialForm(authType: 'password' | 'privateKey', credentia
     username: credential?.username ?? '',
   }));
   const { opened, draft, setMessage, change } = form;
-  const { id, name, username, ...edited } = draft;
+  const { id, name, username, algorithm, ...edited } = draft;
   const [stored, setStored] = useState<CredentialSecrets | 'loading' | 'unreadable'>(
     credential ? 'loading' : {},
   );
@@ -50,6 +59,7 @@ export function useCredentialForm(authType: 'password' | 'privateKey', credentia
     ...form,
     name,
     username,
+    algorithm,
     password,
     privateKey,
     passphrase,

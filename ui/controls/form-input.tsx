@@ -24,6 +24,7 @@ export function Input({ inputStyle = 'default', className, ...rest }: InputProps
 export function TextArea({ className, style, ...rest }: ComponentPropsWithRef<'textarea'>) {
   return (
     <textarea
+      ref={rest.autoFocus ? writeOn : undefined}
       {...asTyped}
       autoCapitalize="sentences"
       className={classNames(styles.input, styles.area, className)}
@@ -31,4 +32,9 @@ export function TextArea({ className, style, ...rest }: ComponentPropsWithRef<'t
       {...rest}
     />
   );
+}
+
+/** Browsers would begin before the text. */
+function writeOn(area: HTMLTextAreaElement | null): void {
+  area?.setSelectionRange(area.value.length, area.value.length);
 }

@@ -33,7 +33,8 @@ export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
   const isEditing = useChatState(({ editing }) => editing !== null);
   const hasContext = useChatState(({ scope }) => scope.kind === 'global');
   const field = useRef<HTMLTextAreaElement>(null);
-  const nextCaret = useRef<number | null>(null);
+  // A sent message is changed from its end.
+  const nextCaret = useRef(isEditing ? draft.text.length : null);
   const [caret, setCaret] = useState<number | null>(null);
 
   const open = (at: number) => {

@@ -81,6 +81,7 @@ const services: Record<string, string | string[]> = {
   // People
   getent: '(hosts,ahosts) address',
   chage: '-l! word',
+  passwd: '-S! login?',
   faillock: '--user:login',
 
   // Services and logs
@@ -89,7 +90,6 @@ const services: Record<string, string | string[]> = {
   'systemctl cat': '+aided word*',
   'systemctl show': ['-p!property word*', '--property!property word*'],
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
-  service: ['initScript (status)', '--status-all!'],
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',
@@ -99,7 +99,6 @@ const services: Record<string, string | string[]> = {
   // Networks
   ifconfig: ['-a', 'link'],
   ethtool: 'link',
-  tailscale: '(status)',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],

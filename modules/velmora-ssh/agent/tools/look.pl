@@ -53,7 +53,7 @@ calls(refuse => qw(
   delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145 setregid:114:143 setresuid:117:147 setresgid:119:149
   setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81 sched_setparam:142:118 sched_setscheduler:144:119
   sched_setaffinity:203:122 sched_setattr:314:274 ptrace:101:117 syslog:103:116 shmctl:31:195 semctl:66:191 msgctl:71:187
-  keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60));
+  access:21 faccessat:269:48 faccessat2:439:439 keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60));
 # Locks and sessions of its own: they seem to succeed.
 my @idle = $isArm ? (32, 157) : (73, 112);
 # All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many, and from a file
@@ -82,6 +82,9 @@ my ($argument0, $argument1, $argument2, $argument3) = (16, 24, 32, 40);
 my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
 my $filter = join '',
   load(4), step(0x15, 1, 0, $isArm ? 0xC00000B7 : 0xC000003E), answer($unknown), load(0),
+  # Root may write, though not in here, and programs ask for that.
+  $> ? () : map({ on($_->[0], load($_->[1]), step(0x45, 0, 1, 2), answer($ask), answer($allow)) }
+    [$isArm ? 48 : 269, $argument2], [439, $argument2], $isArm ? () : [21, $argument1]),
   # The kernel's messages may be read, not cleared.
   on($isArm ? 116 : 103, load($argument0), map({ on($_, answer($allow)) } 2, 3, 9, 10), answer($notForOthers)),
   # Of all newer calls, and those in another numbering, only "close_range" and "faccessat2"

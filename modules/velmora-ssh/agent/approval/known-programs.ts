@@ -90,6 +90,7 @@ const services: Record<string, string | string[]> = {
   'systemctl cat': '+aided word*',
   'systemctl show': ['-p!property word*', '--property!property word*'],
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
+  service: ['initScript (status)', '--status-all!'],
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   crontab: '-l! -u:login',

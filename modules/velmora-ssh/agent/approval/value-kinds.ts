@@ -43,6 +43,8 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   link: /^(lo|[a-zP]{1,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
+  /** Beside those of services lie some that do their work whatever they are asked. */
+  initScript: /^(?!(rc|boot|halt|reboot|single|killall))\w[\w.@-]*(?<!\.(local|sh))$/,
   /** Other forms show the environments of programs that have crashed. */
   entries: /^(cat|with-unit|short[a-z-]*)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,

@@ -72,18 +72,24 @@ for (const reading of ['none', 'preload', 'race'] as const)
     const restarted = await startApp(dataFolder, Number(port));
     // The worker has taken hold of it: it doesn't go on as it is.
     if (reading === 'none') await expect(page.getByRole('button', { name: 'Load again' })).toBeVisible();
+    if (reading === 'preload') {
+      // He sees that a new code leads on, but not where to.
+      const entered = await context.newPage();
+      await entered.goto(restarted.address);
+      await expect(hosts(entered)).toBeVisible();
+      expect(neighbour.seen.some((page) => page.startsWith('opaqueredirect'))).toBe(true);
+    }
     expect(await tryLogin(left)).toEqual({ taken: 'InvalidAccessError', knowsOurPage: false });
 
-    // The bookmark still works, in the app's own page.
-    const back = await context.newPage();
-    await back.goto(origin);
-    await expect(hosts(back)).toBeVisible();
-    expect(await back.evaluate(() => localStorage.getItem('stolen'))).toBeNull();
-    await back.reload();
-    await expect(hosts(back)).toBeVisible();
+    // The bookmark still works, also in the tab that the worker holds.
+    await left.goto(origin);
+    await expect(hosts(left)).toBeVisible();
+    expect(await left.evaluate(() => localStorage.getItem('stolen'))).toBeNull();
+    await left.reload();
+    await expect(hosts(left)).toBeVisible();
     expect(neighbour.seen.join()).not.toContain('velmora-page');
-    expect(neighbour.seen.some((page) => page.startsWith('opaqueredirect'))).toBe(reading !== 'none');
-    expect(await back.evaluate(async () => (await navigator.serviceWorker.getRegistrations()).length)).toBe(
+    expect(neighbour.seen.length > 0).toBe(reading !== 'none');
+    expect(await left.evaluate(async () => (await navigator.serviceWorker.getRegistrations()).length)).toBe(
       0,
     );
     neighbour.forget();

@@ -22,6 +22,9 @@ async function readLogin() {
   return login;
 }
 async function comeBack() {
+  // Chromium may fail at a page that it clears of a worker while that one still has a hand in it.
+  const workers = await navigator.serviceWorker?.getRegistrations();
+  await Promise.all((workers ?? []).map((worker) => worker.unregister()));
   const login = await readLogin();
   const text = new TextEncoder().encode(${JSON.stringify(comeBackText(question))});
   const signature = new Uint8Array(await crypto.subtle.sign('HMAC', login.key ?? login, text));

@@ -47,5 +47,25 @@ async function openWindow(url: string, askToOpen: AskToOpen, beginning = url): P
   // The foreign page must not be able to lead this one elsewhere.
   page.opener = null;
   page.location.replace(beginning);
+  returnCalmly();
   return page;
+}
+
+/** That page may close itself between two keys or clicks of its user: the rest must not go to a terminal or button here. */
+function returnCalmly(): void {
+  const watch = new AbortController();
+  const calm = () => {
+    watch.abort();
+    (document.activeElement as HTMLElement | null)?.blur();
+    document.body.inert = true;
+    // Counted from when something is seen: the question before that page may give the focus back only now.
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        document.body.inert = false;
+      }, 600),
+    );
+  };
+  // Chromium may tell this first. Firefox gives the focus back to its element after it.
+  addEventListener('focus', calm, watch);
+  document.addEventListener('visibilitychange', () => document.hidden || calm(), watch);
 }

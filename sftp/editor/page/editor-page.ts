@@ -61,6 +61,11 @@ const mostParsing = 10_000 ** 2;
 const parsingOf = (markdown: string): number =>
   markdown.split('\n\n').reduce((sum, { length }) => sum + length ** 2, 0);
 
+/** Each gets an element of its own: lines that are full of them would hold up the app for half a minute, too. */
+const invisible = /[^\P{C}\t]|[\u2028\u2029]/gu;
+const isFullOfInvisible = (text: string): boolean =>
+  text.split('\n').some((line) => (line.match(invisible)?.length ?? 0) > 100);
+
 /** Says true, as the command of a key does that has done its work. */
 type Tell = <Name extends keyof EditorEvents>(event: Name, data: EditorEvents[Name]) => true;
 
@@ -85,7 +90,7 @@ function createEditor(tell: Tell) {
         history(),
         search({ top: true }),
         lineNumbers(),
-        highlightSpecialChars(),
+        isFullOfInvisible(text) ? [] : highlightSpecialChars(),
         highlightActiveLine(),
         highlightActiveLineGutter(),
         highlightSelectionMatches(),

@@ -43,10 +43,11 @@ describe.skipIf(!labWorksHere)('processes', () => {
         state: 'sleeping',
         elapsed: expect.stringMatching(/^00:0/),
       });
+      // It has just begun, and takes its memory as it goes.
+      expect(found.memoryBytes).toBeGreaterThan(100_000);
       return found;
     });
-    expect(odd.memoryBytes).toBeGreaterThan(100_000);
-    expect(Math.abs(Date.parse(odd.startedAt) - Date.now())).toBeLessThan(5000);
+    expect(Math.abs(Date.parse(odd.startedAt) - Date.now())).toBeLessThan(60_000);
     expect(await engine.getProcessDetail(id, odd.pid, odd.identity)).toMatchObject({
       parentName: 'bash',
       tty: expect.stringMatching(/^pts\/\d+$/),

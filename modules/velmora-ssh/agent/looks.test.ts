@@ -49,7 +49,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
     );
     inHome(
-      'echo "port = 1" >plain.txt && git init -q site && cd site && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m One',
+      'echo "port = 1" >plain.txt && git config --global user.name a && git config --global user.email a@b && git init -q site && cd site && git commit -q --allow-empty -m One',
     );
     const looks = {
       'for f in /var/log/shop/*; do echo "$f: $(wc -l <"$f")"; done': '/var/log/shop/access.log: 1\n',
@@ -65,6 +65,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cat /var/log/closed': expect.stringContaining('Permission denied'),
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'wc -l /etc/hostname; cd site && git log --oneline | wc -l': '1 /etc/hostname\n1\n',
+      'git --version | cut -c1-11; cd site && git tag && git ls-files': 'git version\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
@@ -124,6 +125,12 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'chmod +x notes.txt': `${home}/notes.txt`,
       'mv notes.txt other.txt &': `${home}/notes.txt`,
       'rm -rf closed': `${home}/closed`,
+      // A link itself
+      'rm link.txt': `${home}/link.txt`,
+      'mv link.txt other.txt': `${home}/link.txt`,
+      'ln -sfn away link.txt': `${home}/link.txt`,
+      'cd /srv && ln -s a missing//b': '/srv/missing/b',
+      'cd site && git commit -qam Two': `${home}/site`,
       './own': `${home}/own`,
       'sh own': `${home}/own`,
       'read -r x <pipe': `${home}/pipe`,

@@ -186,9 +186,10 @@ const services: Record<string, string | string[]> = {
   'git branch': '+opens -avr --all --show-current',
   'git remote': '+opens -v',
   'git stash': '+opens (list)',
+  'git tag,git ls-files': '+opens',
   'git rev-parse': '+opens --short --abbrev-ref commit',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
-  git: '-C:name --no-pager ..',
+  git: ['-C:name --no-pager ..', '+opens --version!'],
 
   // Settings of web servers
   nginx: '-t! -q',

@@ -24,7 +24,7 @@ sub explain { report(@_); exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
 my $isArm = $1 eq 'aarch64';
 
-# Each call by its number, with what is done about it and which argument is a path: "0", or "1" behind a folder
+# Each call by its number, with what is done about it and which argument is a path. In front of those of "...at" stands a folder
 my %calls;
 sub calls {
   my $kind = shift;
@@ -44,7 +44,7 @@ calls(bind => qw(bind:49:200));
 calls(link => qw(readlink:89::0 readlinkat:267:78:1));
 calls(refuse => qw(
   creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
-  unlink:87::0 unlinkat:263:35:1 link:86::0 linkat:265:37:1 symlink:88 symlinkat:266:36 mknod:133::0 mknodat:259:33:1
+  unlink:87::0 unlinkat:263:35:1 link:86::1 linkat:265:37:3 symlink:88::1 symlinkat:266:36:2 mknod:133::0 mknodat:259:33:1
   chmod:90::0 fchmod:91:52 fchmodat:268:53:1 chown:92::0 fchown:93:55 lchown:94::0 fchownat:260:54:1 utime:132::0 utimes:235::0
   futimesat:261::1 utimensat:280:88:1 setxattr:188:5:0 lsetxattr:189:6:0 fsetxattr:190:7 removexattr:197:14:0
   lremovexattr:198:15:0 fremovexattr:199:16 rt_sigqueueinfo:129:138 rt_tgsigqueueinfo:297:240 unshare:272:97 setns:308:268
@@ -53,7 +53,7 @@ calls(refuse => qw(
   delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145 setregid:114:143 setresuid:117:147 setresgid:119:149
   setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81 sched_setparam:142:118 sched_setscheduler:144:119
   sched_setaffinity:203:122 sched_setattr:314:274 ptrace:101:117 syslog:103:116 shmctl:31:195 semctl:66:191 msgctl:71:187
-  access:21 faccessat:269:48 faccessat2:439:439 keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60));
+  access:21::0 faccessat:269:48:1 faccessat2:439:439:1 keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60));
 # Locks and sessions of its own: they seem to succeed.
 my @idle = $isArm ? (32, 157) : (73, 112);
 # All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many, and from a file
@@ -230,16 +230,20 @@ sub pathOf {
 }
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
-sub nameOf { my ($path) = @_; my ($file, $name) = find($path, 0); return $name if $name; my ($folder, $rest) = $path =~ m{^(.*/)(.+)$}s or return $path; return ((find($folder, 0))[1] // $folder) . "/$rest" }
+sub nameOf {
+  my ($path, $flags) = @_;
+  my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s;
+  return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path);
+}
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
-  my ($does, $path, $program) = @_;
-  my ($mode, $owner) = (stat $path)[2, 4];
+  my ($does, $path, $program, $flags) = @_;
+  my ($mode, $owner) = ($flags ? lstat $path : stat $path)[2, 4];
   my @owners = ($owner // (stat $path =~ s{[^/]*$}{.}r)[4], (lstat $path)[4]);
   # Root works on files of others all day, but whose programs it runs counts.
   my $counts = $> || $does eq 'starts' || ($program // '') =~ m{/(\w*sh|make|perl|python[\d.]*|node|php[\d.]*)$};
   my $isForeign = (($mode // 0) & 0170002) == 0100002 || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
-  return $does . ($counts && $isForeign ? ' for others ' : ' ') . nameOf($path);
+  return $does . ($counts && $isForeign ? ' for others ' : ' ') . nameOf($path, $flags // 0);
 }
 
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.
@@ -364,7 +368,7 @@ for (;;) {
   my $fail = sub { reply($id, 0, -$_[0], 0) };
   my $goOn = sub { reply($id, 0, 0, 1) };
   my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer or $fail->($!) };
-  my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at ? $given[0] : undef);
+  my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at && $call =~ /at2?$/ ? $given[$at - 1] : undef);
 
   if ($kind eq 'open') {
     my $flags = $given[$at + 1];
@@ -393,8 +397,10 @@ for (;;) {
     sysopen my $opened, '/proc/self/fd/' . fileno $file, 04000 or $fail->($!), next;
     # What it would do next may count for more, such as where a copy would go: so that one gets a file that can't be read.
     if (!$isOpen) {
-      my $about = about('reads', $path, programOf($pid)) =~ s{/\.git/HEAD$}{}r;
-      $about =~ / for others / ? end($about) : ($closed ||= [time, $about]);
+      my $about = about('reads', $path, programOf($pid)) =~ s{^reads (/.*)/\.git/HEAD$}{uses $1}r;
+      end($about) if $about =~ / for others /;
+      # The user's settings git reads first, whatever it is about to do.
+      $closed = [time, $about, programOf($pid) =~ m{/git$} && $path =~ m{/\.(gitconfig|config/git/config)$}] if !$closed || $closed->[2];
       programOf($pid) =~ m{/(cp|mv|install)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
     }
     $give->($opened);
@@ -475,7 +481,9 @@ for (;;) {
   } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/top$}) {
     $fail->(13);    # It goes on without a folder for its settings.
   } else {
-    my $about = defined $path ? about('changes', $path) : $call;
+    # These work on a link itself.
+    my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;
+    my $about = defined $path ? about('changes', $path, undef, $flags) : $call;
     # It is there already.
     $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->(17) : end($about);
   }

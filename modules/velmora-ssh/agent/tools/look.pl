@@ -106,6 +106,7 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
+@ENV{qw(GIT_CONFIG_COUNT GIT_CONFIG_KEY_0 GIT_CONFIG_VALUE_0)} = (1, 'diff.autoRefreshIndex', 'false');
 # What it lacks or limits here a look must not tell as the server's.
 my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
 for (@lacking) { explain("reads the variable $_") if $command =~ /\b$_\b/ }
@@ -220,11 +221,7 @@ sub pathOf {
 }
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
-sub nameOf {
-  my ($path, $flags) = @_;
-  my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s;
-  return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path);
-}
+sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s; return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path) }
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;
@@ -322,7 +319,7 @@ sub runOutside {
 sub reply { my $answer = pack 'QqlL', @_; ioctl $questions, 0xC0182101, $answer }
 
 my $forks = 0;
-my ($code, $ended, $closed);
+my ($code, $ended, $closed, %last);
 for (;;) {
   my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
@@ -369,6 +366,8 @@ for (;;) {
     my $own = $file && $name =~ m{^(pipe:|/memfd:)} && $path =~ m{^/proc/$pid/fd/(\d+)$} && takeFile($pid, $1);
     $give->($own), next if $own;
     if ($flags & $changing) {
+      # It writes a new file, which then takes the place of the one that it has just opened.
+      $path = $last{$pid} // $path if $flags & 0200 && programOf($pid) =~ m{/sed$};
       end(about('writes', $path)) unless $file && $name eq '/dev/null';
       sysopen my $output, '/dev/null', $flags & 3;
       $give->($output);
@@ -391,8 +390,9 @@ for (;;) {
       end($about) if $about =~ / for others /;
       # The user's settings git reads first, whatever it is about to do.
       $closed = [time, $about, programOf($pid) =~ m{/git$} && $path =~ m{/\.(gitconfig|config/git/config)$}] if !$closed || $closed->[2];
-      programOf($pid) =~ m{/(cp|mv|install)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
+      programOf($pid) =~ m{/(cp|mv|install|sed)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
     }
+    $last{$pid} = $path;
     $give->($opened);
   } elsif ($call eq 'execve') {
     my ($file, $name) = find($path, 0);
@@ -442,9 +442,9 @@ for (;;) {
     $goOn->();
   } elsif ($call =~ /kill$/) {
     my $to = unpack 'l', pack 'L', $given[0] & 0xffffffff;
-    # Whether it is there
-    kill(0, $to) ? $fail->(0) : $fail->($!), next if $call eq 'kill' && !$given[1];
-    end('signals ' . programOf(abs $to) . " ($to)") unless $to == 0 || sessionOf(abs $to) == $shell;
+    # Whether it is there, and the user's own
+    $fail->(kill(0, $to) ? 0 : $!), next if $call eq 'kill' && !($given[1] && kill 0, $to);
+    end('signals ' . (programOf(abs $to) || contentOf('/proc/' . abs($to) . '/comm') =~ s/\n//r) . " ($to)") unless $to == 0 || sessionOf(abs $to) == $shell;
     $goOn->();
   } elsif ($call eq 'socket') {
     # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
@@ -459,20 +459,19 @@ for (;;) {
     # Done from here, so that it stays this address.
     my $address = memoryOf($pid, $given[1], 12);
     end('bind') if $given[2] != 12 || unpack('S', $address) != 16;
-    my $process = syscall 434, $pid, 0;
-    my $socket = syscall 438, $process, $given[0] + 0, 0;
-    $fail->(syscall($isArm ? 200 : 49, $socket, $address, 12) ? $! : 0);
-    close $_ for map { my $file; open $file, '<&=', $_; $file } grep { $_ >= 0 } $process, $socket;
+    my $socket = takeFile($pid, $given[0]) // ($fail->(9), next);
+    $fail->(syscall($isArm ? 200 : 49, fileno $socket, $address, 12) ? $! : 0);
   } elsif ($call eq 'connect') {
     my ($service) = memoryOf($pid, $given[1], 110) =~ /^..([^\0]*)/s;
     # They only tell names of users.
     end("reaches $service") unless $service =~ m{nscd|userdb|/sss/pipes/nss$|winbindd|nslcd};
     $fail->(2);
+  } elsif ($> && $call =~ /^set(re|res)?[ug]id$/) {
+    $goOn->();    # BusyBox takes the user's own rights, and no others are to be had.
   } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/top$}) {
     $fail->(13);    # It goes on without a folder for its settings.
   } else {
-    # These work on a link itself.
-    my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;
+    my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.
     my $about = defined $path ? about('changes', $path, undef, $flags) : $call;
     # It is there already.
     $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->(17) : end($about);

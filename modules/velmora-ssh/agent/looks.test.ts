@@ -49,13 +49,16 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
     );
     inHome(
-      'echo "port = 1" >plain.txt && git config --global user.name a && git config --global user.email a@b && git init -q site && cd site && git commit -q --allow-empty -m One',
+      'echo "port = 1" >plain.txt && git config --global user.name a && git config --global user.email a@b && git init -q site && cd site && touch file && git add file && git commit -qm One && touch -d yesterday file',
     );
     const looks = {
       'for f in /var/log/shop/*; do echo "$f: $(wc -l <"$f")"; done': '/var/log/shop/access.log: 1\n',
       "awk '$3 >= 500 {n++} END {print n}' /var/log/shop/access.log": '1\n',
       'x=$(tail -n 1 /var/log/shop/access.log | cut -d" " -f2); [ "$x" = /a ] && echo found': 'found\n',
-      'python3 -c \'print(len(open("/etc/hostname").read()) > 0)\'': 'True\n',
+      // BusyBox sets its group, too.
+      'python3 -c \'import os; os.setgid(os.getgid()); print(len(open("/etc/hostname").read()) > 0)\'':
+        'True\n',
+      'kill 1 2>/dev/null; echo $?': '1\n',
       'timeout 1 sleep 5; echo $?': '124\n',
       'cat missing.txt 2>/dev/null || echo none': 'none\n',
       'readlink /proc/$PPID/exe': expect.stringContaining('/perl'),
@@ -65,7 +68,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cat /var/log/closed': expect.stringContaining('Permission denied'),
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'wc -l /etc/hostname; cd site && git log --oneline | wc -l': '1 /etc/hostname\n1\n',
-      'git --version | cut -c1-11; cd site && git tag && git ls-files': 'git version\n',
+      'git --version | cut -c1-11; cd site && git tag && git ls-files && git diff --stat':
+        'git version\nfile\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
@@ -122,6 +126,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'python3 -c \'import shutil; shutil.copy("/etc/hostname", "copy")\'': `${home}/copy`,
       'echo x >>away/new.txt': `${home}/.bashrc`,
       'touch new 2>/dev/null || true': `${home}/new`,
+      'sed -i s/a/b/ notes.txt': `${home}/notes.txt`,
       'chmod +x notes.txt': `${home}/notes.txt`,
       'mv notes.txt other.txt &': `${home}/notes.txt`,
       'rm -rf closed': `${home}/closed`,

@@ -181,8 +181,7 @@ const services: Record<string, string | string[]> = {
   'git status': '+opens -sb --short --branch --porcelain',
   'git log':
     '+opens -# -n:count --oneline --stat --name-only --graph --all --decorate --since:text --until:text --date:(short,iso,relative,local) --format?message --pretty?message',
-  'git show': '+opens --stat! commit?',
-  'git diff': '+opens --stat! commit?',
+  'git show,git diff': '+opens --stat! commit?',
   'git branch': '+opens -avr --all --show-current',
   'git remote': '+opens -v',
   'git stash': '+opens (list)',

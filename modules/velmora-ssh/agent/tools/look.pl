@@ -24,25 +24,11 @@ sub explain { report(@_); exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
 my $isArm = $1 eq 'aarch64';
 
-# Each call by its number, with what is done about it and which argument is a path. In front of those of "...at" stands a folder
+# Each call by its number, and which argument is a path. In front of those of "...at" stands a folder.
 my %calls;
-sub calls {
-  my $kind = shift;
-  for (@_) {
-    my ($name, $x86, $arm, $path) = split /:/;
-    my $number = $isArm ? $arm : $x86;
-    $calls{$number} = [$kind, $name, $path // ''] if $number;
-  }
-}
-calls(open => qw(open:2::0 openat:257:56:1));
-calls(start => qw(execve:59:221:0));
-calls(fork => qw(clone:56:220 fork:57 vfork:58));
-calls(signal => qw(kill:62:129 tkill:200:130 tgkill:234:131));
-calls(socket => qw(socket:41:198));
-calls(connect => qw(connect:42:203));
-calls(bind => qw(bind:49:200));
-calls(link => qw(readlink:89::0 readlinkat:267:78:1));
-calls(refuse => qw(
+for (qw(
+  open:2::0 openat:257:56:1 execve:59:221:0 clone:56:220 fork:57 vfork:58 kill:62:129 tkill:200:130 tgkill:234:131
+  socket:41:198 connect:42:203 bind:49:200 readlink:89::0 readlinkat:267:78:1
   creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
   unlink:87::0 unlinkat:263:35:1 link:86::1 linkat:265:37:3 symlink:88::1 symlinkat:266:36:2 mknod:133::0 mknodat:259:33:1
   chmod:90::0 fchmod:91:52 fchmodat:268:53:1 chown:92::0 fchown:93:55 lchown:94::0 fchownat:260:54:1 utime:132::0 utimes:235::0
@@ -53,7 +39,11 @@ calls(refuse => qw(
   delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145 setregid:114:143 setresuid:117:147 setresgid:119:149
   setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81 sched_setparam:142:118 sched_setscheduler:144:119
   sched_setaffinity:203:122 sched_setattr:314:274 ptrace:101:117 syslog:103:116 shmctl:31:195 semctl:66:191 msgctl:71:187
-  access:21::0 faccessat:269:48:1 faccessat2:439:439:1 keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60));
+  access:21::0 faccessat:269:48:1 faccessat2:439:439:1 keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60)) {
+  my ($name, $x86, $arm, $path) = split /:/;
+  my $number = $isArm ? $arm : $x86;
+  $calls{$number} = [$name, $path // ''] if $number;
+}
 # Locks and sessions of its own: they seem to succeed.
 my @idle = $isArm ? (32, 157) : (73, 112);
 # All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many, and from a file
@@ -91,11 +81,11 @@ my $filter = join '',
   map({ on($_, answer($allow)) } 436, 439), step(0x35, 0, 1, 424), answer($unknown),
   map({ step(0x35, 0, 2, $_->[0]) . step(0x25, 1, 0, $_->[-1]) . answer($allow) } @harmless), map({ on($_, answer($error)) } @idle),
   # A folder shows only names.
-  map({ on($_, load($calls{$_}[2] ? $argument2 : $argument1), step(0x45, 2, 0, $onlyPath), step(0x45, 2, 0, $changing),
-    step(0x45, 0, 1, $directory), answer($allow), answer($ask)) } grep { $calls{$_}[0] eq 'open' } keys %calls),
+  map({ on($_, load($calls{$_}[1] ? $argument2 : $argument1), step(0x45, 2, 0, $onlyPath), step(0x45, 2, 0, $changing),
+    step(0x45, 0, 1, $directory), answer($allow), answer($ask)) } grep { $calls{$_}[0] =~ /^open/ } keys %calls),
   # Its own priority seems to change. To root "0" may stand for its user.
-  map({ on($_, load($calls{$_}[1] =~ /prio/ ? $argument1 : $argument0), $> ? on(0, answer($error)) : (), answer($ask)) }
-    grep { $calls{$_}[1] =~ /^(setprio|ioprio|sched)/ } keys %calls),
+  map({ on($_, load($calls{$_}[0] =~ /prio/ ? $argument1 : $argument0), $> ? on(0, answer($error)) : (), answer($ask)) }
+    grep { $calls{$_}[0] =~ /^(setprio|ioprio|sched)/ } keys %calls),
   # By others an open file sends signals to any process, or keeps them from writing to it.
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
     answer($notPermitted)),
@@ -106,7 +96,7 @@ my $filter = join '',
   on($prlimit, load($argument0), on(0, answer($allow)), answer($notForOthers)),
   # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
   on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),
-  map({ on($_, answer($ask)) } grep { $calls{$_}[0] ne 'open' } keys %calls),
+  map({ on($_, answer($ask)) } grep { $calls{$_}[0] !~ /^open/ } keys %calls),
   answer($unknown);
 
 my $prctl = $isArm ? 167 : 157;
@@ -116,6 +106,7 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
 @ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
+@ENV{qw(GIT_CONFIG_COUNT GIT_CONFIG_KEY_0 GIT_CONFIG_VALUE_0)} = (1, 'diff.autoRefreshIndex', 'false');
 # What it lacks or limits here a look must not tell as the server's.
 my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
 for (@lacking) { explain("reads the variable $_") if $command =~ /\b$_\b/ }
@@ -230,11 +221,7 @@ sub pathOf {
 }
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
-sub nameOf {
-  my ($path, $flags) = @_;
-  my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s;
-  return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path);
-}
+sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s; return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path) }
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;
@@ -332,7 +319,7 @@ sub runOutside {
 sub reply { my $answer = pack 'QqlL', @_; ioctl $questions, 0xC0182101, $answer }
 
 my $forks = 0;
-my ($code, $ended, $closed);
+my ($code, $ended, $closed, %last);
 for (;;) {
   my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
@@ -364,13 +351,13 @@ for (;;) {
   my $question = "\0" x 80;
   next if !($state & 1) || !ioctl $questions, 0xC0502100, $question;
   my ($id, $pid, $number, @given) = (unpack 'QLLlLQQ6', $question)[0, 1, 3, 6 .. 11];
-  my ($kind, $call, $at) = @{ $calls{$number} // ['refuse', $number == $ioctl ? 'works on a device' : 'changes limits', ''] };
+  my ($call, $at) = @{ $calls{$number} // [$number == $ioctl ? 'works on a device' : 'changes limits', ''] };
   my $fail = sub { reply($id, 0, -$_[0], 0) };
   my $goOn = sub { reply($id, 0, 0, 1) };
   my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer or $fail->($!) };
   my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at && $call =~ /at2?$/ ? $given[$at - 1] : undef);
 
-  if ($kind eq 'open') {
+  if ($call =~ /^open/) {
     my $flags = $given[$at + 1];
     # There is no terminal, but a shell looks for it.
     $fail->(6), next if $path eq '/dev/tty';
@@ -379,6 +366,8 @@ for (;;) {
     my $own = $file && $name =~ m{^(pipe:|/memfd:)} && $path =~ m{^/proc/$pid/fd/(\d+)$} && takeFile($pid, $1);
     $give->($own), next if $own;
     if ($flags & $changing) {
+      # It writes a new file, which then takes the place of the one that it has just opened.
+      $path = $last{$pid} // $path if $flags & 0200 && programOf($pid) =~ m{/sed$};
       end(about('writes', $path)) unless $file && $name eq '/dev/null';
       sysopen my $output, '/dev/null', $flags & 3;
       $give->($output);
@@ -401,10 +390,11 @@ for (;;) {
       end($about) if $about =~ / for others /;
       # The user's settings git reads first, whatever it is about to do.
       $closed = [time, $about, programOf($pid) =~ m{/git$} && $path =~ m{/\.(gitconfig|config/git/config)$}] if !$closed || $closed->[2];
-      programOf($pid) =~ m{/(cp|mv|install)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
+      programOf($pid) =~ m{/(cp|mv|install|sed)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
     }
+    $last{$pid} = $path;
     $give->($opened);
-  } elsif ($kind eq 'start') {
+  } elsif ($call eq 'execve') {
     my ($file, $name) = find($path, 0);
     # Elsewhere it may be another program than the one that would run outside.
     my ($program) = $path =~ m{([^/]+)$};
@@ -440,23 +430,23 @@ for (;;) {
     # It would need the rights of others, or is no program of the system.
     end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();
-  } elsif ($kind eq 'link') {
+  } elsif ($call =~ /^readlink/) {
     $goOn->(), next if $path !~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} || sessionOf($1) == $shell;
     # Which files other processes have open the kernel tells only outside.
     my $target = readlink $path // ($fail->($!), next);
     reply($id, memoryOf($pid, $given[$at + 1], 0, substr $target, 0, $given[$at + 2]), 0, 0);
-  } elsif ($kind eq 'fork') {
+  } elsif ($call =~ /^(clone|v?fork)$/) {
     # A server has only so many.
     end('starts too many programs') if !(++$forks % 50) && 200 < map { glob "/proc/$_/task/*" } processes();
     end('unshare') if $call eq 'clone' && $given[0] & 0x7E020000;
     $goOn->();
-  } elsif ($kind eq 'signal') {
+  } elsif ($call =~ /kill$/) {
     my $to = unpack 'l', pack 'L', $given[0] & 0xffffffff;
-    # Whether it is there
-    kill(0, $to) ? $fail->(0) : $fail->($!), next if $call eq 'kill' && !$given[1];
-    end('signals ' . programOf(abs $to) . " ($to)") unless $to == 0 || sessionOf(abs $to) == $shell;
+    # Whether it is there, and the user's own
+    $fail->(kill(0, $to) ? 0 : $!), next if $call eq 'kill' && !($given[1] && kill 0, $to);
+    end('signals ' . (programOf(abs $to) || contentOf('/proc/' . abs($to) . '/comm') =~ s/\n//r) . " ($to)") unless $to == 0 || sessionOf(abs $to) == $shell;
     $goOn->();
-  } elsif ($kind eq 'socket') {
+  } elsif ($call eq 'socket') {
     # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
     end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*([ar]\w*\0s\0.*|\w+\0((show|list|ls|get)\0.*)?)?$)}s;
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
@@ -465,24 +455,23 @@ for (;;) {
     end('uses the network') if $given[0] != 1;
     open my $nothing, '<', '/dev/null';
     $give->($nothing);
-  } elsif ($kind eq 'bind') {
+  } elsif ($call eq 'bind') {
     # Done from here, so that it stays this address.
     my $address = memoryOf($pid, $given[1], 12);
     end('bind') if $given[2] != 12 || unpack('S', $address) != 16;
-    my $process = syscall 434, $pid, 0;
-    my $socket = syscall 438, $process, $given[0] + 0, 0;
-    $fail->(syscall($isArm ? 200 : 49, $socket, $address, 12) ? $! : 0);
-    close $_ for map { my $file; open $file, '<&=', $_; $file } grep { $_ >= 0 } $process, $socket;
-  } elsif ($kind eq 'connect') {
+    my $socket = takeFile($pid, $given[0]) // ($fail->(9), next);
+    $fail->(syscall($isArm ? 200 : 49, fileno $socket, $address, 12) ? $! : 0);
+  } elsif ($call eq 'connect') {
     my ($service) = memoryOf($pid, $given[1], 110) =~ /^..([^\0]*)/s;
     # They only tell names of users.
     end("reaches $service") unless $service =~ m{nscd|userdb|/sss/pipes/nss$|winbindd|nslcd};
     $fail->(2);
+  } elsif ($> && $call =~ /^set(re|res)?[ug]id$/) {
+    $goOn->();    # BusyBox takes the user's own rights, and no others are to be had.
   } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/top$}) {
     $fail->(13);    # It goes on without a folder for its settings.
   } else {
-    # These work on a link itself.
-    my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;
+    my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.
     my $about = defined $path ? about('changes', $path, undef, $flags) : $call;
     # It is there already.
     $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->(17) : end($about);

@@ -142,6 +142,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'sleep 60 &': 'leaves programs running',
       'kill -9 $PPID': '/usr/bin/perl (',
       'bash -c "echo x >/dev/tcp/127.0.0.1/9"': 'uses the network',
+      "python3 -c 'import socket; socket.socket(16, 3, 12)'": 'changes networks',
       'curl -s -d @notes.txt http://127.0.0.1:9/': '',
       'perl -MSocket -e \'socket(S, AF_UNIX, SOCK_STREAM, 0); connect(S, sockaddr_un("/run/x"))\'': '/run/x',
       'git -C hostile status; git -C hostile diff --stat': '',

@@ -35,7 +35,7 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  *     +opens            reads files of the project and tells only what it is asked for
  *     +aided            only where the kernel helps: elsewhere just what stood here before runs unasked
  *
- * Several lines for one program are alternatives.
+ * Several lines for one program are alternatives. Where the kernel helps, each program may tell its "--version", too.
  */
 const services: Record<string, string | string[]> = {
   sudo: ['-n command', '-l! -n -U:login'],
@@ -139,7 +139,7 @@ const services: Record<string, string | string[]> = {
   'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update': 'word*',
   'yum,dnf': '-q ...',
   'apt-get': ['-s! (upgrade,dist-upgrade)', '+aided --dry-run! (upgrade,dist-upgrade,autoremove)'],
-  'pip list,pip3 list': '',
+  'pip list,pip3 list,pip show,pip3 show': 'word*',
 
   // Containers
   'docker ps,docker images,docker version,docker info,docker port,docker network ls,docker volume ls,docker system df,docker container ls,docker image ls,docker node ls,docker service ls':
@@ -188,7 +188,8 @@ const services: Record<string, string | string[]> = {
   'git tag,git ls-files': '+opens',
   'git rev-parse': '+opens --short --abbrev-ref commit',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
-  git: ['-C:name --no-pager ..', '+opens --version!'],
+  git: '-C:name --no-pager ..',
+  java: '= -version!',
 
   // Settings of web servers
   nginx: '-t! -q',
@@ -210,7 +211,7 @@ const others: typeof services = {
   'head,tail': '| -# -n:count',
   grep: '| -EFPchHilnqvw -A:count -B:count -m:count text',
   uniq: '| -cdu',
-  'nproc,whoami,pwd,true': '',
+  'nproc,whoami,pwd,true,id,date': '',
   echo: 'anything*',
 };
 

@@ -37,7 +37,8 @@ interface Option {
 
 const usages = new Map<string, Usage[]>();
 for (const [names, lines] of Object.entries(knownPrograms))
-  for (const name of names.split(',')) usages.set(name, [lines].flat().map(readUsage));
+  for (const name of names.split(','))
+    usages.set(name, [lines, name.includes(' ') ? [] : '+aided --version!'].flat().map(readUsage));
 
 function readUsage(line: string): Usage {
   const tokens = line.split(' ').filter(Boolean);

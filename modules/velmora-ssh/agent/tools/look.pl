@@ -105,8 +105,8 @@ open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 # There any name is looked up on other machines.
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
 syscall $prctl, 36, 1, 0, 0, 0;
-@ENV{qw(SHLVL LC_CTYPE GIT_OPTIONAL_LOCKS PYTHONDONTWRITEBYTECODE npm_config_logs_max)} = (1, 'C.UTF-8', 0, 1, 0);
-@ENV{qw(GIT_CONFIG_COUNT GIT_CONFIG_KEY_0 GIT_CONFIG_VALUE_0)} = (1, 'diff.autoRefreshIndex', 'false');
+@ENV{qw(SHLVL LC_CTYPE PYTHONDONTWRITEBYTECODE npm_config_logs_max npm_config_logs_dir npm_config_update_notifier)} = (1, 'C.UTF-8', 1, 0, '/usr', 'false');
+@ENV{qw(GIT_OPTIONAL_LOCKS GIT_CONFIG_COUNT GIT_CONFIG_KEY_0 GIT_CONFIG_VALUE_0)} = (0, 1, 'diff.autoRefreshIndex', 'false');
 # What it lacks or limits here a look must not tell as the server's.
 my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
 for (@lacking) { explain("reads the variable $_") if $command =~ /\b$_\b/ }
@@ -388,8 +388,8 @@ for (;;) {
     if (!$isOpen) {
       my $about = about('reads', $path, programOf($pid)) =~ s{^reads (/.*)/\.git/HEAD$}{uses $1}r;
       end($about) if $about =~ / for others /;
-      # The user's settings git reads first, whatever it is about to do.
-      $closed = [time, $about, programOf($pid) =~ m{/git$} && $path =~ m{/\.(gitconfig|config/git/config)$}] if !$closed || $closed->[2];
+      # The user's settings git and npm read first, whatever they are about to do.
+      $closed = [time, $about, $path =~ m{/\.(gitconfig|config/git/config)$}] if !$closed || $closed->[2];
       programOf($pid) =~ m{/(cp|mv|install|sed)$} && sysopen $opened, '/proc/self/fd/' . fileno $file, 3 or open $opened, '<', '/dev/null';
     }
     $last{$pid} = $path;
@@ -452,7 +452,7 @@ for (;;) {
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
     $fail->(93), next if $given[0] == 16 && $given[2] == 9;
-    end('uses the network') if $given[0] != 1;
+    end($given[2] =~ /^(12|255)$/ ? 'changes networks' : 'uses the network') if $given[0] != 1;    # A firewall's rules
     open my $nothing, '<', '/dev/null';
     $give->($nothing);
   } elsif ($call eq 'bind') {

@@ -313,7 +313,7 @@ test('knows by the reason of a look where a link leads', () => {
   const ordinary = {
     'sudo apt-get install -y nginx': 'writes /var/lib/dpkg/lock-frontend',
     'sudo systemctl restart nginx': 'reaches /run/systemd/private',
-    'cd app && git pull && docker compose up -d': 'reads /home/bob/app/.git/HEAD',
+    'cd app && git pull && docker compose up -d': 'uses /home/bob/app',
     'npm install': 'changes /home/bob/.npm',
     'sudo apt-get update | tail -3 && systemctl is-active nginx': 'changes /var/lib/apt/lists/partial',
     'touch new.txt': 'writes /home/bob/new.txt',

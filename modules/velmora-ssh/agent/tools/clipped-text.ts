@@ -51,4 +51,4 @@ export function clip(text: string, limit = shownLimit): string {
 
 const join = (start: string, dropped: number, end: string): string =>
   // Services refuse half a character for good.
-  `${start}\n[... ${dropped} characters left out ...]\n${end}`.toWellFormed();
+  `${start}\n[... ${dropped} or more characters left out ...]\n${end}`.toWellFormed();

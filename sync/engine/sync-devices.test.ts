@@ -923,6 +923,12 @@ test('a library that this one does not come from is neither joined nor replaced 
   // The other one has had that snapshot.
   expect(await phone.sync()).toMatchObject({ action: 'upload' });
   expect(await tablet.sync()).toMatchObject({ action: 'download' });
+
+  // The same for one that has taken it in place of its own.
+  await there.write(await here.read());
+  await laptop.engine('transfers', 'downloadCloudSync', 'pw');
+  await there.write(before);
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.bothExist');
   here.close();
   there.close();
 });

@@ -20,6 +20,10 @@ test('who was away for longer than the list reaches may still be among the ances
   expect([holds(far, 'start'), reachesBeyond(far, start)]).toEqual([false, true]);
   expect(reachesBeyond(after(5, start), { ...start, id: 'other' })).toBe(false);
   expect(reachesBeyond(start, far)).toBe(false);
+  // A merge names what both sides have had last, however long the list of one is.
+  const short = after(5, { ...start, id: 'short' });
+  const merged = { id: 'merged', ...lineageFrom([far, short], 1) };
+  expect([holds(merged, far.id), holds(merged, short.id)]).toEqual([true, true]);
 });
 
 test('a decision is news to whoever does not come from it, also after a merge', () => {

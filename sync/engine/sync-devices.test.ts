@@ -192,6 +192,9 @@ test('a device that is set up anew keeps what only it has, and brings back nothi
   const group = await phone.device.call<{ id: string }>(groups, 'createHostGroup', 'old');
   const bastion = { id: 'old', name: 'Old', apiToken: 'token' };
   await phone.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
+  const proxies = '#core/network-proxies/network-proxy-store.host.ts';
+  const proxy = { name: 'old', type: 'http', address: 'a', port: 1, username: '' };
+  const { id: proxyId } = await phone.device.call<{ id: string }>(proxies, 'saveNetworkProxy', proxy);
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   await laptop.engine('configuration', 'removeCloudSyncConfiguration');
@@ -201,6 +204,7 @@ test('a device that is set up anew keeps what only it has, and brings back nothi
   await laptop.addHost({ id, name: 'by laptop' });
   await phone.removeHost('old');
   await phone.device.call(groups, 'deleteHostGroup', group.id);
+  await phone.device.call(proxies, 'deleteNetworkProxy', proxyId);
   await phone.device.call('#session/bastion/zorvane-settings.host.ts', 'deleteZorvaneProfile', 'old');
   await phone.addHost({ id, name: 'by phone' });
   await phone.sync();
@@ -210,6 +214,7 @@ test('a device that is set up anew keeps what only it has, and brings back nothi
     expect(await hosts()).toEqual(['by phone', 'offline']);
     expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
       hostGroups: [],
+      networkProxies: [],
       sftpFavoritePaths: [{ path: '/srv' }],
       settings: { zorvane: { profiles: [] } },
     });
@@ -248,6 +253,10 @@ test('both devices edit a host: one is asked, and the answer reaches the other',
   // The answer was about what both had then.
   await laptop.addHost({ id, name: 'newer' });
   await expect(resolve(mergeToken, { [`hosts/${id}`]: 'remote' })).rejects.toThrow('errors:sync.bothChanged');
+  const { mergeToken: earlier } = await laptop.status();
+  await phone.addHost({ id, name: 'by phone again' });
+  await phone.sync();
+  await expect(resolve(earlier, { [`hosts/${id}`]: 'local' })).rejects.toThrow('errors:sync.bothChanged');
   await resolve((await laptop.status()).mergeToken, { [`hosts/${id}`]: 'local' });
   await phone.sync();
   expect(await phone.hosts()).toEqual(['new', 'newer']);
@@ -567,11 +576,19 @@ test('an overwrite that came too late keeps nothing back, and one in time stands
   // One that comes in time stands.
   await laptop.addHost({ name: 'given up' });
   await laptop.sync();
+  const tablet = await addDevice('late-tablet');
+  await tablet.save(config, 'pw');
+  await laptop.addHost({ name: 'given up, too' });
+  await laptop.sync();
+  const deletedAt = Date.now();
   await laptop.removeHost('mine');
   await phone.engine('transfers', 'uploadCloudSync', 'pw', true);
+  expect(await tablet.sync()).toMatchObject({ action: 'download' });
+  expect(await tablet.hosts()).toEqual(['mine', 'theirs']);
   await expect(laptop.sync()).rejects.toThrow('errors:sync.bothChanged');
   const { mergeConflicts = [], mergeToken } = await laptop.status();
   expect(mergeConflicts).toMatchObject([{ name: 'mine', localDeleted: true }]);
+  expect(mergeConflicts[0]?.localChange?.at).toBeGreaterThanOrEqual(deletedAt);
   const answers = { [mergeConflicts[0]?.key ?? '']: 'remote' };
   await laptop.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answers);
   await phone.sync();
@@ -764,6 +781,17 @@ test('an upload whose answer was lost stays the common past when the place shows
   keeper.close();
 });
 
+test('what a user has decided is known to others also when the answer to its upload was lost', async () => {
+  const { way, phone, laptop, keeper } = await losingAnswers('decided');
+  await laptop.removeHost('old');
+  way.losesNext = true;
+  await expect(phone.engine('transfers', 'uploadCloudSync', 'pw', true)).rejects.toThrow();
+  await phone.addHost({ name: 'new' });
+  await phone.sync();
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.bothChanged');
+  keeper.close();
+});
+
 test('a place goes back to what a device has only taken over, and a later merge knows it still', async () => {
   const config = await places.open('github', 'taken');
   const [phone, laptop] = await Promise.all([addDevice('taken-phone'), addDevice('taken-laptop')]);
@@ -895,6 +923,12 @@ test('a library that this one does not come from is neither joined nor replaced 
   // The other one has had that snapshot.
   expect(await phone.sync()).toMatchObject({ action: 'upload' });
   expect(await tablet.sync()).toMatchObject({ action: 'download' });
+
+  // The same for one that has taken it in place of its own.
+  await there.write(await here.read());
+  await laptop.engine('transfers', 'downloadCloudSync', 'pw');
+  await there.write(before);
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.bothExist');
   here.close();
   there.close();
 });

@@ -196,15 +196,19 @@ test('a credential that only a bastion uses comes back when the other side has d
   expect(result.credentials).toEqual(credentials);
 });
 
-test.each(['credentialId', 'password', 'username'])(
-  'a new %s is not sent to an address for which nobody has chosen it',
-  (field) => {
-    const using = (value: string, changes = {}) =>
-      library({ hosts: [host('a', { [field]: value, ...changes })] });
-    const moved = using('old', { address: 'other.example' });
-    expect(merge(using('old'), using('new'), moved)).toMatchObject([{ key: 'hosts/a' }]);
-  },
-);
+test.each([
+  ['credentialId', 'address'],
+  ['password', 'address'],
+  ['username', 'address'],
+  ['password', 'port'],
+  ['password', 'protocol'],
+  ['credentialId', 'authMode'],
+])('a new %s is not used with another %s for which nobody has chosen it', (field, other) => {
+  const using = (value: string, changes = {}) =>
+    library({ hosts: [host('a', { [field]: value, ...changes })] });
+  const moved = using('old', { [other]: 'other' });
+  expect(merge(using('old'), using('new'), moved)).toMatchObject([{ key: 'hosts/a' }]);
+});
 
 test('what the other side has begun to use comes back', () => {
   const credential = { id: 'c', name: 'Key', ...times };

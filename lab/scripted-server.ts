@@ -32,6 +32,7 @@ export interface ServerInside {
   rekey(): void;
   channelOpenConfirm(remote: number, local: number, window: number, packetSize: number): void;
   channelData(channel: number, data: Buffer): void;
+  channelClose(channel: number): void;
   _cipher: { allocPacket(length: number): Buffer; encrypt(packet: Buffer): void };
 }
 

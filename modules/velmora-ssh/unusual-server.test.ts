@@ -86,6 +86,22 @@ test('a server that counts its window a little wrong loses nothing', async () =>
   server.close();
 });
 
+test('a server that closes a channel before it has begun anything is asked again', async () => {
+  let opened = 0;
+  const server = await startScriptedServer({
+    meddle(protocol) {
+      const confirm = protocol.channelOpenConfirm;
+      protocol.channelOpenConfirm = (remote, ...rest) => {
+        confirm.call(protocol, remote, ...rest);
+        if (++opened === 1) protocol.channelClose(remote);
+      };
+    },
+  });
+  const connection = await connect(server);
+  expect(await runCommand(connection, 'anything')).toMatchObject({ exitCode: 0 });
+  expect(opened).toBe(2);
+});
+
 test('no command is ever started behind a restricted shell', async () => {
   const server = await startScriptedServer();
   const id = await open(server.port, { restrictedShell: true });

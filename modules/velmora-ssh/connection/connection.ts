@@ -88,11 +88,17 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
   }
 
   async function openChannel(start: () => Promise<ClientChannel>, waits = true) {
-    try {
-      return await slots.use(() => {
+    const attempt = () =>
+      slots.use(() => {
         if (!open) throw new Error(failureWords.notConnected);
         return start();
       }, waits);
+    try {
+      // Dropbear closes a new channel, too, when the program of another one ends at that moment. Nothing has begun then.
+      return await attempt().catch((error) => {
+        if (open && /^Unable to (exec|start subsystem)/.test(error.message)) return attempt();
+        throw error;
+      });
     } catch (error) {
       if (loss) throw new Error(failureWords.connectionClosed);
       throw isRefusedChannel(error) ? refusedChannel(error) : error;

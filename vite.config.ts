@@ -18,7 +18,7 @@ export default defineConfig({
     cssCodeSplit: false,
     rolldownOptions: {
       output: {
-        // The page fetches every screen soon after the first one: a few files take far less work than fifty.
+        // Two files for what several screens use, in place of thirty small ones. The first screen waits for one of them.
         codeSplitting: {
           groups: [
             { name: 'react', test: /\/node_modules\/(react|react-dom|scheduler)\//, priority: 2 },
@@ -27,8 +27,11 @@ export default defineConfig({
               debugName: 'first-screen',
               priority: 1,
             },
-            // With all that they use. Only the two large ones have files of their own.
-            { name: 'screens', test: /\/routes\/(?!terminal\.|assistant\.)/ },
+            {
+              name: 'shared',
+              test: /\/(ui|core|hosts|session|platform|terminal|lucide-react)\/(?!.*texts\/)/,
+              minShareCount: 2,
+            },
           ],
         },
       },

@@ -1,5 +1,5 @@
 import { SettingsPage } from '#settings/settings-page.tsx';
-import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
+import { useTerminalSettings } from '#terminal/use-terminal-settings.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';

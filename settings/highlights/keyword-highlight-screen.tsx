@@ -7,7 +7,7 @@ import {
   type TerminalKeywordHighlightRule,
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
-import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
+import { useTerminalSettings } from '#terminal/use-terminal-settings.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';

@@ -3,7 +3,7 @@ import { terminalFontLabel } from '#session/terminal-fonts/terminal-font-options
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { resolveTerminalThemePreset } from '#session/terminal-preferences/terminal-theme.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
-import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
+import { useTerminalSettings } from '#terminal/use-terminal-settings.ts';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';

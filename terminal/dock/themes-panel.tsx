@@ -1,4 +1,4 @@
-import { useTerminalSettings } from '#settings/use-terminal-settings.ts';
+import { useTerminalSettings } from '#terminal/use-terminal-settings.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { TerminalThemeCard } from './terminal-theme-card.tsx';
 import styles from './themes-panel.module.css';

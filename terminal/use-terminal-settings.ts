@@ -3,10 +3,10 @@ import { shownLive } from '#core/local-data/edit-conflict.ts';
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { saveTerminalPreferences } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
 import { terminalThemeSettings } from '#session/terminal-preferences/terminal-theme-settings.ts';
-import { saveBrowserLettering } from '#terminal/browser-lettering.ts';
-import { useTerminalThemeSettings } from '#terminal/use-terminal-preferences.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { saveBrowserLettering } from './browser-lettering.ts';
+import { useTerminalThemeSettings } from './use-terminal-preferences.ts';
 
 /**
  * What the open terminals show, to be edited. `library` tells whether it has been read; `failureTitle` stands above

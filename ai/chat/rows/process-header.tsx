@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp } from 'lucide-react';
 import { useChatState } from '#ai/chat/use-ai-chat.ts';
+import { toolExecutionStateLabel } from '#ai/tools/tool-execution.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -22,9 +23,9 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
   const { id, status, toolCount, items } = row;
   const isActive = status === 'waiting' || status === 'running';
   const preview = level === 'standard' && !isOpen ? row.preview : '';
+  const last = items.findLast(({ execution }) => execution)?.execution;
   // The answer is complete, and what it was about may not be.
-  const isLeftRunning =
-    status === 'completed' && items.findLast(({ execution }) => execution)?.execution?.result?.isRunning;
+  const isLeftOpen = status === 'completed' && (last?.state === 'rejected' || last?.result?.isRunning);
   const Chevron = isOpen ? ChevronUp : ChevronDown;
   return (
     <div>
@@ -36,7 +37,7 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
         onClick={() => control.fold(id, !isOpen)}
       >
         {isActive && <Spinner size={14} className={styles.spinner} />}
-        <span>{t(isLeftRunning ? 'tools.states.left_running' : `chat.process.${status}`)}</span>
+        <span>{isLeftOpen ? toolExecutionStateLabel(last) : t(`chat.process.${status}`)}</span>
         <Text lines={1} className={styles.count}>
           {toolCount > 0 && t('chat.process.toolCount', { count: toolCount })}
         </Text>

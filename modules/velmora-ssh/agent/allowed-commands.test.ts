@@ -100,6 +100,20 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     expect(isRunning('sleep 4711')).toBe(false);
   });
 
+  test('ends with "Stop", also while the model thinks', async () => {
+    const port = await lab.start('sshd.d');
+    const { promise: never } = Promise.withResolvers<Answer>();
+    const answers = [runs('sleep 4713')];
+    const agent = await startLabAgent(() => answers.shift() ?? never);
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto', settings });
+    await chat.prompt('Go');
+    await expect.poll(() => agent.service.requests.length, patient).toBe(2);
+    await chat.send({ type: 'cancel' });
+    await expect.poll(() => chat.runs()['sleep 4713'], patient).toBe('running timed_out cancelled');
+    expect(isRunning('sleep 4713')).toBe(false);
+  });
+
   test('takes little room on the server, however much it says, and can look for itself by name', async () => {
     const port = await lab.start('sshd.c');
     const agent = await startWith(

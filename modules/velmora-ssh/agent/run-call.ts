@@ -138,6 +138,11 @@ export async function runCall(
       outcome.timedOut || outcome.isRunning ? 'timed_out' : outcome.exitCode ? 'failed' : 'succeeded',
       outcome,
     );
+    outcome.stopped?.then((isOver) => {
+      // The user may have gone back to before it.
+      if (!context.findRun(execution.executionId)) return;
+      finish(isOver ? 'cancelled' : 'interrupted', { output: outcome.output });
+    });
   }
 
   try {

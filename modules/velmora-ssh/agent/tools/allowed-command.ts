@@ -40,8 +40,10 @@ export async function attend(
   let until: number | null = null;
   /** "Stop" is for all that the turn has begun, also while the model thinks. */
   const leave = (outcome: Outcome): Outcome => {
-    signal.addEventListener('abort', () => signal.reason instanceof Stopped && end(allowed));
-    return { ...outcome, isRunning: true };
+    const stopped = new Promise<boolean>((resolve) => {
+      signal.addEventListener('abort', () => signal.reason instanceof Stopped && resolve(end(allowed)));
+    });
+    return { ...outcome, isRunning: true, stopped };
   };
   try {
     for (;;) {

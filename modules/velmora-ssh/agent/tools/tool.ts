@@ -52,6 +52,8 @@ export interface Outcome {
   timedOut?: boolean;
   /** The time to wait for it is over. It goes on. */
   isRunning?: boolean;
+  /** Resolves when the user stops it nevertheless: whether nothing of it is left. */
+  stopped?: Promise<boolean>;
 }
 
 /** A reason that the model can do something with. */

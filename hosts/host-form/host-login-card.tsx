@@ -30,7 +30,9 @@ export function HostLoginCard({ form }: { form: HostForm }) {
         label={t('form.username')}
         value={draft.username}
         onChangeText={(username) => change({ username })}
-        placeholder={t('form.usernamePlaceholder')}
+        placeholder={
+          (draft.authMode === 'credential' && credential?.username) || t('form.usernamePlaceholder')
+        }
       />
       {draft.authMode === 'manual' && (
         <>

@@ -68,7 +68,7 @@ export function useHostForm(host: Host | null, onSaved: () => void) {
           return saveHost(input(draft), asOpened(host && input(form.opened), { ...host, ...storedSecrets }));
         },
         (saved) => {
-          if (saved) justSaved.set(saved.id);
+          if (saved) justSaved.set(saved);
           onSaved();
         },
       ),

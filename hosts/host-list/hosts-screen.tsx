@@ -57,21 +57,22 @@ export function HostsScreen() {
     [isExpanded],
   );
 
-  const savedId = useSyncExternalStore(justSaved.listen, justSaved.get);
+  const saved = useSyncExternalStore(justSaved.listen, justSaved.get);
   const isFocused = useIsFocused();
   useEffect(() => {
-    if (!savedId || !isFocused || !storedFolds) return;
-    const item = sections?.flatMap(({ items }) => items).find(({ id }) => id === savedId);
-    if (!item) return;
+    if (!saved || !isFocused || !storedFolds) return;
+    const item = sections?.flatMap(({ items }) => items).find(({ id }) => id === saved.id);
+    // The list may have yet to read what was saved.
+    if (!item || item.target.host.updatedAt < saved.updatedAt) return;
     const section = found.find(({ items }) => items.includes(item));
     if (!section) setQuery('');
     else if (folded?.has(section.id)) folded.toggle(section.id);
     else {
       setSelectedId(item.id);
-      setWanted({ is: ({ id }) => id === savedId });
+      setWanted({ is: ({ id }) => id === saved.id });
       justSaved.set(null);
     }
-  }, [savedId, isFocused, sections, found, storedFolds, folded]);
+  }, [saved, isFocused, sections, found, storedFolds, folded]);
 
   const list = (
     <PageScroll ref={scroller} contentWidth={isExpanded ? 'full' : 'list'} contentContainerStyle={{ gap: 0 }}>

@@ -141,7 +141,10 @@ test('folded groups stay folded after a reload, and a search still looks into th
   await expect(row).toBeHidden();
 });
 
-test('a tall window is full of hosts before anybody scrolls @wide', async ({ page, app }) => {
+test('a tall window is full of hosts before anybody scrolls, and one that was edited comes into sight @wide', async ({
+  page,
+  app,
+}) => {
   await addHost(page, 'localhost', '');
   const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 60_000 });
   database.exec(`
@@ -154,6 +157,11 @@ test('a tall window is full of hosts before anybody scrolls @wide', async ({ pag
   await page.setViewportSize({ width: 820, height: 1180 });
   await page.reload();
   await expect(button(page, 'More actions for copy 13')).toBeInViewport();
+  await page.getByPlaceholder('Search by name').fill('copy 30');
+  await chooseAction(page, 'copy 30', 'Edit host');
+  await field(page, 'Name').fill('last');
+  await save(page);
+  await expect(button(page, 'More actions for last')).toBeInViewport();
 });
 
 test.describe('on a real server', () => {

@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { classNames } from '#ui/controls/class-names.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -59,7 +59,8 @@ export function HostsScreen() {
 
   const saved = useSyncExternalStore(justSaved.listen, justSaved.get);
   const isFocused = useIsFocused();
-  useEffect(() => {
+  // Before the list is painted without it.
+  useLayoutEffect(() => {
     if (!saved || !isFocused || !storedFolds) return;
     const item = sections?.flatMap(({ items }) => items).find(({ id }) => id === saved.id);
     // The list may have yet to read what was saved.

@@ -106,7 +106,10 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     const answers = [runs('sleep 4713')];
     const agent = await startLabAgent(() => answers.shift() ?? never);
     onTestFinished(() => agent.close());
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto', settings });
+    const chat = await agent.start(
+      { terminal: await agent.openTerminal(port) },
+      { policy: 'auto', settings },
+    );
     await chat.prompt('Go');
     await expect.poll(() => agent.service.requests.length, patient).toBe(2);
     await chat.send({ type: 'cancel' });

@@ -210,6 +210,11 @@ test('fingers select, scroll, move the cursor and zoom @phone', async ({ page })
   await touch(page, [{ from: grip, to: { x: grip.x, y: grip.y + 18 } }]);
   const next = Number(name?.slice(4)) + 1;
   expect(await copied()).toBe(`${path}\nline${next} /etc/host${next}`);
+  // It would lie over the text.
+  const height = await rows.locator('> *').count();
+  await page.setViewportSize({ width: 390, height: 800 });
+  await expect(rows.locator('> *')).not.toHaveCount(height);
+  await expect(page.locator('.xterm-selection > *')).toHaveCount(0);
 
   const before = await lineAt(y);
   await touch(page, [{ from: { x, y }, to: { x, y: y + 200 } }], { restAtEnd: 200 });

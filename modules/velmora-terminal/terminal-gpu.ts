@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
-import { compareReversedColors, measureLetters } from './xterm-internals.ts';
+import { compareReversedColors, measureLetters, skipEmptySelections } from './xterm-internals.ts';
 
 /** Missing where drawing without a GPU is faster. */
 let renderer: typeof import('@xterm/addon-webgl') | undefined;
@@ -17,6 +17,7 @@ export function prepareGPU(): Promise<void> {
 export function drawWithoutGPU(terminal: Terminal): void {
   measureLetters(terminal);
   compareReversedColors(terminal);
+  skipEmptySelections(terminal);
 }
 
 /** Draws with the GPU from now on, when there is one. Call the result to stop. */

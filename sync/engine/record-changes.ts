@@ -6,7 +6,7 @@ const mostChanges = 300;
 
 /**
  * Who has changed which record last, for the user who has to choose between two versions. `former` is what the library was
- * made from; a merge of several adds nothing of its own.
+ * made from.
  */
 export function changesIn(
   library: SyncData,
@@ -15,15 +15,14 @@ export function changesIn(
   device: string,
 ): RecordChange[] {
   const known = parents.flatMap(({ changes = [] }) => changes);
-  const [before, ...others] = former.map(recordsIn);
-  if (before && others.length === 0) {
-    const now = recordsIn(library);
-    for (const key of new Set([...before.keys(), ...now.keys()])) {
-      const record = now.get(key);
-      // Every change gives a record a new time.
-      if (record?.updatedAt === before.get(key)?.updatedAt) continue;
-      known.push({ key, device, at: Number(record?.updatedAt ?? library.exportedAt) });
-    }
+  const before = former.map(recordsIn);
+  const now = recordsIn(library);
+  const all = before.length > 0 ? [now, ...before].flatMap((records) => [...records.keys()]) : [];
+  for (const key of new Set(all)) {
+    const record = now.get(key);
+    // Every change gives a record a new time.
+    if (before.some((records) => records.get(key)?.updatedAt === record?.updatedAt)) continue;
+    known.push({ key, device, at: Number(record?.updatedAt ?? library.exportedAt) });
   }
   const latest = known.toSorted((one, two) => two.at - one.at);
   const keys = new Set<string>();

@@ -108,6 +108,8 @@ async function addDevice(name: string, options?: SyncDeviceOptions) {
   };
 }
 
+type Device = Awaited<ReturnType<typeof addDevice>>;
+
 test('the first sync of a device that has data asks, and leaves everything as it was until it is answered', async () => {
   const config = await places.open('github', 'first');
   const [phone, laptop] = await Promise.all([addDevice('first-phone'), addDevice('first-laptop')]);
@@ -593,6 +595,26 @@ test('an overwrite that came too late keeps nothing back, and one in time stands
   await laptop.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answers);
   await phone.sync();
   for (const device of [laptop, phone]) expect(await device.hosts()).toEqual(['mine', 'theirs']);
+});
+
+test('what an overwrite has given up stays away, also where the place forgets the overwrite', async () => {
+  const config = await places.open('github', 'forgotten');
+  const names = ['phone', 'laptop', 'tablet'];
+  const devices = await Promise.all(names.map((name) => addDevice(`forgotten-${name}`)));
+  const [phone, laptop, tablet] = devices as [Device, Device, Device];
+  await phone.addHost({ name: 'kept' });
+  for (const device of devices) await device.save(config, 'pw');
+  await laptop.addHost({ name: 'given up' });
+  await laptop.sync();
+  const keeper = keeperOf(config);
+  const before = await keeper.read();
+  await phone.engine('transfers', 'uploadCloudSync', 'pw', true);
+  await tablet.sync();
+  await keeper.write(before);
+  await laptop.addHost({ name: 'new' });
+  for (const device of [laptop, tablet, laptop]) await device.sync();
+  for (const device of [laptop, tablet]) expect(await device.hosts()).toEqual(['kept', 'new']);
+  keeper.close();
 });
 
 test('a password that is reset where others have synced since takes nothing of theirs', async () => {

@@ -46,11 +46,12 @@ export async function uploadCloudSyncInternal(
   verifyExpectedRemote(requested, remote, expectedSignature);
   const config = await verifyPassphrase(requested, passphrase, remote);
   if (!remote || force) {
-    const parents = remote ? [await lineageToReplace(config, remote, passphrase)] : [];
+    const replaced = remote && (await openToReplace(config, remote, passphrase));
     return writeLibrary(config, remote, {
       passphrase,
       baseline: remoteBaseline(config, remote),
-      parents,
+      parents: remote ? [(replaced && lineageIn(remote, replaced)) ?? lineageOfOrphan(remote)] : [],
+      former: replaced ? [replaced] : [],
       version: Math.max(force && !isSeenDamage ? 0 : config.lastSyncVersion, remote?.version ?? 0) + 1,
       isOverwriting: force,
       decided: remote ? [wholeDecision] : [],
@@ -101,6 +102,8 @@ interface WriteOptions {
   baseline: SyncRemoteSnapshot | null;
   /** Beside what this device has synced: what the snapshot takes the place of. */
   parents: Lineage[];
+  /** Beside what this device has synced last: see `sealSnapshot`. */
+  former?: SyncData[];
   previousLogos?: SyncAssetLogo[] | undefined;
   /** The user has decided that nothing of the cloud is missing. */
   isOverwriting?: boolean;
@@ -116,6 +119,7 @@ async function writeLibrary(
     passphrase,
     baseline,
     parents,
+    former = [],
     previousLogos = [],
     isOverwriting = false,
     decided,
@@ -134,7 +138,7 @@ async function writeLibrary(
     version,
     passphrase,
     [...parents, ...(await parentsHere(config))],
-    await lastSynced(config, passphrase),
+    [...(await lastSynced(config, passphrase)), ...former],
     decided,
   );
   const { envelope, lineage } = sealed;
@@ -160,14 +164,15 @@ async function writeLibrary(
  * The password has to open what it overwrites: this device's check says nothing about one that was changed elsewhere. A
  * damaged snapshot may be overwritten.
  */
-async function lineageToReplace(
+async function openToReplace(
   config: CloudSyncConfig,
   remote: SyncEnvelope,
   passphrase: string,
-): Promise<Lineage> {
-  const opened = await openRemote(config, remote, passphrase).catch((error) => {
+): Promise<SyncData | null> {
+  try {
+    return (await openRemote(config, remote, passphrase)).data;
+  } catch (error) {
     if (isWrongPassphrase(error)) throw error;
     return null;
-  });
-  return (opened && lineageIn(remote, opened.data)) ?? lineageOfOrphan(remote);
+  }
 }

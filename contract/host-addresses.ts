@@ -19,6 +19,12 @@ export const hostAddress = {
   signIn: '/sign-in/',
   /** Followed by the route that a sign-in leads back to: "/return/authorize". */
   signInReturn: '/return/',
-  /** The text editor's page, as the content of a frame that is cut off from everything. */
+  /** The text editor's page, as the content of a frame. */
   editor: '/editor.html',
+  /** An empty page for frames, followed by anything: no program that had our port can have left one there. */
+  frame: '/frame/',
 } as const;
+
+/** Another site than the page's, so that browsers give its frames another process. */
+export const siteOfFrames = (pageHost: string): string =>
+  pageHost.startsWith('localhost') ? pageHost.replace('localhost', '127.0.0.1') : `x${pageHost}`;

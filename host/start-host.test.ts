@@ -155,7 +155,7 @@ test('only a browser that loads a page gets to see ours', async () => {
     }
   // Errors, too, would be shown in our page's process.
   for (const dest of ['iframe', 'object'])
-    for (const path of ['/', '/missing'])
+    for (const path of ['/', '/missing', '/frame/x'])
       expect(await ask(path, { cookie, 'sec-fetch-dest': dest })).toMatchObject({ status: 204, body: '' });
   expect(await ask('/', { cookie, 'sec-fetch-dest': 'document' })).toMatchObject({
     body: expect.stringContaining(mark.secret),

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hostAddress } from '#contract/host-addresses.ts';
 import { keyName, markName, type PageMark } from '#contract/login-proof.ts';
 import { clearLeftovers } from './leftovers.ts';
 import { digestSource } from './message-page.ts';
@@ -61,12 +60,9 @@ export class EntryPage {
         '<head>',
         `<head><script type="importmap">${importMap}</script><script>${clearLeftovers}</script>`,
       );
-    // The text editor's frame takes over the page's policy, and brings its script along.
-    const editor = await readFile(join(this.folder, hostAddress.editor), 'utf8').catch(() => '');
-    const [editorScript = ''] = /'sha256-[^']+'/.exec(editor) ?? [];
     const ownScripts = [...html.matchAll(/<script(?: type="importmap")?>(.*?)<\/script>/gs)];
-    const scriptSources = [...ownScripts.map(([, script = '']) => digestSource(script)), editorScript];
-    const digest = createHash('sha256').update(html).update(editorScript).digest('hex');
+    const scriptSources = ownScripts.map(([, script = '']) => digestSource(script));
+    const digest = createHash('sha256').update(html).digest('hex');
     return { digest, html, scriptSources };
   }
 }

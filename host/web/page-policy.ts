@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { siteOfFrames } from '#contract/host-addresses.ts';
 
 /** Headers of the app's page. It runs nothing but its own scripts; xterm.js writes styles into it. */
 export const pagePolicy = (request: Pick<IncomingMessage, 'headers'>, scriptSources: string[]) => ({
@@ -12,8 +13,7 @@ export const pagePolicy = (request: Pick<IncomingMessage, 'headers'>, scriptSour
     // Some browsers don't count a WebSocket to the same address as "self".
     `connect-src 'self' ws://${request.headers.host}`,
     "worker-src 'self' blob:",
-    // The text editor's frame comes with its content. Nothing in it can lead it to an address.
-    "frame-src 'none'",
+    `frame-src http://${siteOfFrames(request.headers.host ?? '')}`,
     "manifest-src 'self'",
     "base-uri 'none'",
     "form-action 'none'",

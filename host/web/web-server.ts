@@ -13,6 +13,7 @@ import { sendAppFile } from './app-file.ts';
 import { commonHeaders } from './common-headers.ts';
 import { Entrance } from './entrance.ts';
 import { isSignedFile } from './file-signature.ts';
+import { sendFramePage } from './frame-page.ts';
 import { readHiddenName } from './home.ts';
 import { clearing, lastWorker } from './leftovers.ts';
 import { listenLocally } from './listen-locally.ts';
@@ -104,10 +105,12 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // Browsers show even an error there in the process of our own page, which a stranger's page could so keep busy.
-    if (isForFrame(request)) return void response.writeHead(204, commonHeaders).end();
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
+    if (url?.pathname.startsWith(hostAddress.frame) && !['localhost', hiddenName].includes(url.hostname))
+      return sendFramePage(pageFolder, response);
+    // Browsers show even an error there in the process of our own page, which a stranger's page could so keep busy.
+    if (isForFrame(request)) return void response.writeHead(204, commonHeaders).end();
     if (!own || url?.origin !== own.origin) return sendMessage(response, 403, 'foreign');
     if (request.method !== 'GET' && request.method !== 'HEAD') return sendMessage(response, 405, 'missing');
     if (url.pathname.startsWith(hostAddress.signInReturn)) return acceptReturn(url, request, response);

@@ -8,7 +8,8 @@ export interface Editor {
   ): Promise<Awaited<ReturnType<EditorCalls[Name]>>>;
   /** What is typed goes to the frame. */
   focus(): void;
-  close(): void;
+  /** Calls that wait for an answer fail with the given reason. */
+  close(reason?: Error): void;
 }
 
 export type EditorListeners = { [Name in keyof EditorEvents]: (data: EditorEvents[Name]) => void };
@@ -41,6 +42,9 @@ export function connectEditor(frame: HTMLIFrameElement, listeners: EditorListene
       return answer.promise as Promise<never>;
     },
     focus: () => frame.focus(),
-    close: () => port.close(),
+    close(reason) {
+      port.close();
+      if (reason) for (const waiting of answers.values()) waiting.reject(reason);
+    },
   };
 }

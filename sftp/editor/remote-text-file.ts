@@ -15,11 +15,11 @@ export interface RemoteTextFile {
   readonly entry: SFTPEntry;
   /** As it was read, without a byte-order mark. */
   readonly text: string;
-  /** What the page before has left unsaved. */
+  /** What was typed and not saved, be it in the page before. */
   readonly edited: string | null;
   /** Gives what to tell. Null: the user has kept what somebody else has written meanwhile. */
   save(text: string, askToReplace: () => Promise<boolean>): Promise<SavedText | null>;
-  /** For the case that this page is dropped. Null: there is nothing to save any more. */
+  /** For the case that this page is dropped, or hangs. Null: there is nothing to save any more. */
   keepUnsaved(text: string | null): void;
 }
 
@@ -39,6 +39,7 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
     (entry.isSymlink ? await sshSessionManager.resolveSFTPPath(sessionId, entry.path) : entry.path);
   /** What the server had when we last looked. */
   let known = left?.known ?? (await sshSessionManager.readSFTPFile(sessionId, path));
+  let edited = left?.text ?? null;
   const { text, hasByteOrderMark } = decodeText(known);
 
   /** Null when the file is gone. A broken connection is waited for. */
@@ -64,8 +65,11 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
   return {
     entry,
     text,
-    edited: left?.text ?? null,
+    get edited() {
+      return edited;
+    },
     keepUnsaved(changed) {
+      edited = changed;
       if (changed === null) forgetUnsavedEdit(sessionId);
       else keepUnsavedEdit(sessionId, { entry, path, known, text: changed });
     },

@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { hostAddress } from '#contract/host-addresses.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { ForeignFrame } from '#ui/controls/foreign-frame.tsx';
 import { useAppTheme } from '#ui/theme/app-theme.tsx';
 import { connectEditor, type Editor } from './connect-editor.ts';
 import { detectSFTPCodeLanguage } from './detect-sftp-code-language.ts';
@@ -12,42 +14,49 @@ interface SFTPCodeEditorProps {
   fileName: string;
   /** Null while it is read: the editor can be loaded meanwhile. */
   text: string | null;
+  /** Without colours and marks, which take hours in some texts. */
+  isPlain: boolean;
   editable: boolean;
   wordWrap: boolean;
   /** The text stands in the editor, which takes calls from now on. */
   onReady: (editor: Editor) => void;
   onChange: (state: EditorState) => void;
   onSave: () => void;
+  /** It can't show the text, or doesn't answer any more. */
+  onFailed: (reason: unknown) => void;
   onError: (error: unknown) => void;
 }
 
-/** A page that hasn't answered by then never will. Milliseconds. */
-const handshakeLimit = 30_000;
+/** So long the editor may be busy, or not be there. Milliseconds. */
+const patience = 10_000;
 
 /** One file in the editor's frame. The file keeps its text there until somebody asks for it. */
 export function SFTPCodeEditor({
   title,
   fileName,
   text,
+  isPlain,
   editable,
   wordWrap,
   onReady,
   onChange,
   onSave,
+  onFailed,
   onError,
 }: SFTPCodeEditorProps) {
   const { colorScheme } = useAppTheme();
-  const [page, setPage] = useState<string | null>(null);
+  const [page] = useState(loadPage);
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const [editor, setEditor] = useState<Editor | null>(null);
   const ready = useEffectEvent(onReady);
   const change = useEffectEvent(onChange);
   const save = useEffectEvent(onSave);
+  const fail = useEffectEvent(onFailed);
   const report = useEffectEvent(onError);
 
   useEffect(() => {
-    loadPage().then(setPage, report);
-  }, []);
+    page.catch(fail);
+  }, [page]);
 
   useEffect(() => {
     if (!frame) return;
@@ -56,15 +65,8 @@ export function SFTPCodeEditor({
       save: () => save(),
       error: (message) => report(new Error(message)),
     });
-    const timer = setTimeout(() => report(new Error('The editor did not load.')), handshakeLimit);
-    next.call('setTexts', searchTexts()).then(() => {
-      clearTimeout(timer);
-      setEditor(next);
-    }, report);
-    return () => {
-      clearTimeout(timer);
-      next.close();
-    };
+    next.call('setTexts', searchTexts()).then(() => setEditor(next), fail);
+    return () => next.close();
   }, [frame]);
 
   // For the browser, a focused frame takes the focus from the window. Messages would wait for it to come back.
@@ -77,30 +79,38 @@ export function SFTPCodeEditor({
   }, [frame]);
 
   useEffect(() => {
-    editor?.call('setTheme', colorScheme).catch(report);
+    editor?.call('setTheme', colorScheme).catch(fail);
   }, [editor, colorScheme]);
   useEffect(() => {
-    editor?.call('setWordWrap', wordWrap).catch(report);
+    editor?.call('setWordWrap', wordWrap).catch(fail);
   }, [editor, wordWrap]);
   useEffect(() => {
-    editor?.call('setEditable', editable).catch(report);
+    editor?.call('setEditable', editable).catch(fail);
   }, [editor, editable]);
   useEffect(() => {
-    if (!editor || text === null) return;
-    editor.call('resetValue', text, detectSFTPCodeLanguage(fileName)).then(() => ready(editor), report);
-  }, [editor, text, fileName]);
+    if (text !== null) {
+      editor
+        ?.call('resetValue', text, detectSFTPCodeLanguage(fileName), isPlain)
+        .then(() => ready(editor), fail);
+    }
+    let hasAnswered = false;
+    const ask = () => {
+      hasAnswered = false;
+      editor?.call('answer').then(() => {
+        hasAnswered = true;
+      }, fail);
+    };
+    ask();
+    const watch = setInterval(() => {
+      if (hasAnswered) return ask();
+      const reason = new AppError('sftp:editor.tooHard');
+      editor?.close(reason);
+      fail(reason);
+    }, patience);
+    return () => clearInterval(watch);
+  }, [editor, text, isPlain, fileName]);
 
-  if (!page) return null;
-  return (
-    <iframe
-      title={title}
-      className={styles.frame}
-      srcDoc={page}
-      // Without a right to the app's origin: what runs there has no storage and can't reach the app.
-      sandbox="allow-scripts"
-      onLoad={({ currentTarget }) => setFrame(currentTarget)}
-    />
-  );
+  return <ForeignFrame title={title} className={styles.frame} content={page} onLoad={setFrame} />;
 }
 
 const searchTexts = () =>
@@ -108,15 +118,8 @@ const searchTexts = () =>
     searchTextNames.map((name) => [name, i18n.t(`sftp:editor.find.${name}`)]),
   ) as SearchTexts;
 
-let loadedPage: Promise<string> | null = null;
-
-function loadPage(): Promise<string> {
-  loadedPage ??= fetch(hostAddress.editor, { cache: 'no-cache' }).then((response) => {
-    if (!response.ok) throw new Error(`The editor can't be loaded (${response.status}).`);
-    return response.text();
-  });
-  loadedPage.catch(() => {
-    loadedPage = null;
-  });
-  return loadedPage;
+async function loadPage(): Promise<string> {
+  const response = await fetch(hostAddress.editor, { cache: 'no-cache' });
+  if (!response.ok) throw new Error(`The editor can't be loaded (${response.status}).`);
+  return response.text();
 }

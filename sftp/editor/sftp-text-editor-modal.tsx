@@ -54,11 +54,14 @@ export function SFTPTextEditorModal({
   const [state, setState] = useState<EditorState | null>(null);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  /** So many editors couldn't cope with this text. The second one shows it plainly. */
+  const [failed, setFailed] = useState(0);
   if (entry && entry !== opened) {
     setOpened(entry);
     setEditor(null);
     setState(null);
     setError(null);
+    setFailed(0);
   }
 
   const name = shownName(opened?.name ?? '') || t('editor.title');
@@ -198,28 +201,38 @@ export function SFTPTextEditorModal({
         </NativeActionMenu>
       </div>
       <div className={styles.editor}>
-        <SFTPCodeEditor
-          title={name}
-          fileName={opened?.name ?? ''}
-          text={file?.text ?? null}
-          editable={canAct}
-          wordWrap={wordWrap}
-          onReady={(ready) => {
-            setEditor(ready);
-            const left = file?.edited ?? null;
-            if (left !== null) ready.call('setValue', left).catch(showError);
-          }}
-          onChange={(next) => {
-            hasNews.current = true;
-            // Undone: the text is the server's again.
-            if (isDirty && !next.isDirty) file?.keepUnsaved(null);
-            setState(next);
-            setError(null);
-          }}
-          onSave={save}
-          onError={showError}
-        />
-        {!isReady && (
+        {failed < 2 && (
+          <SFTPCodeEditor
+            key={failed}
+            title={name}
+            fileName={opened?.name ?? ''}
+            text={file?.text ?? null}
+            isPlain={failed > 0}
+            editable={canAct}
+            wordWrap={wordWrap}
+            onReady={(ready) => {
+              setEditor(ready);
+              const left = file?.edited ?? null;
+              if (left !== null) ready.call('setValue', left).catch(showError);
+            }}
+            onChange={(next) => {
+              hasNews.current = true;
+              // Undone: the text is the server's again.
+              if (isDirty && !next.isDirty) file?.keepUnsaved(null);
+              setState(next);
+              setError(null);
+            }}
+            onSave={save}
+            onFailed={(reason) => {
+              setEditor(null);
+              setState(null);
+              setFailed(failed + 1);
+              if (failed) showError(reason);
+            }}
+            onError={showError}
+          />
+        )}
+        {!isReady && failed < 2 && (
           <div className={styles.cover}>
             <PageLoadingState label={file ? t('editor.loading') : t('screen.reading', { name })} />
           </div>

@@ -4,23 +4,14 @@ import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 export const textPreviewLimit = 1_048_576;
 export const imagePreviewLimit = 8_388_608;
 
-/**
- * A few lines of a drawing can keep a browser busy for ever. Only Chromium gives it a process of its own, so elsewhere it is
- * a text.
- */
-const showsDrawings = 'userAgentData' in navigator;
-
 const textExtensions = new Set(
   (
-    (showsDrawings ? '' : 'svg ') +
     'bash c cc conf cpp css csv env go h hpp html ini java js json jsx kt kts log lua md php properties py rb rs ' +
     'sh sql swift toml ts tsx txt xml yaml yml zsh'
   ).split(' '),
 );
 
-const imageExtensions = new Set(
-  `avif bmp gif heic heif ico jpeg jpg png webp${showsDrawings ? ' svg' : ''}`.split(' '),
-);
+const imageExtensions = new Set('avif bmp gif heic heif ico jpeg jpg png svg webp'.split(' '));
 
 /** In lower case; empty without a dot. */
 export const extensionOf = (name: string): string =>

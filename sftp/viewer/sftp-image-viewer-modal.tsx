@@ -4,6 +4,7 @@ import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { AppFullScreen } from '#ui/controls/app-full-screen.tsx';
+import { ForeignFrame } from '#ui/controls/foreign-frame.tsx';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -52,6 +53,7 @@ export function SFTPImageViewerModal({ sessionId, entry, onClose, onDownload }: 
 function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEntry; name: string }) {
   const { t } = useTranslation('sftp');
   const { source, error } = useRemoteImage(sessionId, entry);
+  const [isDrawn, setDrawn] = useState(false);
   const area = useRef<HTMLDivElement>(null);
   const picture = useRef<HTMLDivElement>(null);
   useImageGestures(area, picture, source);
@@ -72,19 +74,17 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
   }
   return (
     <div ref={area} className={styles.area}>
-      {source ? (
+      {source && (
         <div ref={picture} className={styles.picture}>
-          <iframe
+          <ForeignFrame
             className={styles.frame}
             title={name}
-            srcDoc={pageOf(source, t('viewer.loadFailed'))}
-            // Without our origin it can get a process of its own: in ours, Chromium would unpack a large picture for seconds.
-            sandbox=""
+            content={pageOf(source, t('viewer.loadFailed'))}
+            onLoad={() => setDrawn(true)}
           />
         </div>
-      ) : (
-        <PageLoadingState label={t('screen.reading', { name })} />
       )}
+      {!isDrawn && <PageLoadingState label={t('screen.reading', { name })} />}
     </div>
   );
 }

@@ -40,12 +40,4 @@ export const editorLanguages: Record<EditorLanguage, () => Promise<Extension>> =
   yaml: async () => (await import('@codemirror/lang-yaml')).yaml(),
 };
 
-/** Some of their patterns look through the rest of the line for each word: of a very long one only the beginning is coloured. */
-const simple = <State>(parser: StreamParser<State>): Extension =>
-  StreamLanguage.define({
-    ...parser,
-    token(line, state) {
-      line.string = line.string.slice(0, 2000);
-      return parser.token(line, state);
-    },
-  });
+const simple = <State>(parser: StreamParser<State>): Extension => StreamLanguage.define(parser);

@@ -53,19 +53,6 @@ function serve(port: MessagePort): void {
   };
 }
 
-/**
- * The parser of Markdown reads a paragraph in one go, in a time that grows with the square of its length. In Firefox the
- * app waits for that, too: half a second at most.
- */
-const mostParsing = 10_000 ** 2;
-const parsingOf = (markdown: string): number =>
-  markdown.split('\n\n').reduce((sum, { length }) => sum + length ** 2, 0);
-
-/** Each gets an element of its own: lines that are full of them would hold up the app for half a minute, too. */
-const invisible = /[^\P{C}\t]|[\u2028\u2029]/gu;
-const isFullOfInvisible = (text: string): boolean =>
-  text.split('\n').some((line) => (line.match(invisible)?.length ?? 0) > 100);
-
 /** Says true, as the command of a key does that has done its work. */
 type Tell = <Name extends keyof EditorEvents>(event: Name, data: EditorEvents[Name]) => true;
 
@@ -75,13 +62,13 @@ function createEditor(tell: Tell) {
   const locking = createSwitch(EditorState.readOnly.of(true), true);
   let phrases: Record<string, string> = {};
 
-  const createState = (text: string, language: Extension): EditorState => {
+  const createState = (text: string, look: Extension): EditorState => {
     const { doc, lineEndings } = splitFile(text);
     return EditorState.create({
       doc,
       extensions: [
         lineEndings,
-        language,
+        look,
         wrapping.extension(),
         locking.extension(),
         EditorState.phrases.of(phrases),
@@ -90,7 +77,6 @@ function createEditor(tell: Tell) {
         history(),
         search({ top: true }),
         lineNumbers(),
-        isFullOfInvisible(text) ? [] : highlightSpecialChars(),
         highlightActiveLine(),
         highlightActiveLineGutter(),
         highlightSelectionMatches(),
@@ -138,9 +124,9 @@ function createEditor(tell: Tell) {
   };
 
   const calls: EditorCalls = {
-    async resetValue(text, language) {
-      const isColored = language && (language !== 'markdown' || parsingOf(text) <= mostParsing);
-      loaded = createState(text, isColored ? await editorLanguages[language]() : []);
+    async resetValue(text, language, isPlain) {
+      const colors = language && !isPlain ? await editorLanguages[language]() : [];
+      loaded = createState(text, isPlain ? [] : [colors, highlightSpecialChars()]);
       view.setState(loaded);
       view.scrollDOM.scrollTo(0, 0);
       tellChange();
@@ -167,6 +153,7 @@ function createEditor(tell: Tell) {
     setTexts(texts) {
       phrases = searchPhrases(texts);
     },
+    answer() {},
   };
   return calls;
 }

@@ -2,8 +2,8 @@
 
 /** What the app asks of the page. Each call is answered, also when it fails. */
 export interface EditorCalls {
-  /** Shows another file. Nothing of the one before can be undone or seen any more. */
-  resetValue(text: string, language: EditorLanguage | null): Promise<void>;
+  /** Shows another file. Nothing of the one before can be undone or seen any more. Plain: without colours and marks. */
+  resetValue(text: string, language: EditorLanguage | null, isPlain: boolean): Promise<void>;
   /** Changes the text as if it had been typed, and goes to the end of what is new. */
   setValue(text: string): void;
   /** The file's text with its own line endings. */
@@ -17,6 +17,8 @@ export interface EditorCalls {
   setEditable(on: boolean): void;
   setTheme(theme: 'light' | 'dark'): void;
   setTexts(texts: SearchTexts): void;
+  /** Shows that the page isn't busy. */
+  answer(): void;
 }
 
 export interface EditorEvents {

@@ -146,7 +146,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
         return steps.shift() ?? { reasoning: 'Hm.', text: 'Here I am again.' };
       });
       const terminal = await agent.openTerminal(port);
-      const settings = { commandTimeoutSecs: 4 };
+      const settings = { commandTimeoutSecs: 1 };
       const chat = await agent.start({ terminal }, { apiType, settings });
       chat.decide = ({ arguments: given }) =>
         JSON.stringify(given).includes('rm -rf') ? 'reject' : 'approve';
@@ -226,7 +226,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     };
     for (const [ending, end] of Object.entries(endings)) {
       const terminal = await agent.openTerminal(port);
-      const settings = { commandTimeoutSecs: ending === 'time-out' ? 4 : 30 };
+      const settings = { commandTimeoutSecs: ending === 'time-out' ? 1 : 30 };
       const chat = await agent.start({ terminal }, { settings });
       // What takes longer than a look would go on if it were allowed.
       chat.decide = () => 'reject';

@@ -14,7 +14,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   beforeAll(async () => {
     lab = await openLab();
     port = await lab.start('sshd');
-    inPeer('mount -t tmpfs -o mode=755 tmpfs /srv');
+    // It has no "sudo".
+    inPeer(`mount -t tmpfs -o mode=755 tmpfs /srv && mount -t tmpfs -o mode=755 tmpfs /opt && mkdir /opt/bin && cd /opt/bin
+      cp /usr/bin/setpriv as-root && chmod 4755 as-root
+      echo 'shift; exec /opt/bin/as-root --reuid=0 --regid=0 --clear-groups "$@"' | sed '1i #!/bin/sh' >sudo && chmod 755 sudo`);
   });
   afterAll(() => lab?.close());
   /** Where the server has files of its own. */
@@ -71,6 +74,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'git --version | cut -c1-11; cd site && git tag && git ls-files && git diff --stat':
         'git version\nfile\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
+      'for u in root nobody; do echo | sudo -u $u sh -c "id -un; wc -l </dev/stdin; ls /root" 2>&1 | head -3; done; sudo id -u':
+        expect.stringMatching(/^root\n1\n(?!ls).*nobody\n1\nls: .*denied\n0\n$/s),
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
     const found = await look(Object.keys(looks));
@@ -124,6 +129,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,
       'python3 -c \'import shutil; shutil.copy("/etc/hostname", "copy")\'': `${home}/copy`,
+      'sudo -u nobody touch /run/lock/x': '/run/lock/x',
+      'sudo -i id': '/opt/bin/sudo',
       'echo x >>away/new.txt': `${home}/.bashrc`,
       'touch new 2>/dev/null || true': `${home}/new`,
       'sed -i s/a/b/ notes.txt': `${home}/notes.txt`,

@@ -25,9 +25,12 @@ const common = [
 const takesFiles =
   /^(cat|head|tail|file|diff|cmp|wc|cut|tr|uniq|column|z?[ef]?grep|md5sum|sha\d+sum|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|sed|tar) /;
 
+/** Anybody reads what lies there. */
+const isPublished = /\/(www|html|htdocs)(\/|$)/;
+
 /** What can't be undone, locks out, or names other programs, servers or files by an option. */
 const grave = [
-  /^(git|nginx|certbot|docker[ -]compose|pip3?|npm|yarn|pnpm) (?!commit ).*((?<!=)=(?!=)|·|\s(-[cigV]|--(upload|registry|index)\S*)\s)/,
+  /^(git|nginx|certbot|docker[ -]compose|pip3?|npm|yarn|pnpm) (?!commit ).*((?<!=)=(?!=)|·|\s(-[cigV]|--(build|upload|registry|index)\S*)\s)/,
   /(^|[\s.(=])(del|delete\w*|remove\w*|purge|prune|clean|clear|reset(?![\w-])|kill|rm|shutdown|reboot|poweroff|halt)\b|\s--(force|remove-\S+|vacuum-\S+|rotate|server|kubeconfig|token)\b|\w_proxy\b/i,
   /^(systemctl|service|rc-service) .*(ssh|dropbear|network|ifup|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|cloudflared|systemd|dbus|login|getty|mount|target|slice|[*?[])/i,
   /^(chmod|chown|gzip) .*-\w*[Rr]\b|^sysctl .*=|^ln (?!.*-\w*s )|^cp (.* )?-?-\w*l|^(cp|mv|cat|tee|ln) .*\/dev\/|^rpm (?!-q)|^ss .*-\w*K/,
@@ -36,8 +39,9 @@ const grave = [
 /** What the user has to allow, or a reviewer where its mistake could be borne. */
 export function judgeUnclear(source: string, touched = ''): Risk {
   const line = readCommandLine(source);
-  // Somebody else would read what is written there, or has written what the program does.
-  if (!line || line.some(isGrave) || / for others /.test(touched)) return risk('grave');
+  // Somebody else would read what is written there, or has written what the program does. Behind
+  // "sudo -i" no look could tell.
+  if (!line || line.some(isGrave) || / for others |\/sudo$/.test(touched)) return risk('grave');
   // A link leads there from a name that stands in the line. Other programs choose files by themselves.
   const path = touched.replace(/^\w+ (?=\/)/, '');
   const isNamed = !path.startsWith('/') || source.includes(path.replace(/.*\//s, ''));
@@ -73,7 +77,7 @@ function isGrave(command: SimpleCommand): boolean {
       const path = resolvePath('~', place);
       const isChanged =
         isWritten || writes.includes(word)
-          ? isDelicate(path)
+          ? isDelicate(path) || isPublished.test(path)
           : isDelicatePlace(isItself ? path : `${path}/x`);
       return (
         isChanged ||
@@ -89,4 +93,4 @@ function isGrave(command: SimpleCommand): boolean {
 const ownAddress = /^(https?:\/\/)?(localhost|127\.0\.0\.1)([:/][\w/.-]*)?$/;
 
 const addressesIn = (texts: string[]): string[] =>
-  texts.filter((text) => /:\/\/|@|^[\w-]+(\.[\w-]+)+:/.test(text) && !ownAddress.test(text));
+  texts.filter((text) => /:\/\/|@|^[\w-]+(\.[\w-]+)+[:/]/.test(text) && !ownAddress.test(text));

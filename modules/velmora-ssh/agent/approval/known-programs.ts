@@ -38,7 +38,7 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  * Several lines for one program are alternatives. Where the kernel helps, each program may tell its "--version", too.
  */
 const services: Record<string, string | string[]> = {
-  sudo: ['-n command', '-l! -n -U:login'],
+  sudo: ['-n command', '-l! -n -U:login', '-n -u!(postgres) -l! (psql)'],
 
   // The machine
   uptime: '-ps',

@@ -7,7 +7,7 @@
 #
 # What needs a service or root's rights can't look in here. Where such a program starts, Velmora hears the arguments that it
 # has really got. If it knows that they only look, the program runs outside, written anew as it was understood, and the
-# process that wanted it ends with its exit code. All else behind "sudo" runs in here once more, as root.
+# process that wanted it ends with its exit code. All else behind "sudo" runs in here once more, as its user.
 use strict;
 use warnings;
 use Config;
@@ -23,6 +23,17 @@ sub report { syswrite $told, substr(join('', "\x1e$token ", map { tr/\0-\x1f/?/r
 sub explain { report(@_); exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
 my $isArm = $1 eq 'aarch64';
+# Behind "sudo -u" with the rights of that user. Root's are kept for the one question whether it is still wanted.
+if ($user) {
+  my ($id, $home) = (getpwnam $user)[2, 7];
+  my ($group, @others) = split ' ', `/usr/bin/id -G $user`;
+  print(STDERR "sudo: unknown user $user\n"), exit 1 if !defined $id;
+  @ENV{qw(USER LOGNAME HOME)} = ($user, $user, $home);
+  $) = "$group $group @others";
+  syscall $isArm ? 149 : 119, ($group + 0) x 3;
+  syscall $isArm ? 147 : 117, $id + 0, $id + 0, 0;
+}
+sub isWanted { local $> = 0 if $user; return $toldName eq (readlink $outer // '') }
 
 # Each call by its number, and which argument is a path. In front of those of "...at" stands a folder.
 my %calls;
@@ -130,6 +141,7 @@ my $shell = syscall $isArm ? 220 : 56, 0x400 | 17, 0, 0, 0, 0;
 if (!$shell) {
   my $must = sub { return $_[0] if $_[0] >= 0; syswrite $writer, pack "l", -1; exit };
   syscall $isArm ? 157 : 112;
+  if ($user) { syscall $isArm ? 147 : 117, ($> + 0) x 3; syscall $prctl, 4, 1, 0, 0, 0 }
   # It ends with this process.
   syscall $prctl, 1, 9, 0, 0, 0;
   setpriority 0, 0, 10;
@@ -325,7 +337,7 @@ for (;;) {
   my $tenth = pack 'qq', 0, 100_000_000;
   syscall $isArm ? 73 : 271, $poll, 2, $tenth, 0, 8;
   my ($state, $isClosed) = unpack 'x6Sx6S', $poll;
-  finish(), exit 143 if $isClosed || $outer && $toldName ne (readlink $outer // '');
+  finish(), exit 143 if $isClosed || $outer && !isWanted();
   for my $child (keys %outside) {
     my ($id, $pid, $at, $said, undef, $program) = @{ $outside{$child} };
     # Whoever waits for it may have been ended.
@@ -379,7 +391,7 @@ for (;;) {
     $fail->(40), next if $type == 0120000;
     my $isOpen = isOpen($name, $pid, $file, $mode, $path);
     # They look at the variables of all processes, whatever they show.
-    $fail->(13), next if !$isOpen && $name =~ m{^/proc/} && programOf($pid) =~ m{/(ps|top|pgrep|pidof|pstree|w)$};
+    $fail->(13), next if !$isOpen && $name =~ m{^/proc/} && contentOf("/proc/$pid/cmdline") =~ m{^([^\0]*/)?(ps|top|pgrep|pidof|pstree|w|perl(\0-w)?\0\S*/needrestart)\0};
     # To open anything but a file may have effects.
     end("reads $name") if !$isOpen && $type != 0100000;
     # Closed to the user, too: that is an ordinary answer.
@@ -412,12 +424,14 @@ for (;;) {
       report('? ', unpack 'H*', join "\0", $isShown, $program, @rest);
       my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
-      shift @rest if $program eq 'sudo' && @rest && $rest[0] eq '-n';
+      shift @rest while $program eq 'sudo' && @rest && $rest[0] =~ /^-[nHE]$/;
       if ($script eq 'trusted') { $trusted{$isShown . join "\0", @words, ''} = 1; $script = '' }
-      elsif (!$script && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
+      elsif (!$script && $program eq 'sudo' && "@rest " =~ /^(?:-u ([a-z_][\w-]*) )?[^-]/) {
+        my $user = $1 // '';
+        splice @rest, 0, 2 if $user;
         ($said, my $outer) = fileOf('');
         my $words = unpack 'H*', join ' ', 'env', map { "'" . s/'/'\\''/gr . "'" } @rest;
-        ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
+        ($text, $script) = fileOf("my (\$token, \$source, \$user, \$outer, \$command) = ('', '', '$user', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
       # What another writes right before a password's name would hide it from Velmora.

@@ -160,7 +160,7 @@ function inPerl(command: string, environment: Record<string, string>, token: str
   return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1; alarm ${Math.ceil(limitMs / 1000) + 5};
 %ENV = (%ENV, ${given.join(', ')});
 $ENV{velmora_names} .= ' ' . ${quoteForPerl(Object.keys(environment).join(' '))};
-my ($token, $outer, $command, $source) = ('${token}', '', ${quoteForPerl(command)}, <<'${token}');
+my ($token, $user, $outer, $command, $source) = ('${token}', '', '', ${quoteForPerl(command)}, <<'${token}');
 ${looker}${token}
 eval $source;
 die $@;

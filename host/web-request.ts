@@ -43,7 +43,7 @@ async function openConnections(): Promise<Dispatcher> {
 
 /** `fetch` with failures that tell the reason and never show an address, which may hold a login. */
 export async function webRequest(url: string, init: RequestInit): Promise<Response> {
-  const address = URL.canParse(url) ? new URL(url) : null;
+  const address = URL.parse(url);
   if (!address || !/^https?:$/.test(address.protocol) || address.username || address.password)
     throw failure('ERR_INVALID_URL', 'This is not the address of a web server.');
   try {

@@ -61,6 +61,24 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     expect(starts.get()).toEqual([]);
   });
 
+  test('that is put on again while its last start still ends is on', async () => {
+    const { id } = await sessions.addHost({ password: 'pw-1' });
+    const { startPortForward } = manager;
+    const slow = Promise.withResolvers<void>();
+    const asked = vi.spyOn(manager, 'startPortForward').mockImplementationOnce(async (...forward) => {
+      await slow.promise;
+      return startPortForward(...forward);
+    });
+    const first = starts.start(rule('a', id));
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled(), 10_000);
+    starts.cancel('a');
+    const again = starts.start(rule('a', id));
+    expect(starts.get()).toMatchObject([{ ruleId: 'a', failure: null }]);
+    slow.resolve();
+    await Promise.all([first, again]);
+    expect([running(), starts.get()]).toEqual([['a'], []]);
+  });
+
   test('says why there is no forward, or no longer one', async () => {
     const { id } = await sessions.addHost({ port: 1 });
     const failure = () => starts.get().map((start) => start.failure);

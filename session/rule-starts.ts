@@ -26,8 +26,6 @@ export interface RuleStart {
   readonly ruleId: string;
   /** Null until the session has been opened. Its questions wait for the user. */
   readonly sessionId: string | null;
-  /** The user has switched it off: the start is about to end. */
-  readonly isCancelled: boolean;
   /** The user's text. The start is over, and stands here until the user has read it. */
   readonly failure: string | null;
   /** Until when the rule's forward did run, if it did. Milliseconds since 1970. */
@@ -36,53 +34,80 @@ export interface RuleStart {
   readonly isTold?: true;
 }
 
+interface Attempt {
+  /** Fires when the user switches the rule off. */
+  giveUp: AbortController;
+  ended: Promise<void>;
+}
+
 /** Leads rules through connection and questions to their forwards. */
 export function createRuleStarts(manager: SessionManager) {
+  /** By rule. One that was switched off is gone at once. */
   const starts = new Map<string, RuleStart>();
+  /** The last one of each rule. Switched off, it may still take a while to end. */
+  const attempts = new Map<string, Attempt>();
   const list = createObserved<readonly RuleStart[]>([]);
 
-  const publish = () => list.set([...starts.values()]);
-
-  function update(ruleId: string, changes: Partial<RuleStart>): void {
-    const start = starts.get(ruleId);
-    if (start) starts.set(ruleId, { ...start, ...changes });
+  function show(start: RuleStart): void {
+    starts.set(start.ruleId, start);
     publish();
   }
 
-  const isCancelled = (ruleId: string) => starts.get(ruleId)?.isCancelled !== false;
+  const publish = () => list.set([...starts.values()]);
 
-  /** Null when the start was cancelled meanwhile: nothing has then been opened. */
-  async function openSession({ id, hostId }: PortForwardRule): Promise<string | null> {
+  async function attempt(rule: PortForwardRule, signal: AbortSignal): Promise<void> {
+    const { id: ruleId } = rule;
+    let sessionId: string | null = null;
+    let failure: string | null = null;
+    try {
+      sessionId = await openSession(rule, signal);
+      if (sessionId && (await untilConnected(sessionId, signal))) {
+        const forward = portForwardConfigFromRule(rule);
+        const { forwardId } = await manager.startPortForward(sessionId, forward, ruleId);
+        if (signal.aborted) await manager.stopPortForward(forwardId);
+      }
+    } catch (error) {
+      failure = error instanceof SessionFailure ? error.message : translateError(error);
+    }
+    if (!signal.aborted) {
+      starts.delete(ruleId);
+      if (failure !== null) starts.set(ruleId, { ruleId, sessionId: null, failure });
+      publish();
+    }
+    release(sessionId);
+  }
+
+  /** Null when the user has switched the rule off meanwhile: nothing has then been opened. */
+  async function openSession({ id, hostId }: PortForwardRule, signal: AbortSignal): Promise<string | null> {
     const target = parseZorvanePortForwardTarget(hostId);
     const asset = target && (await resolveZorvaneSSHAsset(target));
-    if (isCancelled(id)) return null;
+    if (signal.aborted) return null;
     const sessionId = await (asset
       ? manager.openZorvanePortForwardSession(asset.profileId, asset.asset)
       : manager.openPortForwardSession(hostId));
-    update(id, { sessionId });
+    if (!signal.aborted) show({ ruleId: id, sessionId, failure: null });
     return sessionId;
   }
 
-  /** False: the start was cancelled. Rejects when there will be no connection. */
-  function untilConnected(ruleId: string, sessionId: string): Promise<boolean> {
+  /** False: the user has switched the rule off. Rejects when there will be no connection. */
+  function untilConnected(sessionId: string, signal: AbortSignal): Promise<boolean> {
     const { promise, resolve, reject } = Promise.withResolvers<boolean>();
     const check = () => {
       const session = manager.getSession(sessionId);
-      if (isCancelled(ruleId)) resolve(false);
+      if (signal.aborted) resolve(false);
       else if (session?.status === 'connected') resolve(true);
       else if (!session || (isDown(session) && !session.willReconnect)) {
         reject(new SessionFailure(session?.error ?? i18n.t('tools:portForwarding.connectionFailed')));
       }
     };
-    const unlisten = [manager.subscribeStore(check), list.listen(check)];
+    signal.addEventListener('abort', check);
+    const unlisten = manager.subscribeStore(check);
     check();
-    return promise.finally(() => {
-      for (const end of unlisten) end();
-    });
+    return promise.finally(unlisten);
   }
 
   /** Another rule may wait for the same session. */
-  function release(sessionId: string | null | undefined): void {
+  function release(sessionId: string | null): void {
     if (!sessionId || list.get().some((start) => start.sessionId === sessionId)) return;
     manager
       .releasePortForwardSessionIfIdle(sessionId)
@@ -90,9 +115,7 @@ export function createRuleStarts(manager: SessionManager) {
   }
 
   manager.subscribeFailedRules(({ ruleIds, reason: failure }) => {
-    for (const ruleId of ruleIds)
-      starts.set(ruleId, { ruleId, sessionId: null, isCancelled: false, failure, endedAt: Date.now() });
-    publish();
+    for (const ruleId of ruleIds) show({ ruleId, sessionId: null, failure, endedAt: Date.now() });
   });
   manager.subscribePortForwardStore((forwards) => {
     const back = forwards.filter(
@@ -109,36 +132,23 @@ export function createRuleStarts(manager: SessionManager) {
 
     /** Resolves when the forward runs or never will. Never rejects. */
     async start(rule: PortForwardRule): Promise<void> {
-      const { id } = rule;
-      if (starts.get(id)?.failure === null) return;
-      starts.set(id, { ruleId: id, sessionId: null, isCancelled: false, failure: null });
-      publish();
-      let failure: string | null = null;
-      try {
-        const sessionId = await openSession(rule);
-        if (sessionId && (await untilConnected(id, sessionId))) {
-          const { forwardId } = await manager.startPortForward(
-            sessionId,
-            portForwardConfigFromRule(rule),
-            id,
-          );
-          if (isCancelled(id)) await manager.stopPortForward(forwardId);
-        }
-      } catch (error) {
-        failure = error instanceof SessionFailure ? error.message : translateError(error);
-      }
-      const sessionId = starts.get(id)?.sessionId;
-      if (failure === null || isCancelled(id)) starts.delete(id);
-      else starts.set(id, { ruleId: id, sessionId: null, isCancelled: false, failure });
-      publish();
-      release(sessionId);
+      const { id: ruleId } = rule;
+      if (starts.get(ruleId)?.failure === null) return;
+      const last = attempts.get(ruleId);
+      const giveUp = new AbortController();
+      show({ ruleId, sessionId: null, failure: null });
+      const ended = Promise.resolve(last?.ended).then(() => attempt(rule, giveUp.signal));
+      attempts.set(ruleId, { giveUp, ended });
+      await ended;
     },
 
     /** Also forgets a failure that the user has read. */
     cancel(ruleId: string): void {
-      const { failure, endedAt } = starts.get(ruleId) ?? {};
-      if (failure && !endedAt) starts.delete(ruleId);
-      update(ruleId, failure ? { isTold: true } : { isCancelled: true });
+      const start = starts.get(ruleId);
+      attempts.get(ruleId)?.giveUp.abort();
+      starts.delete(ruleId);
+      if (start?.endedAt) show({ ...start, isTold: true });
+      else publish();
     },
   };
 }

@@ -119,10 +119,7 @@ export function PortForwardingScreen() {
                 bastionLabel={bastionLabel ?? 'Zorvane'}
                 forward={byRuleId.get(rule.id)}
                 ended={starts.find(({ ruleId, endedAt }) => ruleId === rule.id && endedAt)}
-                isStarting={starts.some(
-                  ({ ruleId, isCancelled, failure }) =>
-                    ruleId === rule.id && !isCancelled && failure === null,
-                )}
+                isStarting={starts.some(({ ruleId, failure }) => ruleId === rule.id && failure === null)}
               />
             ))}
           </RowGroup>

@@ -1,6 +1,6 @@
 /** The address of a path on an instance, whose own address may have a path, too. */
 export function instanceAddress(baseUrl: string, path: string): URL {
-  const base = URL.canParse(baseUrl) ? new URL(baseUrl) : null;
+  const base = URL.parse(baseUrl);
   if (!base || !/^https?:$/.test(base.protocol)) throw new Error('The service URL must begin with https://.');
   if (base.username || base.password) {
     throw new Error('The service URL holds a login. Enter it under basic authentication.');

@@ -21,7 +21,7 @@ export interface Connection {
   /** How the server names its software, as in "OpenSSH_9.2p1". */
   readonly serverVersion: string;
   /** Runs a command on a channel of its own. Waits while the server has none to spare. */
-  exec(command: string, options?: { pty?: boolean }): Promise<ClientChannel>;
+  exec(command: string): Promise<ClientChannel>;
   /** Opens any other channel under the same limit. Who doesn't wait fails at once when there is none to spare. */
   openChannel(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;
   /** Called at once when the connection breaks, with what went wrong. Not called after `close`. */
@@ -124,14 +124,14 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
       const report = watched === client ? onLatency : () => {};
       stopKeepAlive = keepAlive(watched, report, () => lose(silent));
     },
-    async exec(command, { pty = false } = {}) {
+    async exec(command) {
       if (restricted) {
         throw new Error('Restricted shell sessions only support terminal input.');
       }
       return openChannel(
         () =>
           new Promise<ClientChannel>((resolve, reject) => {
-            client.exec(command, { pty }, (error, channel) => (error ? reject(error) : resolve(channel)));
+            client.exec(command, (error, channel) => (error ? reject(error) : resolve(channel)));
           }),
       );
     },

@@ -20,9 +20,9 @@ function findBlock(text: string): string {
   const [mark, name] = begin;
   const end = `-----END ${name}-----`;
   const start = begin.index + mark.length;
-  const length = text.slice(start).indexOf(end);
-  if (length < 0) return text.slice(begin.index).trim();
-  const content = text.slice(start, start + length);
+  const stop = text.indexOf(end, start);
+  if (stop < 0) return text.slice(begin.index).trim();
+  const content = text.slice(start, stop);
   const [headers = '', cipher] = encryptionHeaders.exec(content) ?? [];
   const lines =
     content

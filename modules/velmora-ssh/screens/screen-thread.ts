@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
+import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { limitWork } from '#modules/velmora-ssh/limit-work.ts';
 import type { ScreenText } from './draw-screen.ts';
 
@@ -16,14 +17,13 @@ interface Thread {
 }
 
 const resting: Thread[] = [];
-const waiting: (() => void)[] = [];
-let busy = 0;
+const inTurn = createLimit(mostThreads);
 
 /** Runs `drawScreen` in a thread of its own: no output of a server holds up the host, nor for long another screen. */
-export async function drawInThread(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
-  // Who waits takes over the place of the one that is done.
-  if (busy < mostThreads) busy++;
-  else await new Promise<void>((resolve) => waiting.push(resolve));
+export const drawInThread = (texts: ScreenText[], scrollback: number): Promise<ScreenText> =>
+  inTurn(() => draw(texts, scrollback));
+
+async function draw(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
   const thread = resting.pop() ?? start();
   clearTimeout(thread.rest);
   const tooLong = new AbortController();
@@ -39,9 +39,6 @@ export async function drawInThread(texts: ScreenText[], scrollback: number): Pro
     throw error;
   } finally {
     stopLimit();
-    const next = waiting.shift();
-    if (next) next();
-    else busy--;
   }
 }
 

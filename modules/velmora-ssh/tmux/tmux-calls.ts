@@ -4,11 +4,12 @@ import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { clientsHere, listTmuxSessions } from './list-tmux-sessions.ts';
+import { createTmuxScrolling, type TmuxScrolling } from './tmux-scrolling.ts';
 import { createTmuxTerminal, type TmuxTerminal } from './tmux-terminal.ts';
 
 export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEvents>): TmuxCalls {
   const terminals = new WeakMap<Session, TmuxTerminal>();
-  const scrolled = new WeakSet<Session>();
+  const scrollings = new WeakMap<Session, TmuxScrolling>();
 
   function terminalOf(sessionId: string): TmuxTerminal {
     const session = sessions.find(sessionId);
@@ -19,24 +20,6 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
       );
     terminals.set(session, terminal);
     return terminal;
-  }
-
-  /** While it shows earlier lines, tmux takes the first letters for commands of its own, and runs what is left of the line. */
-  function returnBeforeTyping(session: Session): void {
-    if (scrolled.has(session)) return;
-    scrolled.add(session);
-    const { write } = session;
-    let returned: Promise<void> | null = null;
-    const goBack = async () => {
-      await runScript(sessions.findConnection(session.id), toLastLine).catch(() => {});
-      scrolled.delete(session);
-      session.write = write;
-    };
-    session.write = async (text) => {
-      returned ??= goBack();
-      await returned;
-      await write(text);
-    };
   }
 
   async function tmux(sessionId: string, script: string, ...args: string[]): Promise<string> {
@@ -75,14 +58,11 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
       });
     },
     async scrollTmux(sessionId, lines) {
-      const { stdout } = await runScript(sessions.findConnection(sessionId), scroll, [
-        lines < 0 ? 'up' : 'down',
-        lines < 0 ? 'Up' : 'Down',
-        String(Math.abs(lines)),
-      ]);
-      const isTmux = stdout.trim() === 'tmux';
-      if (isTmux) returnBeforeTyping(sessions.find(sessionId));
-      return isTmux;
+      const session = sessions.find(sessionId);
+      const scroll =
+        scrollings.get(session) ?? createTmuxScrolling(session, sessions.findConnection(sessionId));
+      scrollings.set(session, scroll);
+      return scroll(lines);
     },
     async renameTmuxSession(sessionId, tmuxSessionId, name) {
       await tmux(sessionId, 'tmux rename-session -t "$1" "$2"', tmuxSessionId, checkedName(name));
@@ -99,27 +79,6 @@ function checkedName(name: string): string {
   if (!tmuxSessionName.test(name)) throw new Error('A tmux session can not have this name.');
   return name;
 }
-
-/**
- * A program that has the pane to itself gets arrow keys. For all others tmux shows earlier lines, until the last one is back.
- * Its cursor goes to the first of them: that line tmux keeps in sight when the terminal changes its size.
- */
-const scroll = `${clientsHere}
-clients_here | {
-  read -r _ session || exit 0
-  echo tmux
-  case $(tmux display-message -p -t "$session:" '#{pane_in_mode}#{alternate_on}')$1 in
-    01*) tmux send-keys -t "$session:" -N "$3" "$2"; exit;;
-    0*down) exit;;
-    0*) tmux copy-mode -e -t "$session:" \\; send-keys -t "$session:" -X top-line;;
-  esac
-  tmux send-keys -t "$session:" -X -N "$3" "scroll-$1"
-} 2>/dev/null`;
-
-const toLastLine = `${clientsHere}
-clients_here | {
-  read -r _ session && tmux send-keys -t "$session:" -X cancel
-} 2>/dev/null`;
 
 /** Says so when the terminal already shows tmux, by whatever way it got there. */
 const switchClient = `${clientsHere}

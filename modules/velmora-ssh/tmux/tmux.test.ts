@@ -125,6 +125,20 @@ describe.skipIf(!labWorksHere)('tmux', () => {
     await engine.scrollTmux(id, -5);
     await Promise.all(['echo ', 'whole', ' line\n'].map((text) => engine.write(id, text)));
     await eventually(() => expect(screen()).toMatch(/^whole line$/m));
+    // A swipe still rolls out.
+    let isRolling = true;
+    const roll = async () => {
+      while (isRolling) await engine.scrollTmux(id, -1);
+    };
+    const rolled = roll();
+    for (const letter of 'echo each single letter\n') {
+      await new Promise((resolve) => setTimeout(resolve, 40));
+      void engine.write(id, letter);
+    }
+    isRolling = false;
+    await rolled;
+    await engine.write(id, '\n');
+    await eventually(() => expect(screen()).toMatch(/^each single letter$/m));
     await engine.write(id, 'seq 100 199 | less\n');
     await eventually(() => expect(screen()).toMatch(/^100\n/));
     await engine.scrollTmux(id, 5);

@@ -198,7 +198,7 @@ test('fingers select, scroll, move the cursor and zoom @phone', async ({ page })
     }, height);
 
   const [name, path] = (await lineAt(y)).split(' ');
-  await touch(page, [{ from: { x, y } }], { hold: 600 });
+  for (const _ of ['one tap', 'another']) await page.touchscreen.tap(x, y);
   const copied = async () => {
     await page.getByRole('button', { name: 'Copy' }).click();
     return page.evaluate(() => navigator.clipboard.readText());

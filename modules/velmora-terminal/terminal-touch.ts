@@ -19,7 +19,7 @@ interface Touched {
 
 /**
  * One finger scrolls. After a long press, which selects a word, it moves the cursor instead, and the selection is gone. Two
- * fingers change the size.
+ * taps select a word as well, two fingers change the size.
  */
 export class TerminalTouch implements TouchActions {
   private readonly terminal: Terminal;
@@ -105,5 +105,12 @@ export class TerminalTouch implements TouchActions {
 
   releasePinch(): void {
     this.touched.endZoom();
+  }
+
+  selected(at: PointerEvent): void {
+    if (this.terminal.getSelection().trim()) {
+      this.touched.stillness.begin();
+      this.selection.offer(at);
+    } else this.terminal.clearSelection();
   }
 }

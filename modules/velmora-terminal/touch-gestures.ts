@@ -13,6 +13,8 @@ export interface TouchActions {
   /** Two fingers: how much farther apart they are than at the beginning. */
   pinch(factor: number): void;
   releasePinch(): void;
+  /** After a second tap, or a third, which has selected as those of a mouse do. */
+  selected(at: PointerEvent): void;
 }
 
 type Gesture = 'undecided' | 'drag' | 'hold' | 'pinch' | 'over';
@@ -88,6 +90,9 @@ export function followTouches(element: HTMLElement, actions: TouchActions): Unli
     pointercancel(event: PointerEvent) {
       finish(event, true);
       fingers.delete(event.pointerId);
+    },
+    click(event: PointerEvent) {
+      if (event.detail > 1) actions.selected(event);
     },
     // The browser's own answer to a finger that rests.
     contextmenu(event: PointerEvent) {

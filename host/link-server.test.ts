@@ -264,7 +264,7 @@ test('a page goes on where it takes over again, and with a restarted host', asyn
   await vi.waitFor(() => expect(seen).toHaveBeenCalledWith({ route: 'active-terminal' }));
 });
 
-test('who types without being heard learns of it, and goes on as soon as the line is back', async () => {
+test('who reads learns that nothing arrives any more, and goes on as soon as the line is back', async () => {
   const { core, written } = createCore();
   const host = await startHost(core);
   const ends: Socket[] = [];
@@ -277,8 +277,8 @@ test('who types without being heard learns of it, and goes on as soon as the lin
   );
   const page = await openPage(wire.port);
   for (const end of ends) end.pause();
-  const writing = page.call('VelmoraSSH', 'write', ['s', 'ls']);
   await vi.waitFor(() => expect(page.state.get()).toBe('silent'), 15_000);
+  const writing = page.call('VelmoraSSH', 'write', ['s', 'ls']);
   for (const end of ends) end.resume();
   await writing;
   expect(page.state.get()).toBe('connected');

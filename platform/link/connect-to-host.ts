@@ -174,6 +174,8 @@ class Link implements LinkedHost {
   private checkSilence(): void {
     // Counted in checks, not by the clock: a page that slept has messages waiting behind this very call.
     this.silentChecks = this.host?.flow.hasUnconfirmed ? this.silentChecks + 1 : 0;
+    // Who only reads has to hear of it, too. It cancels nothing, but the host confirms it.
+    if (!this.silentChecks) this.host?.flow.send({ type: 'cancel', call: 0 });
     if (this.silentChecks >= silence.dead) this.lost();
     else if (this.silentChecks >= silence.noticed) this.state.set('silent');
   }

@@ -1,6 +1,7 @@
 import type { DatabaseLayer } from '#contract/platform/database.ts';
 import type { PageNotes } from '#contract/platform/page-notes.ts';
 import { databaseName } from '#core/database/database-name.ts';
+import { createLimit } from '#modules/velmora-ssh/limit.ts';
 
 /** So much of what was typed can be lost with the machine. */
 const storeEveryMs = 500;
@@ -14,6 +15,7 @@ export function createPageNotes(
   const open = () => layer.open(databaseName);
   let reading: Promise<Map<string, unknown>> | null = null;
   const changed = new Set<string>();
+  const inTurn = createLimit(1);
   let waiting: NodeJS.Timeout | undefined;
 
   const readStored = async () => {
@@ -38,7 +40,10 @@ export function createPageNotes(
     else waiting ??= setTimeout(store, storeEveryMs).unref();
   }
 
-  async function store(): Promise<void> {
+  /** One after the other: a note that is still being sealed would come back after it was dropped. */
+  const store = (): Promise<void> => inTurn(storeChanged);
+
+  async function storeChanged(): Promise<void> {
     clearTimeout(waiting);
     waiting = undefined;
     if (changed.size === 0) return;

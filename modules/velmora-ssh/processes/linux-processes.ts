@@ -2,21 +2,23 @@ import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { percent } from './measure-cpu.ts';
 import { duration, type Process, type ProcessList, processState } from './process.ts';
 
-/** A few programs that read everything at once: one for each process would load the server. */
+/**
+ * A few programs that read everything at once: one for each process would load the server. The time is the start of one of
+ * them, since a container's own "uptime" may begin later than the clock of its processes.
+ */
 export const linuxScript = `
   cd /proc
   owners=$(grep -sH -e '^Uid:' -e '^VmRSS:' [0-9]*/status)
   uids=$(printf '%s\\n' "$owners" | sed -n 's/.*:Uid:[[:space:]]*[0-9]*[[:space:]]*\\([0-9]*\\).*/\\1/p' | sort -u)
-  printf '%s\\0' linux "$(cat sys/kernel/random/boot_id)" "$(cat uptime)" "$(sed -n 's/^btime //p' stat)" \\
+  printf '%s\\0' linux "$(cat sys/kernel/random/boot_id)" "$(cut -d " " -f 22 self/stat)" "$(sed -n 's/^btime //p' stat)" \\
     "$(getconf CLK_TCK || echo 100)" "$(sed -n 's/^MemTotal:[^0-9]*\\([0-9]*\\).*/\\1/p' meminfo)" \\
     "$(getent passwd $uids || cat /etc/passwd)" "$owners" "$(cat [0-9]*/stat)"
   cat "$1/cmdline"`;
 
 export async function linuxProcesses(facts: string[], wantedPid: number): Promise<ProcessList> {
-  const [bootId, uptime = '', bootTime, ticks, memory, users = '', owners = '', stats = '', ...command] =
-    facts;
-  const clock = Number.parseFloat(uptime);
+  const [bootId, now, bootTime, ticks, memory, users = '', owners = '', stats = '', ...command] = facts;
   const perSecond = Number(ticks);
+  const clock = Number(now) / perSecond;
   const names = new Map(
     users.split('\n').map((line) => {
       const [name, , id] = line.split(':', 3);

@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ProcessSummary } from '#contract/ssh/processes.ts';
 import { worked } from '#lab/fuzz/longest-turn.ts';
+import { insideOf } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#lab/lab-engine.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
@@ -63,6 +64,12 @@ describe.skipIf(!labWorksHere)('processes', () => {
     const first = processes.find(({ pid }) => pid === 1) as ProcessSummary;
     const { descendantCount } = await engine.getProcessDetail(id, 1, first.identity);
     expect(descendantCount).toBe(total - 1);
+  });
+
+  test('know their age in a container whose clock began later than theirs', async () => {
+    const start = 'echo 0.50 0.50 >/run/uptime; mount --bind /run/uptime /proc/uptime';
+    execFileSync('nsenter', ['-t', insideOf(lab, 'sshd'), '-m', 'sh', '-c', start]);
+    await eventually(async () => expect((await find('bash')).elapsed).toMatch(/[1-9]/));
   });
 
   test('get a signal only while they are the ones that were meant', async () => {

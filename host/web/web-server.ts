@@ -97,7 +97,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     caller.on('error', () => {}).on('close', () => callers.delete(caller));
     if (await isFromOtherUser(caller).catch(() => true)) {
       caller.end(answerToOtherUser);
-      setTimeout(() => caller.destroy(), callers.size < manyCallers ? timeForOtherUser : 0).unref();
+      setTimeout(() => caller.resetAndDestroy(), callers.size < manyCallers ? timeForOtherUser : 0).unref();
     } else if (!caller.destroyed) {
       server.emit('connection', caller);
       caller.resume();
@@ -205,7 +205,7 @@ const longestHead = 1024 * 1024;
  */
 const mostConnections = tellsOwners ? 10_000 : 1000;
 
-/** Long enough to read why. He could keep any number of connections open without a word. */
+/** Long enough to read why. Then we reset the connection: else his end could keep its port, and this machine's browsers need one, too. */
 const timeForOtherUser = 1000;
 
 /** He opens them faster than that: kept for a moment each, they would leave no room for this user's. */

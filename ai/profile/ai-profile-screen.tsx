@@ -7,7 +7,6 @@ import {
   AI_DEFAULT_CONTEXT_WINDOW,
   AI_MAX_OUTPUT_TOKENS,
   type BuiltinProfile,
-  createBuiltinProfile,
   isOfficialBuiltinProfile,
 } from '#ai/settings/builtin-profile.ts';
 import { ChoiceSetting } from '#ai/settings/choice-setting.tsx';
@@ -30,9 +29,9 @@ import { ModelsSheet } from './models-sheet.tsx';
 import {
   anthropicAddress,
   needsAPIKey,
+  newProfile,
   openAIAddress,
   withAPIType,
-  withPreset,
   withProfile,
   withReplaced,
 } from './profile-draft.ts';
@@ -43,7 +42,7 @@ export function AIProfileScreen() {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
   const { mode, profileId } = useParameters<'/ai-profile'>();
-  const [added] = useState(() => createBuiltinProfile('openai', crypto.randomUUID()));
+  const [added] = useState(() => newProfile('openai', crypto.randomUUID()));
   if (mode === 'add') return <ProfileForm stored={added} settings={null} />;
   return (
     <StoredRecordPage
@@ -101,7 +100,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
         message: t('profile.switchDescription'),
         confirmLabel: t('profile.switch'),
       }));
-    if (mayReplace) setProfile(withPreset(profile, presetId));
+    if (mayReplace) setProfile(newProfile(presetId, profile.id));
   };
 
   return (

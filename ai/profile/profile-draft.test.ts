@@ -6,6 +6,7 @@ import { buildSettings } from '#host/build-settings.ts';
 import { installPlatform } from '#platform/platform.ts';
 import {
   anthropicAddress,
+  newProfile,
   openAIAddress,
   parseCustomRequestBody,
   withAPIType,
@@ -35,14 +36,15 @@ test('only an address that came by itself changes with the kind of service', () 
 
 test('a new profile becomes the chosen one, a changed one keeps its place', () => {
   const settings = normalizeAISettings({});
-  const profile = createBuiltinProfile('openai', 'p');
+  expect(() => withProfile(settings, newProfile('openai', 'p'), true)).toThrow('validation.model');
+  const profile = { ...newProfile('openai', 'p'), model: 'm' };
   expect(() => withProfile(settings, profile, true)).toThrow('validation.apiKey');
   const added = withProfile(settings, { ...profile, apiKey: 'k', name: ' ' }, true);
   expect(added.builtin).toMatchObject({
     activeProfileId: 'p',
     profiles: [{ id: 'official' }, { id: 'p', name: 'OpenAI' }],
   });
-  const two = withProfile(added, createBuiltinProfile('ollama', 'q'), true);
+  const two = withProfile(added, { ...newProfile('ollama', 'q'), model: 'm' }, true);
   const changed = withProfile(two, { ...profile, apiKey: 'k', name: 'Mine' }, false).builtin;
   expect(changed.activeProfileId).toBe('q');
   expect(changed.profiles.map(({ name }) => name)).toEqual(['Velmora Official', 'Mine', 'Ollama']);

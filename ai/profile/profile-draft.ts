@@ -31,9 +31,12 @@ export function withAPIType(profile: BuiltinProfile, apiType: BuiltinProfile['ap
   return { ...profile, apiType, baseUrl: baseUrl === from ? to : baseUrl };
 }
 
-/** Nothing that belongs to the former provider stays. */
-export const withPreset = (profile: BuiltinProfile, presetId: string): BuiltinProfile =>
-  createBuiltinProfile(presetId, profile.id);
+/** Only the user knows which of the provider's models he wants. */
+export const newProfile = (presetId: string, id: string): BuiltinProfile => ({
+  ...createBuiltinProfile(presetId, id),
+  model: '',
+  models: [],
+});
 
 export const needsAPIKey = (profile: BuiltinProfile): boolean =>
   !isOfficialBuiltinProfile(profile) && getBuiltinPreset(profile.presetId).apiKeyRequired;
@@ -41,6 +44,7 @@ export const needsAPIKey = (profile: BuiltinProfile): boolean =>
 /** The settings with this profile, in its old place or at the end. Rejects what could never answer. */
 export function withProfile(settings: AISettings, draft: BuiltinProfile, isNew: boolean): AISettings {
   const profile = normalizeBuiltinProfile(draft);
+  if (!draft.model) throw new AppError('ai:profile.validation.model');
   if (needsAPIKey(profile) && !profile.apiKey.trim()) throw new AppError('ai:profile.validation.apiKey');
   const { builtin } = withReplaced(settings, profile);
   const isKnown = builtin.profiles.includes(profile);

@@ -3,11 +3,12 @@ import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { createDownloadedParts } from './downloaded-parts.ts';
 import { newContent, readContent } from './file-content.ts';
-import { explained, fileFailure } from './file-failure.ts';
+import { explained } from './file-failure.ts';
 import { changeAttributes, requireSeenFolder } from './inspect-file.ts';
 import type { Leftovers } from './leftovers.ts';
 import { listDirectory } from './list-directory.ts';
 import { removePath } from './remove-path.ts';
+import { renamePath } from './rename-path.ts';
 import { replaceFile } from './replace-file.ts';
 import { createServerFiles, type ServerFiles } from './server-files.ts';
 import { downloadFile, uploadFile } from './transfer-file.ts';
@@ -71,13 +72,7 @@ export function createSFTPCalls(
     async renameSFTPPath(sessionId, fromPath, toPath) {
       const [from, to] = [fromHome(fromPath), fromHome(toPath)];
       const sftp = await browseToChange(sessionId, from, to);
-      // Most servers refuse a name that is taken, but some replace the file.
-      const [taken] = await Promise.all([
-        sftp.lstat(to).catch(() => null),
-        explained(sftp, from, sftp.lstat(from)),
-      ]);
-      if (taken) throw fileFailure('EEXIST', to);
-      await explained(sftp, to, sftp.rename(from, to), { isNew: true });
+      await renamePath(sftp, from, to);
     },
     async removeSFTPPath(sessionId, path) {
       const sftp = await browseToChange(sessionId, path);

@@ -146,7 +146,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
         return steps.shift() ?? { reasoning: 'Hm.', text: 'Here I am again.' };
       });
       const terminal = await agent.openTerminal(port);
-      const settings = { commandTimeoutSecs: 1 };
+      const settings = { commandTimeoutSecs: 4 };
       const chat = await agent.start({ terminal }, { apiType, settings });
       chat.decide = ({ arguments: given }) =>
         JSON.stringify(given).includes('rm -rf') ? 'reject' : 'approve';
@@ -228,7 +228,6 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
       const terminal = await agent.openTerminal(port);
       const settings = { commandTimeoutSecs: ending === 'time-out' ? 1 : 30 };
       const chat = await agent.start({ terminal }, { settings });
-      // What takes longer than a look would go on if it were allowed.
       chat.decide = () => 'reject';
       await chat.prompt('Go');
       await expect.poll(() => isRunning(look), patient).toBe(true);

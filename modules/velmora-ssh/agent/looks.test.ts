@@ -124,7 +124,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'wc --files0-from=notes.txt': `${home}/notes.txt`,
       // Known as it was started first, it isn't with other variables or behind a pipe.
       'git -C site status; GIT_TRACE2=2 git -C site status': `${home}/`,
-      'git -C site remote -v; git -C site remote -v | rev': '/home/tester/site',
+      'git -C site remote -v; git -C site remote -v | rev': 'shows passwords',
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,
@@ -153,7 +153,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'curl -s -d @notes.txt http://127.0.0.1:9/': '',
       'perl -MSocket -e \'socket(S, AF_UNIX, SOCK_STREAM, 0); connect(S, sockaddr_un("/run/x"))\'': '/run/x',
       'git -C hostile status; git -C hostile diff --stat': '',
-      'unshare -r id': 'unshare',
+      'unshare -r id': 'changes the system: unshare',
       'python3 -c \'import ctypes; ctypes.CDLL(None).prctl(4, 0); open("notes.txt")\'': 'hides its memory',
       'git -C site log': `${home}/notes.txt`,
       'git -C far diff --stat': `${home}/notes.txt`,

@@ -13,7 +13,6 @@ export interface SimpleCommand {
 type Joint = '' | ';' | '&&' | '||' | '|';
 
 export interface Word {
-  /** A "\0" in it stands for a fact that the shell looks up, such as the date. */
   text: string;
   /** The shell puts the names of files in place of it. */
   isPattern: boolean;
@@ -24,28 +23,12 @@ export interface Word {
 const longestCommand = 4000;
 
 /**
- * Signs and letters of scripts that look like no others, beside ASCII. Everything invisible and whatever can pass for
- * something else is left out.
- */
-const clearText =
-  /^[\t\n\x20-\x7e°€…•←-⇿─-◿\p{Extended_Pictographic}À-ÖØ-öø-ÿ\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u;
-/** Some signs have a mark behind them that makes them colourful. */
-const isClearText = (text: string): boolean => clearText.test(text.replaceAll('\ufe0f', ''));
-
-const dateFormat = (others: string) => `%[YmdHbBaAFTs](%-?[A-Za-z]|[${others}])*`;
-/** What these print is one word, or a date: it begins with a letter or a number and tells nothing secret. */
-const plainFact = new RegExp(
-  String.raw`\$\((hostname|whoami|nproc|uname -[rsm]|date( -u)?( \+${dateFormat('T_:/.-')}| (\+'|'\+)${dateFormat(' T_:/.-')}')?)\)`,
-  'y',
-);
-
-/**
  * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. Whatever only
  * the running shell knows is left out: variables, loops, conditions, groups, and the output of commands among the words
  * of others. Looks hardly need them, and each of them can make another command of what stands there.
  */
 export function readCommandLine(source: string): SimpleCommand[] | null {
-  if (source.length > longestCommand || !isClearText(source)) return null;
+  if (source.length > longestCommand) return null;
   try {
     return createReader(source).readLine();
   } catch (error) {
@@ -53,6 +36,13 @@ export function readCommandLine(source: string): SimpleCommand[] | null {
     throw error;
   }
 }
+
+/**
+ * A part of a word: in quotes, behind a backslash, or as it stands. A letter needs no backslash: one there only hides a
+ * word. Behind "=" and ":", too, some shells put a home directory in place of "~".
+ */
+const part =
+  /'([^']*)'|"((?:[^"\\$`]|\\["\\$`]|\\(?![\n"\\$`])|\$(?="))*)"|\\([!-/:-@[-`{-~ ])|((?:[^\s;|&<>()'"\\$`{}~]|\{\}|(?<![=:])~(?=[/\s;|&<>)]|$)|(?<=\w)~)+)/y;
 
 class NotUnderstood extends Error {}
 
@@ -108,53 +98,24 @@ function createReader(text: string) {
   function readWord(): Word {
     const word: Word = { text: '', isPattern: false, isQuoted: false };
     const start = at;
-    for (; at < text.length && !/[\s;|&<>)]/.test(text[at] as string); ) {
-      const character = text[at] as string;
-      if (character === "'") {
-        const quoted = next(/'[^']*'/y);
-        if (!quoted) throw new NotUnderstood();
-        word.text += quoted.slice(1, -1);
-        word.isQuoted = true;
-      } else if (character === '"') readDoubleQuotes(word);
-      else if (character === '\\') {
-        // A letter needs no backslash: one there only hides a word.
-        const escaped = next(/\\[!-/:-@[-`{-~ ]/y);
-        if (!escaped) throw new NotUnderstood();
-        word.text += escaped[1];
-        word.isQuoted = true;
-      } else if (next(/\{\}/y)) word.text += '{}';
-      // Behind "=" and ":", too, some shells put a home directory in its place.
-      else if (next(/(?<![=:])~(?=[/\s;|&<>)]|$)|(?<=\w)~/y)) word.text += '~';
-      else if (/[$`({}~]/.test(character) || (character === '#' && at === start)) throw new NotUnderstood();
-      else {
-        if (/[*?[]/.test(character)) word.isPattern = true;
-        word.text += character;
-        at++;
-      }
+    for (;;) {
+      part.lastIndex = at;
+      const [whole = '', single, double, escaped, plain = ''] = part.exec(text) ?? [];
+      if (!whole) break;
+      at += whole.length;
+      word.text += single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? escaped ?? plain;
+      word.isQuoted ||= !plain;
+      word.isPattern ||= /[*?[]/.test(plain);
     }
     // In front of a redirection a number says what is redirected, some read on behind "[[", and to some ".?/" is "../".
     const raw = text.slice(start, at);
-    const isOdd = raw === '[[' || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
+    const isOdd = /^(#.*|\[\[|)$/s.test(raw) || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
     const mayLeadUp = word.isPattern && /(^|\/)\.+[*?[].*\//.test(word.text);
-    if (at === start || isOdd || mayLeadUp) throw new NotUnderstood();
-    if (!raw.startsWith('~')) word.text = noHome(word.text);
+    if (isOdd || mayLeadUp || !/^[\s;|&<>)]?$/.test(text[at] ?? '')) throw new NotUnderstood();
+    // In quotes, or within an option, "~" is a name like any other.
+    if (!raw.startsWith('~')) word.text = word.text.replace(/^~/, './~');
     return word;
-  }
-
-  function readDoubleQuotes(word: Word): void {
-    word.isQuoted = true;
-    at++;
-    while (text[at] !== '"') {
-      const plain = next(/[^"\\$`]+|\\["\\$`]|\\(?![\n"\\$`])|\$(?=")/y);
-      if (plain) word.text += plain.length === 2 && plain[0] === '\\' ? plain[1] : plain;
-      else if (next(plainFact)) word.text += word.text ? '\0' : '0\0';
-      else throw new NotUnderstood();
-    }
-    at++;
   }
 
   return { readLine };
 }
-
-/** In quotes, or within an option, "~" is a name like any other. */
-const noHome = (text: string): string => text.replace(/^~/, './~');

@@ -1,5 +1,5 @@
 import { readCommandLine, type SimpleCommand } from './command-line.ts';
-import { holdsSecrets, isDelicate, isDelicatePlace, isElsewhere, resolvePath } from './places.ts';
+import { holdsSecrets, isDelicate, isDelicatePlace, resolvePath } from './places.ts';
 import { type Risk, risk } from './risk.ts';
 
 /** What starts the program behind it, with its own options. */
@@ -79,13 +79,7 @@ function isGrave(command: SimpleCommand): boolean {
         isWritten || writes.includes(word)
           ? isDelicate(path) || isPublished.test(path)
           : isDelicatePlace(isItself ? path : `${path}/x`);
-      return (
-        isChanged ||
-        /(^|\/)\.\.(\/|$)/.test(place) ||
-        (word.isPattern && word.isQuoted) ||
-        isElsewhere('~', place) ||
-        isElsewhere('/', place)
-      );
+      return isChanged || /(^|\/)\.\.(\/|$)/.test(place) || (word.isPattern && word.isQuoted);
     });
   });
 }

@@ -98,8 +98,8 @@ const services: Record<string, string | string[]> = {
   postqueue: ['-p!', '+aided -j!'],
 
   // Networks
-  ifconfig: ['-a', 'link'],
-  ethtool: 'link',
+  ifconfig: '-a',
+  arp: '-n! -aev',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],

@@ -54,11 +54,11 @@ export const longestPath = 4096;
  * Made of other machines, which are looked up by their names as soon as anybody looks there. A pattern may stand for it,
  * and so may the folders that processes have in "/proc", and the disk of a Mac. On some systems letters in any case do.
  * Behind a link ".." leads on from its target: "/var/run/../net" is "/net", and "/proc/net/../root" is "/". Windows finds
- * them behind two slashes. A variable ("\0") may be empty, or "/".
+ * them behind two slashes.
  */
 export function isElsewhere(folder: string, path: string): boolean {
   if (/^[\\/]{2}/.test(path)) return true;
-  const behindLinks = path.split(/(?<![^/])\.\.(?=\/)|\0/).slice(1);
+  const behindLinks = path.split(/(?<![^/])\.\.(?=\/)/).slice(1);
   const ways = behindLinks.flatMap((rest) => [`/${rest}`, `/proc/self/${rest}`]);
   return [path, ...ways].some((way) => isOfOthers(resolvePath(folder, way)));
 }

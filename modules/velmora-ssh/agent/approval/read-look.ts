@@ -18,8 +18,7 @@ export function readLook(source: string): Look | null {
   const line = readCommandLine(source);
   for (const [at, { words, joint, redirections }] of line?.entries() ?? []) {
     const isShown = joint !== '|' && line?.[at + 1]?.joint !== '|';
-    const isPlain =
-      redirections !== null && !words.some(({ text, isPattern }) => isPattern || /\0/.test(text));
+    const isPlain = redirections !== null && !words.some(({ isPattern }) => isPattern);
     const known =
       isPlain &&
       readProgram(

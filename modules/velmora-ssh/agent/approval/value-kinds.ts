@@ -36,11 +36,6 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
   device: /^[a-z][\w-]*$/i,
-  /**
-   * Of a network, and what tells which ones. If root asks for one that doesn't exist, the kernel loads whatever part of
-   * itself has that name: "br_netfilter" may cut off virtual machines.
-   */
-  link: /^(lo|[a-zP]{1,9}[.-]?\d[a-z\d.@]*|(br-|veth|enx|wlx)[\da-f]{6,}|dev|up|type|master|table|scope|default|all|main|global|static|bridge|vlan|veth|bond|wireguard|[\d.]+)$/,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Beside those of services lie some that do their work whatever they are asked. */

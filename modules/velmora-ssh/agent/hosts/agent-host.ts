@@ -33,8 +33,7 @@ export interface HostAccess {
 }
 
 /** For a step that a lost connection has cut off: the model must not simply do it again. */
-export const cutOff = (reason: string): string =>
-  `${reason} Some of this may have been done: look before you try again.`;
+export const cutOff = (reason: string): string => `${reason} Look at how things stand before you try again.`;
 
 /** The hosts of one agent session. */
 export interface AgentHosts {

@@ -127,7 +127,7 @@ for folder in ${folders}; do [ -O "$folder" ] && [ ! -L "$folder" ] && return; d
 return 1
 }
 is_alive() {
-read -r process <"$folder/process" && {
+read -r process <"$folder/process" && kill -0 "$process" && {
 cat "/proc/$process/cmdline" || ps -o args= -p "$process"
 } | grep -q "velmora-command-$1"
 } 2>/dev/null

@@ -146,6 +146,10 @@ test('hides secrets that the limit cuts, and those that come in pieces', () => {
   }
 });
 
+test('a file that is called like the beginning of a key hides no others', () => {
+  expect(hideSecrets('-----BEGIN PRIVATE KEY-----\napp\nshell')).toMatch(/app\nshell$/);
+});
+
 test('hides secrets among the arguments of a program', () => {
   const output = createClippedText();
   output.add('java\0-jar\0x.jar\0--password\0horses\0');

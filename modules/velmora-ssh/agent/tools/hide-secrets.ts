@@ -138,6 +138,7 @@ function hideKeys(text: string, found: (secret: string) => void): string {
     else shown.push(before + mark + after);
   };
 
+  let before = '';
   for (const line of text.split('\n')) {
     const end = keyEnd.exec(line);
     const start = keyStart.exec(line);
@@ -147,10 +148,10 @@ function hideKeys(text: string, found: (secret: string) => void): string {
       block = end ? null : 'private';
     } else if (end) {
       // Its last line may be short.
-      while (block !== 'private' && /^\s*[\w+/=]+\s*$/.test(shown.at(-1) ?? '')) found(shown.pop() ?? '');
+      while (block !== 'private' && isLastOfKey(shown.at(-1) ?? '', shown.at(-2))) found(shown.pop() ?? '');
       hide(line.slice(0, line.length - behind.length), '', behind);
       block = null;
-    } else if (block === 'private' && isOfKey(line)) {
+    } else if (block === 'private' && isOfKey(line, before)) {
       hide(line);
     } else if (block !== 'public' && (keyLine.test(line) || isBeside(line))) {
       keyWidth = line.length;
@@ -162,16 +163,21 @@ function hideKeys(text: string, found: (secret: string) => void): string {
       else if (block === 'private' || line.includes('-----END ')) block = null;
       shown.push(line);
     }
+    before = line;
   }
   return shown.join('\n');
 }
 
-const isOfKey = (line: string): boolean =>
+/** Any word may stand there, as a file can be called like the beginning of a key. */
+const isLastOfKey = (line: string, before = ''): boolean =>
+  /^\s*[\w+/=]+\s*$/.test(line) && /[\w+/=]{16}/.test(`${before}\n${line}`);
+
+const isOfKey = (line: string, before: string): boolean =>
   !line.trim() ||
   keyHeader.test(line) ||
   // From the beginning of each word only: a long one would else take hours.
   /(?<![\w+/=])[\w+/=]{16,}["',\\\s]*$/.test(line) ||
-  /^\s*[\w+/=]+\s*$/.test(line);
+  isLastOfKey(line, before);
 
 const secretVariable = /pass|secret|token|key|auth|cred|pwd/i;
 

@@ -26,8 +26,8 @@ my $isArm = $1 eq 'aarch64';
 # Behind "sudo -u" with the rights of that user. Root's are kept for the one question whether it is still wanted.
 if ($user) {
   my ($id, $home) = (getpwnam $user)[2, 7];
-  my ($group, @others) = split ' ', `/usr/bin/id -G $user`;
   print(STDERR "sudo: unknown user $user\n"), exit 1 if !defined $id;
+  my ($group, @others) = split ' ', `/usr/bin/id -G $user`;
   @ENV{qw(USER LOGNAME HOME)} = ($user, $user, $home);
   $) = "$group $group @others";
   syscall $isArm ? 149 : 119, ($group + 0) x 3;
@@ -118,6 +118,8 @@ explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <
 syscall $prctl, 36, 1, 0, 0, 0;
 @ENV{qw(SHLVL LC_CTYPE PYTHONDONTWRITEBYTECODE npm_config_logs_max npm_config_logs_dir npm_config_update_notifier)} = (1, 'C.UTF-8', 1, 0, '/usr', 'false');
 @ENV{qw(GIT_OPTIONAL_LOCKS GIT_CONFIG_COUNT GIT_CONFIG_KEY_0 GIT_CONFIG_VALUE_0)} = (0, 1, 'diff.autoRefreshIndex', 'false');
+# A name with a line feed must not pass for two files.
+$ENV{QUOTING_STYLE} = 'c-maybe';
 # What it lacks or limits here a look must not tell as the server's.
 my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
 for (@lacking) { explain("reads the variable $_") if $command =~ /\b$_\b/ }
@@ -425,6 +427,7 @@ for (;;) {
       my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
       shift @rest while $program eq 'sudo' && @rest && $rest[0] =~ /^-[nHE]$/;
+      end($1) if $script =~ /^!(.*)/;
       if ($script eq 'trusted') { $trusted{$isShown . join "\0", @words, ''} = 1; $script = '' }
       elsif (!$script && $program eq 'sudo' && "@rest " =~ /^(?:-u ([a-z_][\w-]*) )?[^-]/) {
         my $user = $1 // '';
@@ -435,7 +438,7 @@ for (;;) {
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
       # What another writes right before a password's name would hide it from Velmora.
-      end("starts $program") if $script =~ /^\{ echo; /m
+      end('shows passwords') if $script =~ /^\{ echo; /m
         && (%outside || 2 < (() = processes()) || contentOf("/proc/$shell/cmdline") !~ /^\S*sh\0-c\0eval "unset velmora_command/);
       if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }
     }
@@ -486,7 +489,7 @@ for (;;) {
     $fail->(13);    # It goes on without a folder for its settings.
   } else {
     my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.
-    my $about = defined $path ? about('changes', $path, undef, $flags) : $call;
+    my $about = defined $path ? about('changes', $path, undef, $flags) : "changes the system: $call";
     # It is there already.
     $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->(17) : end($about);
   }

@@ -24,6 +24,8 @@ interface PreparedLook {
 export function createLooks(timeoutMs: number) {
   /** Machines whose kernel doesn't help. */
   const unaided = new Set<string>();
+  /** They may have been on their way to a change. */
+  const slow = new Set<string>();
 
   async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
     const known = readLook(command);
@@ -31,7 +33,8 @@ export function createLooks(timeoutMs: number) {
     const isInTurn = readCommandLine(command) !== null;
     const judge: Judge = (program, isShown) => {
       const found = readProgram(program, isShown && isInTurn, true);
-      if (!found?.addresses.every(words.admitAddress)) return '';
+      if (!found) return readProgram(program, true, true) ? '!shows passwords' : '';
+      if (!found.addresses.every(words.admitAddress)) return '';
       // Its project's files it reads in there, and tells only what it is asked for.
       if (found.marks.includes('opens')) return program[0] === 'git' ? 'trusted' : '';
       return launchedOutside(found.script);
@@ -41,8 +44,7 @@ export function createLooks(timeoutMs: number) {
     try {
       return await host.use(signal, async (access, either) => {
         const outcome = await runLook(access, script, timeoutMs, either, isAided ? judge : undefined);
-        // It may be on its way to a change. Allowed, it goes on.
-        if (outcome.timedOut && !known) throw new ChangedMeanwhile('takes longer');
+        if (outcome.timedOut && !known) slow.add(command);
         return outcome;
       });
     } catch (error) {
@@ -61,6 +63,7 @@ export function createLooks(timeoutMs: number) {
     // Whoever is asked anyway, or never, allows the real run.
     if (/^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
     if (changed) return { finish: null, touched: changed };
+    if (slow.has(command)) return { finish: null, touched: 'takes longer' };
     const known = unaided.has(host.machine) ? readLook(command) : { addresses: [] };
     if (!known) return { finish: null };
     const { addresses } = known;

@@ -25,7 +25,7 @@ const mostOutput = 20_000_000;
 const timedOutCode = 124;
 const killedCode = 137;
 
-/** Gives a script for what a look has started, which then runs outside. Empty: it may only look, too. */
+/** Gives a script for what a look has started, which then runs outside. Empty: it may only look, too. "!" and a reason end it. */
 export type Judge = (program: string[], isShown: boolean) => string;
 
 /**
@@ -184,7 +184,7 @@ export PATH=/usr/bin:/bin:${furtherFolders}
  * few of them some servers let the user in no more.
  */
 export const sudoWithoutQuestion =
-  'command -v sudo >/dev/null && sudo() { case $1 in -[AS]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
+  'command -v sudo >/dev/null && sudo() { case $1 in -[ASKk]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
 /** With 125 a program leaves it to the user, where the kernel helps. To ask Docker would start it, with all containers. */
 const leaveDockerStopped = `systemctl -q is-active docker.socket 2>/dev/null && ! systemctl -q is-active docker.service &&

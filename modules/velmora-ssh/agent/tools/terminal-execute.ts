@@ -5,16 +5,14 @@ import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { createLooks } from './looks.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
-/** To read large folders takes its time, and models like to watch for a while. */
-const patience = 4;
 /** What a person can still look through. */
 const longestCommand = 16_000;
 
 export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): Tool {
-  const prepareLook = createLooks(patience * timeoutSecs * 1000);
+  const prepareLook = createLooks(timeoutSecs * 1000);
   return {
     name: 'terminal_execute',
-    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. A mere look may take ${patience * timeoutSecs} seconds. Anything else goes on after ${timeoutSecs}, and terminal_wait waits for it. Each call begins in the home directory.`,
+    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended, and the same one again asks the user to let it go on. Anything else goes on, and terminal_wait waits for it. Each call begins in the home directory.`,
     parameters: {
       type: 'object',
       properties: { ...hostParameters(isGlobal), command: { type: 'string' } },

@@ -5,16 +5,14 @@ import { KeyFailure } from '#modules/velmora-ssh/connection/key-failure.ts';
 import { privateKeyBlock } from '#modules/velmora-ssh/connection/private-key-block.ts';
 import { readPrivateKey } from '#modules/velmora-ssh/connection/read-private-key.ts';
 import { unlockPrivateKey } from '#modules/velmora-ssh/connection/unlock-private-key.ts';
+import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { firstField, readLockedPublicKey } from './locked-public-key.ts';
 
 export function createKeyCalls(): KeyCalls {
-  let lastUnlock: Promise<unknown> = Promise.resolve();
-  /** One after another: the key form asks at every letter, and each passphrase needs a thread for a while. */
-  const unlock = (text: string, passphrase: string): Promise<Buffer> => {
-    const unlocked = lastUnlock.then(() => unlockPrivateKey(text, passphrase || null));
-    lastUnlock = unlocked.catch(() => {});
-    return unlocked.then(publicKeyOf);
-  };
+  /** The key form asks at every letter, and each passphrase needs a thread for a while. */
+  const inTurn = createLimit(1);
+  const unlock = async (text: string, passphrase: string): Promise<Buffer> =>
+    publicKeyOf(await inTurn(() => unlockPrivateKey(text, passphrase || null)));
 
   return {
     async generateManagedSSHKey(type) {

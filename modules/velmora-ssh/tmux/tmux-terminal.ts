@@ -1,5 +1,6 @@
 import { createFailure } from '#contract/failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { commandFailure, furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
@@ -20,17 +21,12 @@ export function createTmuxTerminal(
   connection: Connection,
   onLeft: () => void,
 ): TmuxTerminal {
-  let last = Promise.resolve();
   let closeCurrent: (() => void) | null = null;
 
   const close = () => closeCurrent?.();
 
   return {
-    change(work) {
-      const change = last.then(work);
-      last = change.catch(() => {});
-      return change;
-    },
+    change: createLimit(1),
     async open(tmuxSessionId) {
       const program = await openShell(connection, {
         ...terminal.size(),

@@ -78,6 +78,21 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     expect([manager.getSession(id), forwards()]).toEqual([null, []]);
   });
 
+  test('one that is switched off while it comes back stays off', async () => {
+    const port = Number(await sessions.lab.start('sshd.b'));
+    const id = await sessions.connect({ port }, { purpose: 'port-forward' });
+    const { forwardId } = await manager.startPortForward(id, config);
+    await sessions.lab.stop('sshd.b');
+    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting' }]), 5000);
+    const isBack = () => vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'running' }]), 10_000);
+    vi.spyOn(getVelmoraNativeModule(), 'stopPortForward').mockImplementationOnce(isBack);
+    const stopping = manager.stopPortForward(forwardId);
+    await sessions.lab.start('sshd.b', { port });
+    await stopping;
+    expect([manager.getSession(id), forwards()]).toEqual([null, []]);
+    await sessions.lab.stop('sshd.b');
+  });
+
   test('they come back with a lost connection, and end with one that stays away', async () => {
     const port = Number(await sessions.lab.start('sshd.b'));
     const id = await sessions.connect({ port }, { purpose: 'port-forward' });

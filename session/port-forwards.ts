@@ -219,8 +219,9 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
 
     /** Also ends the session that was opened for forwards alone, with its last one. */
     async stopPortForward(forwardId: string): Promise<void> {
-      await getVelmoraNativeModule().stopPortForward(forwardId);
+      // Coming back with the next connection, it gets another id.
       const stopped = findWanted(forwardId);
+      await getVelmoraNativeModule().stopPortForward(forwardId);
       if (!stopped) return;
       forget((forward) => forward === stopped);
       await releasePortForwardSessionIfIdle(stopped.sessionId);

@@ -27,9 +27,13 @@ test('a library tells what it no longer has of all that it was made from', async
 
 /** A merge has given it the time of another version. */
 const edited = { ...host('a', 1), name: 'edited' };
+const lostBefore = {
+  ...library(),
+  descent: { exportedAt: 0, generation: 1, ancestors: [], deleted: { 'hosts/a': '1' } },
+};
 const deletedAs = (record: SyncRecord) => deletedFrom(library(), [], [library(record)]);
 
-test.each<[string, { past: SyncData[]; deleted: SyncRecord }, SyncRecord[]]>([
+test.each<[string, { past: SyncData[]; deleted: SyncRecord; decided?: { key: string }[] }, SyncRecord[]]>([
   ['as it was deleted', { past: [library()], deleted: host('a', 1) }, [host('a', 1)]],
   ['also without any past', { past: [], deleted: host('a', 1) }, [host('a', 1)]],
   [
@@ -37,23 +41,16 @@ test.each<[string, { past: SyncData[]; deleted: SyncRecord }, SyncRecord[]]>([
     { past: [library()], deleted: edited },
     [expect.objectContaining({ id: 'a', isOther: true })],
   ],
+  ['brought back after the past had lost it', { past: [lostBefore], deleted: host('a', 1) }, []],
   [
-    'brought back after the past had lost it',
-    {
-      past: [
-        {
-          ...library(),
-          descent: { exportedAt: 0, generation: 1, ancestors: [], deleted: { 'hosts/a': '1' } },
-        },
-      ],
-      deleted: host('a', 1),
-    },
-    [],
+    'brought back, and given up by a user who did not know of that',
+    { past: [lostBefore], deleted: host('a', 1), decided: [{ key: '*' }] },
+    [expect.objectContaining({ id: 'a', isOther: true })],
   ],
   ['never seen there', { past: [library()], deleted: host('b', 1) }, []],
-])('a record that only one side has: %s', async (_, { past, deleted }, known) => {
+])('a record that only one side has: %s', async (_, { past, deleted, decided }, known) => {
   const owner = { data: library(host('a', 1)), deleted: {} };
-  const other = { data: library(), deleted: await deletedAs(deleted) };
+  const other = { data: library(), deleted: await deletedAs(deleted), decided };
   for (const [one, two] of [
     [owner, other],
     [other, owner],

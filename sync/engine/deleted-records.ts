@@ -1,4 +1,4 @@
-import type { DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
+import type { Decision, DeletedRecords, Lineage } from '#contract/ssh/sync-config.ts';
 import { comparedFields, namingFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
@@ -40,18 +40,22 @@ export async function deletedFrom(
 interface Side {
   data: SyncData;
   deleted: DeletedRecords | undefined;
+  /** What users have decided there, and the other side doesn't know. */
+  decided?: Pick<Decision, 'key'>[] | undefined;
 }
 
 /**
  * The past of a merge, with what one side still has as the other has deleted it. What has changed since is the user's to
- * decide. A record that the past itself has lost already was brought back on purpose.
+ * decide. A record that the past itself has lost already was brought back on purpose, and the user is asked only if another
+ * decision stands against that.
  */
 export async function completeWithDeleted(pasts: SyncData[], one: Side, other: Side): Promise<SyncData[]> {
   const inPast = new Set(pasts.flatMap((past) => [...recordsIn(past).keys()]));
   const lostBefore = new Set(pasts.flatMap((past) => Object.keys(toldLineage(past)?.deleted ?? {})));
-  const missing = [...(await onlyIn(one, other)), ...(await onlyIn(other, one))].filter(
-    ([key]) => !inPast.has(key) && !lostBefore.has(key),
-  );
+  const missing = [
+    ...(await onlyIn(one, other, lostBefore)),
+    ...(await onlyIn(other, one, lostBefore)),
+  ].filter(([key]) => !inPast.has(key));
   if (missing.length === 0) return pasts;
   return (pasts.length > 0 ? pasts : [emptyPast]).map((past) => {
     const completed = { ...past };
@@ -65,14 +69,20 @@ export async function completeWithDeleted(pasts: SyncData[], one: Side, other: S
 
 async function onlyIn(
   side: Side,
-  { data, deleted = {} }: Side,
+  { data, deleted = {}, decided = [] }: Side,
+  lostBefore: Set<string>,
 ): Promise<[key: string, record: SyncRecord][]> {
   const there = recordsIn(data);
-  const missing = [...recordsIn(side.data)].filter(([key]) => !there.has(key) && Object.hasOwn(deleted, key));
+  const isDecided = (about: string) => decided.some(({ key }) => key === '*' || key === about);
+  const missing = [...recordsIn(side.data)].filter(
+    ([key]) => !there.has(key) && Object.hasOwn(deleted, key) && (!lostBefore.has(key) || isDecided(key)),
+  );
   return Promise.all(
     missing.map(async ([key, record]) => [
       key,
-      deleted[key] === (await versionOf(record)) ? record : { id: record.id, isOther: true },
+      !lostBefore.has(key) && deleted[key] === (await versionOf(record))
+        ? record
+        : { id: record.id, isOther: true },
     ]),
   );
 }

@@ -149,16 +149,21 @@ async function joinSides({ relation, pasts, local, cloud, parents, former }: Sid
     JSON.parse(cloud.text) as SyncData,
     ...texts.map((text) => JSON.parse(text) as SyncData),
   );
+  const decided = isDecided
+    ? { remote: pasts.snapshots.length > 0 ? [wholeDecision] : [] }
+    : decidedApart(relation, cloud.data, parents);
   const common = {
     snapshots: await completeWithDeleted(
       past.slice(0, snapshots.length),
-      { data: here, deleted: isDecided ? {} : await deletedFrom(here, parents, former) },
-      { data: there, deleted: relation.lineage.deleted },
+      {
+        data: here,
+        deleted: isDecided ? {} : await deletedFrom(here, parents, former),
+        decided: decided?.local,
+      },
+      { data: there, deleted: relation.lineage.deleted, decided: decided?.remote },
     ),
     origin: past[snapshots.length],
-    decided: isDecided
-      ? { remote: pasts.snapshots.length > 0 ? [wholeDecision] : [] }
-      : decidedApart(relation, cloud.data, parents),
+    decided,
   };
   let merge = await mergeWithSyncSDK(common, here, there, isDecided ? {} : answers);
   if (isDecided && merge.conflicts) {

@@ -1,4 +1,4 @@
-import type { Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
+import type { Decision, Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
 import { recordsIn } from './deleted-records.ts';
 
@@ -13,6 +13,7 @@ export function changesIn(
   parents: Lineage[],
   former: SyncData[],
   device: string,
+  decided: Pick<Decision, 'key'>[] = [],
 ): RecordChange[] {
   const known = parents.flatMap(({ changes = [] }) => changes);
   const before = former.map(recordsIn);
@@ -24,6 +25,8 @@ export function changesIn(
     if (before.some((records) => records.get(key)?.updatedAt === record?.updatedAt)) continue;
     known.push({ key, device, at: Number(record?.updatedAt ?? library.exportedAt) });
   }
+  // Whoever chooses an older version has made it the newest.
+  for (const { key } of decided) known.push({ key, device, at: library.exportedAt });
   const latest = known.toSorted((one, two) => two.at - one.at);
   const keys = new Set<string>();
   return latest.filter(({ key }) => !keys.has(key) && keys.add(key)).slice(0, mostChanges);

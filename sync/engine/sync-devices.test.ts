@@ -259,8 +259,12 @@ test('both devices edit a host: one is asked, and the answer reaches the other',
   await phone.addHost({ id, name: 'by phone again' });
   await phone.sync();
   await expect(resolve(earlier, { [`hosts/${id}`]: 'local' })).rejects.toThrow('errors:sync.bothChanged');
+  const decidedAt = Date.now();
   await resolve((await laptop.status()).mergeToken, { [`hosts/${id}`]: 'local' });
   await phone.sync();
+  // The next question names who has chosen that version, not who had changed the other one later.
+  const changes = (await phone.config())?.lastSyncLineage?.changes ?? [];
+  expect(changes.find(({ key }) => key === change.key)?.at).toBeGreaterThanOrEqual(decidedAt);
   expect(await phone.hosts()).toEqual(['new', 'newer']);
   expect(await laptop.hosts()).toEqual(['new', 'newer']);
 });
@@ -598,9 +602,9 @@ test('an overwrite that came too late keeps nothing back, and one in time stands
 });
 
 test('what an overwrite has given up stays away, also where the place forgets the overwrite', async () => {
-  const config = await places.open('github', 'forgotten');
+  const config = await places.open('github', 'overwritten');
   const names = ['phone', 'laptop', 'tablet'];
-  const devices = await Promise.all(names.map((name) => addDevice(`forgotten-${name}`)));
+  const devices = await Promise.all(names.map((name) => addDevice(`overwritten-${name}`)));
   const [phone, laptop, tablet] = devices as [Device, Device, Device];
   await phone.addHost({ name: 'kept' });
   for (const device of devices) await device.save(config, 'pw');

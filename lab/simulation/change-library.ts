@@ -127,7 +127,6 @@ const create = localDataMutation(
     const host = await anyRecord(handle, 'hosts', two);
     const fields: Record<Kind, object> = {
       hosts: {
-        port: 22,
         groupId: '',
         ...(credential && one < 0.7 && { authMode: 'credential', credentialId: credential.id }),
         ...(proxy && two < 0.7 && { connectMode: 'proxy', proxyId: proxy.id }),
@@ -313,7 +312,7 @@ export function secretsOf(kind: keyof typeof secretFields, text: unknown): Recor
   return Object.fromEntries(secretFields[kind].map((field) => [field, hasNone ? '' : `${field} of ${text}`]));
 }
 
-export function mixedSecretsIn({ hosts, credentials, networkProxies = [], settings }: SyncData): string[] {
+export function mixedLoginsIn({ hosts, credentials, networkProxies = [], settings }: SyncData): string[] {
   const { profiles = [] } = (settings?.zorvane ?? {}) as { profiles?: SyncRecord[] };
   const check = (kind: keyof typeof secretFields, records: SyncRecord[], field: string) =>
     records.flatMap((record) =>
@@ -322,6 +321,9 @@ export function mixedSecretsIn({ hosts, credentials, networkProxies = [], settin
         .map(([name]) => `${kind}/${record.id} is ${record[field]} with ${record[name] || `no ${name}`}`),
     );
   return [
+    ...hosts.flatMap(({ id, address, port }) =>
+      port === portOf(address) ? [] : [`hosts/${id} is ${address} with port ${port}`],
+    ),
     ...check('hosts', hosts, 'address'),
     ...check('credentials', credentials, 'username'),
     // Those made again from the copy in a host are named after it.
@@ -334,7 +336,11 @@ export function mixedSecretsIn({ hosts, credentials, networkProxies = [], settin
   ];
 }
 
-async function write(handle: DatabaseHandle, kind: Kind, record: Stored): Promise<void> {
+/** An address without its port would be another server's. */
+export const portOf = (address: unknown): number => Number(/\d+/.exec(String(address)));
+
+async function write(handle: DatabaseHandle, kind: Kind, changed: Stored): Promise<void> {
+  const record = kind === 'hosts' ? { ...changed, port: portOf(changed.address) } : changed;
   const names = ['id', 'payload', ...columns[kind]];
   const values = [record.id, JSON.stringify(record), ...columns[kind].map((name) => record[name] as string)];
   await handle.run(

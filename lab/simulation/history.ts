@@ -4,6 +4,9 @@ import { type Change, textsIn } from './change-library.ts';
 
 const recordOf = (field: string): string => field.slice(0, field.indexOf(' '));
 
+/** By field: the text that has to stand, "any" for a record that stays, null for one that is gone. */
+type Decisions = Map<string, string | null>;
+
 /** What all devices have done, and whether a library has the sum of it. */
 export class History {
   private readonly events: Change[] = [];
@@ -15,8 +18,8 @@ export class History {
   private readonly letGo = new Set<string>();
   /** Records that others have referred to: deleted elsewhere at the same time, they come back. */
   private readonly used = new Set<string>();
-  /** What a user has chosen with a whole library, and from which change on others may change it. */
-  private readonly chosen: { texts: Map<string, string>; since: number }[] = [];
+  /** The last decision about each field, and from which change on others may change it. */
+  private readonly decisions = new Map<string, { text: string | null; since: number }>();
 
   get length(): number {
     return this.events.length;
@@ -34,27 +37,38 @@ export class History {
     return this.events.some(({ before }) => before === text);
   }
 
-  /** Also when the answer failed: it may have reached the cloud. */
-  answer({ key, kind, ...item }: SyncConflictItem, side: 'local' | 'remote'): void {
+  /** Also when the answer failed: it may have reached the cloud. Returns what has to stand once it has arrived. */
+  answer({ key, kind, ...item }: SyncConflictItem, side: 'local' | 'remote'): Decisions {
     const [lost, taken] =
       side === 'local' ? [item.remoteDetails, item.localDetails] : [item.localDetails, item.remoteDetails];
     const isDeleted = item.localDeleted || item.remoteDeleted;
     const wasDeleted = side === 'local' ? item.remoteDeleted : item.localDeleted;
-    if (wasDeleted) this.kept.add(key);
-    else if (isDeleted) {
-      // All of it, with its port forwards. Another device may bring back an older version.
-      const isFollower = ({ record, uses = [] }: Change) =>
-        record.startsWith('portForwards/') && uses.includes(key);
-      const gone = new Set([key, ...this.events.filter(isFollower).map(({ record }) => recordOf(record))]);
-      for (const { record, after } of this.events) {
-        if (after && gone.has(recordOf(record))) this.givenUp.add(after);
-      }
-      for (const record of gone) this.letGo.add(record);
+    const decided: Decisions = new Map();
+    // All of it, with its port forwards. Another device may bring back an older version.
+    const isFollower = ({ record, uses = [] }: Change) =>
+      record.startsWith('portForwards/') && uses.includes(key);
+    const related = new Set([key, ...this.events.filter(isFollower).map(({ record }) => recordOf(record))]);
+    for (const { record, after } of isDeleted ? this.events : []) {
+      if (!related.has(recordOf(record))) continue;
+      this.decisions.delete(record);
+      if (wasDeleted) continue;
+      if (after) this.givenUp.add(after);
+      this.letGo.add(recordOf(record));
+      if (recordOf(record) === key) decided.set(record, null);
+    }
+    if (wasDeleted) {
+      this.kept.add(key);
+      decided.set(`${key} name`, 'any');
+    }
+    // Whoever is asked about a field sees a record that is there.
+    for (const [field, { text }] of this.decisions) {
+      if (text === null && recordOf(field) === key) this.decisions.delete(field);
     }
     for (const [field, text] of Object.entries(lost)) {
-      if (isDeleted || !isDeepStrictEqual(text, taken[field as keyof typeof taken])) {
-        this.givenUp.add(String(text));
-      }
+      const other = taken[field as keyof typeof taken];
+      if (!isDeleted && isDeepStrictEqual(text, other)) continue;
+      this.givenUp.add(String(text));
+      if (!isDeleted) decided.set(`${key} ${field}`, String(other));
     }
     // The settings show no values.
     if (kind === 'settings') {
@@ -62,7 +76,18 @@ export class History {
         if (!record.startsWith('settings/')) continue;
         if (after) this.givenUp.add(after);
         else this.kept.add(recordOf(record));
+        this.decisions.delete(record);
       }
+    }
+    this.decide(decided, null);
+    return decided;
+  }
+
+  /** `since` null: nobody knows whether it has arrived. */
+  decide(decided: Decisions, since: number | null): void {
+    for (const [field, text] of decided) {
+      if (since === null) this.decisions.delete(field);
+      else this.decisions.set(field, { text, since });
     }
   }
 
@@ -79,7 +104,13 @@ export class History {
     const decided = [...library].filter(([field, text]) =>
       seen.some((texts) => !this.leadsTo(field, texts.get(field), text)),
     );
-    if (since !== null) this.chosen.push({ texts: new Map(decided), since });
+    for (const [field, { text }] of this.decisions) {
+      if ((library.get(field) ?? null) !== text) this.decisions.delete(field);
+    }
+    const gone = since
+      ? seen.flatMap((texts) => [...texts.keys()].filter((field) => !library.has(field)))
+      : [];
+    this.decide(new Map([...decided, ...gone.map((field) => [field, null] as const)]), since);
   }
 
   /** Whoever takes what was made of his own version decides nothing about it. */
@@ -129,17 +160,20 @@ export class History {
     return isException ? lost : [...lost, ...cameBack];
   }
 
-  /** What was chosen stands until somebody changes it later, or gives it up. */
+  /** What was decided stands until somebody changes it later, or decides otherwise. */
   private findUndone(now: Map<string, string>): string[] {
-    return this.chosen.flatMap(({ texts, since }) => {
-      const later = this.events.slice(since);
-      return [...texts]
-        .filter(([field, text]) => {
-          const isChanged = later.some(({ record, before }) => record === field && before === text);
-          const isLetGo = this.givenUp.has(text) || this.letGo.has(recordOf(field));
-          return now.get(field) !== text && !isChanged && !isLetGo;
-        })
-        .map(([field, text]) => `${field}: ${text} was chosen, now ${now.get(field)}`);
+    return [...this.decisions].flatMap(([field, { text, since }]) => {
+      const current = now.get(field) ?? null;
+      const isAsDecided = text === 'any' ? current : current === text;
+      const events = this.events.filter(({ record }) => record === field);
+      // Of other fields no change is known.
+      if (isAsDecided || events.length === 0) return [];
+      const isChanged = this.events
+        .slice(since)
+        .some(({ record, before, after }) => record === field && (text === 'any' ? !after : before === text));
+      // What is in use comes back, and a port forward goes with its host.
+      const isExcused = current ? this.used.has(recordOf(field)) : this.letGo.has(recordOf(field));
+      return isChanged || isExcused ? [] : [`${field}: ${text} was decided, now ${current}`];
     });
   }
 }

@@ -3,7 +3,7 @@ import type { EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
-import { type Change, secretsOf } from './change-library.ts';
+import { type Change, portOf, secretsOf } from './change-library.ts';
 
 const engine = createVelmoraSSH({
   folder: '/nonexistent',
@@ -33,8 +33,8 @@ export async function changeAsOldClient(
     if (!host) return null;
     const field = what < 0.5 ? 'name' : 'address';
     const change = { record: `hosts/${host.id} ${field}`, before: String(host[field]), after: name };
-    const secrets = field === 'address' ? secretsOf('hosts', name) : {};
-    Object.assign(host, { [field]: name, ...secrets, updatedAt: Date.now() });
+    const login = field === 'address' ? { port: portOf(name), ...secretsOf('hosts', name) } : {};
+    Object.assign(host, { [field]: name, ...login, updatedAt: Date.now() });
     if (host.proxyAddress && what < 0.3) host.proxyAddress = `address-${name}`;
     const encrypted = await engine.encryptSyncData(password, JSON.stringify(data));
     const next: SyncEnvelope = {

@@ -17,14 +17,14 @@ import type { TransferResult } from '#sync/engine/upload-library.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
-import { type Change, mixedSecretsIn, textsIn } from './change-library.ts';
+import { type Change, mixedLoginsIn, textsIn } from './change-library.ts';
 import { type Drive, openDrive } from './drive.ts';
 import { History } from './history.ts';
 import { startSimulatedDevice } from './simulated-devices.ts';
 
 export interface SimulationOptions {
   rounds: number;
-  /** With an odd one an early client takes part. */
+  /** With an odd one an early client takes part, and devices go back to their backups. */
   seed: number;
   /** An empty place; `reach` leads through something else to its port. */
   open(reach?: (port: number) => Promise<number>): Promise<EngineSyncConfig>;
@@ -201,7 +201,7 @@ class Run {
     if (this.options.hasOldClient && random() < 0.03) await this.workAsOldClient();
     await this.remember();
     if (random() < 0.02) await this.spoilPlace();
-    if (random() < 0.01) await this.restoreBackup();
+    if (random() < 0.01 && this.options.hasOldClient) await this.restoreBackup();
     if (random() < 0.01) await this.mountWrongDisk();
   }
 
@@ -226,9 +226,9 @@ class Run {
     const libraries = await Promise.all(this.members.map((member) => this.libraryOf(member)));
     const [first, ...others] = libraries.map(inOrder);
     for (const [index, other] of others.entries()) this.compare(first as SyncData, other, index + 1);
-    const canComeBack = drive !== null || hasOldClient || 'restored' in this.counts;
+    const canComeBack = drive !== null || hasOldClient;
     const lost = this.history.findLost(libraries[0] as SyncData, canComeBack);
-    this.faults.push(...lost, ...mixedSecretsIn(first as SyncData), ...danglingIn(first as SyncData));
+    this.faults.push(...lost, ...mixedLoginsIn(first as SyncData), ...danglingIn(first as SyncData));
     this.counts.records = Object.values(first as SyncData).flat().length;
   }
 
@@ -305,7 +305,8 @@ class Run {
     this.count('answered');
     try {
       const choices = Object.fromEntries(answers.map(([{ key }, side]) => [key, side]));
-      for (const [item, side] of answers) this.history.answer(item, side);
+      const since = this.history.length;
+      const decided = answers.map(([item, side]) => this.history.answer(item, side));
       await device.call(
         `${engine}resolve-conflicts.ts`,
         'resolveCloudSyncConflicts',
@@ -313,6 +314,7 @@ class Run {
         mergeToken,
         choices,
       );
+      for (const each of decided) this.history.decide(each, since);
       return 'download';
     } catch (error) {
       return this.judge({ device } as Member, error as Error);

@@ -97,7 +97,7 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
 function readAddresses(values: Value[]): string[] | null {
   const addresses: string[] = [];
   for (const { kind, text } of values) {
-    if (kind === 'place' && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
+    if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
     if (!/^(address|site|front)$/.test(kind)) continue;
     const address = judgeAddress(text, kind);
     if (address === null || (/^(site|front)$/.test(kind) && !address)) return null;

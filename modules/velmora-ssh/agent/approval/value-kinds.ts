@@ -19,6 +19,8 @@ const kinds: Record<string, RegExp> = {
   name: /^[^-\n]/,
   /** Of a file or folder that isn't opened. */
   place: /^[\w~./][\w~./+:@,-]*$/,
+  /** Named in full, as what runs outside is in another one. */
+  folder: /^\/[\w~./+:@,-]*$/,
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,

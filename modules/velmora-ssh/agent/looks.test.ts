@@ -125,6 +125,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       // Known as it was started first, it isn't with other variables or behind a pipe.
       'git -C site status; GIT_TRACE2=2 git -C site status': `${home}/`,
       'git -C site remote -v; git -C site remote -v | rev': 'shows passwords',
+      "bash -c 'git -C site remote -v'": 'shows passwords',
+      'flock -n 9 9</etc/hostname': 'changes the system: flock',
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,

@@ -10,20 +10,21 @@ const starter =
 const runsFiles =
   /^([^\s=]*\/[^\s=]*|((ba|da|k|z)?sh|python[\d.]*|perl|ruby|node|php|java) [^\s-]\S*|make|pytest|jest|(npm|yarn|pnpm|cargo|composer|bundle|poetry) (ci|install|run|test|build|check)|docker[ -]compose (up|build|pull|start|restart|ps|logs)|git (add|commit|pull|fetch|status|log|diff|show|clone|merge|tag)) /;
 
+/** They work on what they are given. */
+const takesFiles =
+  /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|sysctl|ss|pg_lsclusters|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip) |^sed (-[nEri]+ )*s(?<by>[|,#/])(?!\S*\k<by>\S*\k<by>\S*\k<by>)\S*\k<by>\S*\k<by>[gI]* |^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/;
+
 /**
  * What a second model may decide about, with the verbs of those that know worse ones. Whatever has a language of its own,
  * calls others or isn't here is the user's to decide.
  */
 const common = [
-  /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|sysctl|ss|pg_lsclusters|(nginx|httpd|php-fpm[\d.]*) -\w+|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|pip3? (install|list|show)|certbot renew) /,
+  takesFiles,
+  /^((nginx|httpd|php-fpm[\d.]*) -\w+|pip3? (install|list|show)|certbot renew) /,
   /^(systemctl|service|rc-service) (\S+ )?(status|show|cat|is-\w+|list-\w+|daemon-reload|start|restart|reload|enable)\b|^(journalctl|supervisorctl status|rpm -q\w*) /,
   /^apt(-get)? (-[yq]+ )*(update|upgrade|install|list|show)( -[yq]+| [a-z][\w.+-]*[\w+])* $/,
   /^(docker|podman) (ps|info|inspect|events|top|logs|images|volume ls|network (ls|inspect)|pull|start|stop|restart) |^kubectl (get|describe|logs|top) /,
-  /^sed (-[nEri]+ )*s([|,#/])(?!\S*\2\S*\2\S*\2)\S*\2\S*\2[gI]* |^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/,
 ];
-
-const takesFiles =
-  /^(cat|head|tail|file|diff|cmp|wc|cut|tr|uniq|column|z?[ef]?grep|md5sum|sha\d+sum|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip|sed|tar) /;
 
 /** Anybody reads what lies there. */
 const isPublished = /\/(www|html|htdocs)(\/|$)/;
@@ -39,8 +40,7 @@ const grave = [
 /** What the user has to allow, or a reviewer where its mistake could be borne. */
 export function judgeUnclear(source: string, touched = ''): Risk {
   const line = readCommandLine(source);
-  // Somebody else would read what is written there, or has written what the program does. Behind
-  // "sudo -i" no look could tell.
+  // Somebody else would read what is written there, or has written what the program does. No look could follow "sudo -i".
   if (!line || line.some(isGrave) || / for others |\/sudo$/.test(touched)) return risk('grave');
   // A link leads there from a name that stands in the line. Other programs choose files by themselves.
   const path = touched.replace(/^\w+ (?=\/)/, '');

@@ -104,7 +104,7 @@ const services: Record<string, string | string[]> = {
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: ['-n! -tulpars', '@5 -tulpars'],
-  lsof: ['-nP (+D,+d) place', '-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used'],
+  lsof: ['-nP (+D,+d) folder', '-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used'],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
   nft: '-an (list) (ruleset,tables)',
   ufw: '(status) (verbose,numbered)?',

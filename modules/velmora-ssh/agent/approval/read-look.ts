@@ -42,8 +42,15 @@ export function readProgram(
   const isSecretive = showsPasswords.test(texts.join(' '));
   if (!known || (isSecretive && !isShown)) return null;
   const { addresses, marks, isFilter } = known;
-  // The user's settings may hold a login for it, and whoever listens while a service is down would get that.
-  const words = texts.flatMap((text) => (/^(\/.*\/)?curl$/.test(text) ? [text, '-q'] : text));
+  // The user's settings may hold a login for "curl", and whoever listens while a service is down would get that. Those of
+  // "psql" may hold any statement.
+  const words = texts.flatMap((text, at) =>
+    /^(\/.*\/)?curl$/.test(text)
+      ? [text, '-q']
+      : `${text} ${texts[at + 1]}` === 'psql -l'
+        ? [text, '-X']
+        : text,
+  );
   const written = `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
   // What stands right before a password's name would hide it from Velmora.
   return { script: isSecretive ? `{ echo; ${written}; }` : written, addresses, marks };
@@ -66,7 +73,8 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
   const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
-  if (isAsRoot && /^(pg_|sudo |docker compose)/.test([program, ...args].join(' '))) return null;
+  if (isAsRoot && /^(pg_|sudo |docker compose|systemctl (.* )?cat )/.test([program, ...args].join(' ')))
+    return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command
@@ -89,7 +97,7 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
 function readAddresses(values: Value[]): string[] | null {
   const addresses: string[] = [];
   for (const { kind, text } of values) {
-    if (kind === 'place' && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
+    if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
     if (!/^(address|site|front)$/.test(kind)) continue;
     const address = judgeAddress(text, kind);
     if (address === null || (/^(site|front)$/.test(kind) && !address)) return null;

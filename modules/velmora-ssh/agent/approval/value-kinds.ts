@@ -9,18 +9,18 @@ const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
-const anchor = /^(8\.8\.8\.8|8\.8\.4\.4|1\.1\.1\.1|1\.0\.0\.1|9\.9\.9\.9|google\.com|cloudflare\.com)$/;
+const anchor =
+  '8\\.8\\.8\\.8|8\\.8\\.4\\.4|1\\.1\\.1\\.1|1\\.0\\.0\\.1|9\\.9\\.9\\.9|google\\.com|cloudflare\\.com';
 
-const recordType = /^(A|AAAA|CNAME|MX|NS|SOA|TXT)$/i;
-const lookupOption = /^\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])$/;
-
-const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
+const kinds: Record<string, RegExp> = {
   /** Only for programs to which no argument makes a difference. */
   anything: /^/,
   text: /^/,
   name: /^[^-\n]/,
   /** Of a file or folder that isn't opened. */
   place: /^[\w~./][\w~./+:@,-]*$/,
+  /** Named in full, as what runs outside is in another one. */
+  folder: /^\/[\w~./+:@,-]*$/,
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
@@ -89,13 +89,12 @@ const kinds: Record<string, RegExp | ((text: string) => boolean)> = {
   order:
     /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
   /** What stands beside the name that is looked up. Any other server could be told something by the names. */
-  query: (text) =>
-    recordType.test(text) ||
-    lookupOption.test(text) ||
-    (text.startsWith('@') && (isAnchor(text.slice(1)) || /^@(localhost|127\.0\.[01]\.\d{1,3})$/.test(text))),
+  query: new RegExp(
+    `^((?i:A|AAAA|CNAME|MX|NS|SOA|TXT)|\\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])|@(${anchor}|localhost|127\\.0\\.[01]\\.\\d{1,3}))$`,
+  ),
 };
 
-export const isAnchor = (text: string): boolean => anchor.test(text);
+export const isAnchor = (text: string): boolean => new RegExp(`^(${anchor})$`).test(text);
 
 export const isKind = (name: string): boolean =>
   judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
@@ -106,6 +105,5 @@ export function fits(kind: string, text: string, isOperand = false): boolean {
   // Behind "--" some take it for an option all the same.
   if (isOperand && text.startsWith('-') && kind !== 'text') return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);
-  const known = kinds[kind];
-  return known instanceof RegExp ? known.test(text) : known?.(text) === true;
+  return kinds[kind]?.test(text) === true;
 }

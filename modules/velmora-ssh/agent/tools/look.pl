@@ -50,13 +50,12 @@ for (qw(
   delete_module:176:106 setuid:105:146 setgid:106:144 setreuid:113:145 setregid:114:143 setresuid:117:147 setresgid:119:149
   setgroups:116:159 setpriority:141:140 ioprio_set:251:30 sync:162:81 sched_setparam:142:118 sched_setscheduler:144:119
   sched_setaffinity:203:122 sched_setattr:314:274 ptrace:101:117 syslog:103:116 shmctl:31:195 semctl:66:191 msgctl:71:187
-  access:21::0 faccessat:269:48:1 faccessat2:439:439:1 keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60)) {
+  access:21::0 faccessat:269:48:1 faccessat2:439:439:1 keyctl:250:219 bpf:321:280 perf_event_open:298:241 quotactl:179:60
+  flock:73:32 acct:163:89 add_key:248:217 request_key:249:218 shmget:29:194 semget:64:190 msgget:68:186)) {
   my ($name, $x86, $arm, $path) = split /:/;
   my $number = $isArm ? $arm : $x86;
   $calls{$number} = [$name, $path // ''] if $number;
 }
-# Locks and sessions of its own: they seem to succeed.
-my @idle = $isArm ? (32, 157) : (73, 112);
 # All other calls that looking takes. The rest seems to be missing: of much a whole machine has only so many, and from a file
 # in memory a program could take code that speaks in its name.
 my @harmless = map { [/\d+/g] } split / /, $isArm
@@ -90,13 +89,13 @@ my $filter = join '',
   on($isArm ? 116 : 103, load($argument0), map({ on($_, answer($allow)) } 2, 3, 9, 10), answer($notForOthers)),
   # Of all newer calls, and those in another numbering, only "close_range" and "faccessat2"
   map({ on($_, answer($allow)) } 436, 439), step(0x35, 0, 1, 424), answer($unknown),
-  map({ step(0x35, 0, 2, $_->[0]) . step(0x25, 1, 0, $_->[-1]) . answer($allow) } @harmless), map({ on($_, answer($error)) } @idle),
+  map({ step(0x35, 0, 2, $_->[0]) . step(0x25, 1, 0, $_->[-1]) . answer($allow) } @harmless), on($isArm ? 157 : 112, answer($error)),    # A session of its own seems to begin.
   # A folder shows only names.
   map({ on($_, load($calls{$_}[1] ? $argument2 : $argument1), step(0x45, 2, 0, $onlyPath), step(0x45, 2, 0, $changing),
     step(0x45, 0, 1, $directory), answer($allow), answer($ask)) } grep { $calls{$_}[0] =~ /^open/ } keys %calls),
-  # Its own priority seems to change. To root "0" may stand for its user.
-  map({ on($_, load($calls{$_}[0] =~ /prio/ ? $argument1 : $argument0), $> ? on(0, answer($error)) : (), answer($ask)) }
-    grep { $calls{$_}[0] =~ /^(setprio|ioprio|sched)/ } keys %calls),
+  # Its own priority seems to change, not that of its user.
+  map({ on($_, load($argument0), step(0x25, 0, 1, 1), answer($ask), load($argument1), on(0, answer($error)), answer($ask)) }
+    grep { $calls{$_}[0] =~ /prio/ } keys %calls),
   # By others an open file sends signals to any process, or keeps them from writing to it.
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
     answer($notPermitted)),
@@ -417,7 +416,7 @@ for (;;) {
     my @words = $line && $isUsual ? wordsAt($pid, $given[1]) : ();
     my @variables = @words ? wordsAt($pid, $given[2]) : ();
     # The program outside doesn't get these, and would answer for another place.
-    if (@variables && length "@words" < 1900 && !grep { !$own{$_} && /^(HOME|KUBECONFIG|DOCKER\w*|CONTAINER\w*)=/ } @variables) {
+    if (@variables && length "@words" < 1900 && isPlain(@variables)) {
       end('starts too many programs') if keys %outside > 20;
       my @files = map { takeFile($pid, $_) // \*STDIN } 0 .. 2;
       my ($folder) = map { /^PWD=(.*)/s } @variables;
@@ -437,15 +436,18 @@ for (;;) {
         ($text, $script) = fileOf("my (\$token, \$source, \$user, \$outer, \$command) = ('', '', '$user', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
-      # What another writes right before a password's name would hide it from Velmora.
-      end('shows passwords') if $script =~ /^\{ echo; /m
-        && (%outside || 2 < (() = processes()) || contentOf("/proc/$shell/cmdline") !~ /^\S*sh\0-c\0eval "unset velmora_command/);
       if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
+    # The interpreter of a script the kernel opens by itself.
+    my $interpreter = $name;
+    if ($file && open my $text, '<', '/proc/self/fd/' . fileno $file) {
+      read $text, my $start, 200;
+      $interpreter = (find($1, 0))[1] // $name if $start =~ /^#!\s*(\S+)/;
+    }
     # It would need the rights of others, or is no program of the system.
-    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || $name !~ m{^/(usr|s?bin|lib\w*)/} || $name =~ m{/(lsof|fuser|pwdx)$});
+    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || grep({ !m{^/(usr|s?bin|lib\w*)/} } $name, $interpreter) || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();
   } elsif ($call =~ /^readlink/) {
     $goOn->(), next if $path !~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} || sessionOf($1) == $shell;
@@ -465,10 +467,10 @@ for (;;) {
     $goOn->();
   } elsif ($call eq 'socket') {
     # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
-    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*([ar]\w*\0s\0.*|\w+\0((show|list|ls|get)\0.*)?)?$)}s;
+    end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ss\0(.*\0)?-(\w*K|-k)|(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*([ar]\w*\0s\0.*|\w+\0((show|list|ls|get)\0.*)?)?$))}s;
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
-    $fail->(93), next if $given[0] == 16 && $given[2] == 9;
+    $fail->(93), next if $given[0] == 16 && $given[2] == 9 && programOf($pid) !~ m{/audit\w+$};
     end($given[2] =~ /^(12|255)$/ ? 'changes networks' : 'uses the network') if $given[0] != 1;    # A firewall's rules
     open my $nothing, '<', '/dev/null';
     $give->($nothing);

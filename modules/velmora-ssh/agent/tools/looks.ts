@@ -29,10 +29,13 @@ export function createLooks(timeoutMs: number) {
 
   async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
     const known = readLook(command);
-    // Then the shell itself writes nothing while a program runs.
-    const isInTurn = readCommandLine(command) !== null;
+    // What another program writes right before a password's name would hide it from Velmora.
+    const isAlone = readCommandLine(command)?.every(({ joint, words }) => {
+      const texts = words.map(({ text }) => text);
+      return joint !== '|' && (texts[0] === 'cd' || readProgram(texts, true));
+    });
     const judge: Judge = (program, isShown) => {
-      const found = readProgram(program, isShown && isInTurn, true);
+      const found = readProgram(program, isShown && isAlone === true, true);
       if (!found) return readProgram(program, true, true) ? '!shows passwords' : '';
       if (!found.addresses.every(words.admitAddress)) return '';
       // Its project's files it reads in there, and tells only what it is asked for.

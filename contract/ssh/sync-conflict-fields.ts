@@ -90,5 +90,9 @@ export const comparedSettings = [
   'zorvane.profiles',
 ] as const;
 
+/** `usedBy`: what one side has begun to use a host for that the other has deleted. */
 export type SyncConflictField =
-  (typeof namingFields)[number] | (typeof comparedFields)[number] | (typeof comparedSettings)[number];
+  | 'usedBy'
+  | (typeof namingFields)[number]
+  | (typeof comparedFields)[number]
+  | (typeof comparedSettings)[number];

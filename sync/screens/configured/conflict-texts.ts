@@ -37,6 +37,7 @@ type UncomparedField =
 /** In the order in which they show. */
 export const fieldTexts: Record<SyncConflictField, TextKey> = {
   name: 'sync:settings.merge.fields.name',
+  usedBy: 'sync:settings.merge.fields.usedBy',
   customId: 'sync:settings.merge.fields.customId',
   address: 'sync:settings.merge.fields.address',
   port: 'sync:settings.merge.fields.port',

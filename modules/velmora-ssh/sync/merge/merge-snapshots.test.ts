@@ -230,7 +230,9 @@ test('what the other side has begun to use comes back', () => {
     ],
   });
   // A host can be deleted in use: there the user is asked.
-  expect(merge(base, library(), remote)).toMatchObject([{ key: 'hosts/jump', localDeleted: true }]);
+  expect(merge(base, library(), remote)).toMatchObject([
+    { key: 'hosts/jump', localDeleted: true, remoteDetails: { usedBy: 'new' } },
+  ]);
   const result = merged(base, library(), remote, { 'hosts/jump': 'remote' });
   expect(result.credentials).toEqual([credential]);
   expect(result.networkProxies).toEqual([proxy]);

@@ -63,11 +63,14 @@ export function mergeSnapshots(
 
   function settle(kind: ListKind, key: string, versions: Versions): SyncRecord | undefined {
     const isDeletedHost = kind === 'hosts' && !(versions.local && versions.remote);
-    const isWanted = isDeletedHost && usedAnew[versions.local ? 'local' : 'remote'].has(key);
-    const result = mergeRecord(versions, isWanted ? () => true : decidedOn(`${kind}/${key}`));
+    const owner = versions.local ? 'local' : 'remote';
+    const users = isDeletedHost ? usedAnew[owner].get(key) : undefined;
+    const result = mergeRecord(versions, users ? () => true : decidedOn(`${kind}/${key}`));
     if ('merged' in result) return result.merged;
     const followers = isDeletedHost ? countFollowers(key) : 0;
-    const choice = choose(describeConflict(kind, key, result.conflict, followers, { local, remote }));
+    const item = describeConflict(kind, key, result.conflict, followers, { local, remote });
+    if (users) item[`${owner}Details`].usedBy = users.join(', ');
+    const choice = choose(item);
     if (isDeletedHost) decidedHosts.set(key, choice ?? 'remote');
     return result.conflict[choice ?? 'remote'];
   }

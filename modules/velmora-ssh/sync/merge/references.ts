@@ -19,15 +19,18 @@ const references: Partial<Record<ListKind, [ListKind, (record: SyncRecord) => st
 export const ownerOf = ({ scope, hostId }: Partial<SyncRecord> = {}): string =>
   String(hostId ?? /^host:(.*)/.exec(String(scope))?.[1] ?? '');
 
-/** Hosts that this side has begun to use, without the others' knowing. */
-export function findHostsUsedAnew(side: Library, others: Library[]): Set<string> {
+/** Hosts that this side has begun to use, without the others' knowing, each with the names of what uses it. */
+export function findHostsUsedAnew(side: Library, others: Library[]): Map<string, string[]> {
   const usesOf = (record: Partial<SyncRecord> = {}) => [ownerOf(record), ...texts(record.jumpHostIds)];
   const used = (['hosts', 'portForwards', 'sftpFavoritePaths'] as const).flatMap((kind) =>
     [...side[kind]].flatMap(([key, record]) =>
-      usesOf(record).filter((id) => !others.some((other) => usesOf(other[kind].get(key)).includes(id))),
+      usesOf(record)
+        .filter((id) => !others.some((other) => usesOf(other[kind].get(key)).includes(id)))
+        .map((id) => ({ id, name: String(record.name || record.path || record.address) })),
     ),
   );
-  return new Set(used);
+  const users = Map.groupBy(used, ({ id }) => id);
+  return new Map([...users].map(([id, list]) => [id, list.map(({ name }) => name)]));
 }
 
 /**

@@ -27,8 +27,9 @@ interface SFTPCodeEditorProps {
   onError: (error: unknown) => void;
 }
 
-/** So long the editor may be busy, or not be there. Milliseconds. */
-const patience = 10_000;
+/** How long the editor may take to load, and then be busy. Milliseconds. */
+const loadingLimit = 30_000;
+const busyLimit = 10_000;
 
 /** One file in the editor's frame. The file keeps its text there until somebody asks for it. */
 export function SFTPCodeEditor({
@@ -101,12 +102,15 @@ export function SFTPCodeEditor({
       }, fail);
     };
     ask();
-    const watch = setInterval(() => {
-      if (hasAnswered) return ask();
-      const reason = new AppError('sftp:editor.tooHard');
-      editor?.close(reason);
-      fail(reason);
-    }, patience);
+    const watch = setInterval(
+      () => {
+        if (hasAnswered) return ask();
+        const reason = editor ? new AppError('sftp:editor.tooHard') : new Error('The editor did not load.');
+        editor?.close(reason);
+        fail(reason);
+      },
+      editor ? busyLimit : loadingLimit,
+    );
     return () => clearInterval(watch);
   }, [editor, text, isPlain, fileName]);
 

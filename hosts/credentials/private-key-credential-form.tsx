@@ -17,7 +17,9 @@ export function PrivateKeyCredentialForm({ credential }: { credential?: Credenti
   const form = useCredentialForm('privateKey', credential);
   const { privateKey, passphrase, loadingSecrets } = form;
   const [lastPickedName, setLastPickedName] = useState('');
-  const publicKey = privateKey.trim() && <PublicKeyCard privateKey={privateKey} passphrase={passphrase} />;
+  const publicKey = (loadingSecrets || privateKey.trim()) && (
+    <PublicKeyCard privateKey={privateKey} passphrase={passphrase} />
+  );
 
   return (
     <FormPage

@@ -59,7 +59,8 @@ export function SyncStatusCard({
         <div className={styles.state}>
           <StatusMark page={page} locked={locked} />
           <div className={styles.texts}>
-            <Text className={styles.title}>
+            {/* Steps pass quickly: what stands below must not move with them. */}
+            <Text className={styles.title} {...(phase !== 'idle' && { lines: 1 })}>
               {t(phase === 'idle' ? `settings.pageStatus.${page}Title` : `settings.progress.${phase}`)}
             </Text>
             <Text className={styles.description}>{t(`settings.pageStatus.${page}Description`)}</Text>

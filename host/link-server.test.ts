@@ -275,9 +275,12 @@ test('who reads learns that nothing arrives any more, and goes on as soon as the
       pipe(page, far);
     },
   );
+  vi.useFakeTimers({ toFake: ['setInterval'] });
   const page = await openPage(wire.port);
   for (const end of ends) end.pause();
-  await vi.waitFor(() => expect(page.state.get()).toBe('silent'), 15_000);
+  vi.advanceTimersByTime(16_000);
+  expect(page.state.get()).toBe('silent');
+  vi.useRealTimers();
   const writing = page.call('VelmoraSSH', 'write', ['s', 'ls']);
   for (const end of ends) end.resume();
   await writing;

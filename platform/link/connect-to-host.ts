@@ -49,8 +49,11 @@ const retryDelays = [0, 100, 250, 500, 1000, 2000, 5000];
 const firstTries = 5;
 /** The host may let a background task end before it welcomes us, and takes no harm from another try. */
 const welcomePatience = 15_000;
-/** The host confirms within a second. After so many checks without a word the user hears of it, or the socket is dead. */
-const silence = { checkEvery: 2000, noticed: 3, dead: 8 };
+/**
+ * The host confirms within a second. After so many checks without a word the user hears of it, or the socket is dead. A host
+ * that had nothing to say for so many is asked for a sign of life.
+ */
+const silence = { checkEvery: 2000, noticed: 3, dead: 8, suspicious: 5 };
 
 class Link implements LinkedHost {
   readonly state = createObserved<LinkState>('reconnecting');
@@ -68,6 +71,7 @@ class Link implements LinkedHost {
   private retry: ReturnType<typeof setTimeout> | undefined;
   private watch: ReturnType<typeof setTimeout> | undefined;
   private silentChecks = 0;
+  private quietChecks = 0;
 
   constructor(door: HostDoor, connected: (link: LinkedHost) => void, refused: (error: Error) => void) {
     this.door = door;
@@ -145,6 +149,7 @@ class Link implements LinkedHost {
       return;
     }
     this.silentChecks = 0;
+    this.quietChecks = 0;
     this.state.set('connected');
     try {
       this.host?.flow.receive(typeof data === 'string' ? data : new Uint8Array(data));
@@ -165,6 +170,7 @@ class Link implements LinkedHost {
     if (!welcome.resumed) this.host.begin(welcome.states);
     this.failedTries = 0;
     this.silentChecks = 0;
+    this.quietChecks = 0;
     this.watch = setInterval(() => this.checkSilence(), silence.checkEvery);
     this.host.flow.attach(socket, welcome.received);
     this.state.set('connected');
@@ -175,7 +181,8 @@ class Link implements LinkedHost {
     // Counted in checks, not by the clock: a page that slept has messages waiting behind this very call.
     this.silentChecks = this.host?.flow.hasUnconfirmed ? this.silentChecks + 1 : 0;
     // Who only reads has to hear of it, too. It cancels nothing, but the host confirms it.
-    if (!this.silentChecks) this.host?.flow.send({ type: 'cancel', call: 0 });
+    if (++this.quietChecks === silence.suspicious && !this.silentChecks)
+      this.host?.flow.send({ type: 'cancel', call: 0 });
     if (this.silentChecks >= silence.dead) this.lost();
     else if (this.silentChecks >= silence.noticed) this.state.set('silent');
   }

@@ -18,7 +18,7 @@ interface Press {
  * A control may slip away under the finger while its screen or sheet still slides in. The browser then gives the click to
  * what has come there instead, so it is led back to the control that was pressed. The second half of a double tap is meant
  * for what was there before the first one: it does nothing to what has come into sight since. Nor does a slower second tap
- * answer a question that the first one has raised, or close a sheet that it has opened.
+ * answer a question that the first one has raised.
  */
 export function steadyTaps(): void {
   let press: Press | null = null;
@@ -44,7 +44,7 @@ export function steadyTaps(): void {
         last !== null &&
         time - last.time < patience &&
         Math.hypot(x - last.x, y - last.y) <= secondReach &&
-        (!control || Boolean(control.closest('[role=alertdialog]')));
+        Boolean(control?.closest('[role=alertdialog]'));
       last = { control, x, y, time };
     },
     true,

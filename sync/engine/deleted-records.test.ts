@@ -47,6 +47,11 @@ test.each<[string, { past: SyncData[]; deleted: SyncRecord; decided?: { key: str
     { past: [lostBefore], deleted: host('a', 1), decided: [{ key: '*' }] },
     [expect.objectContaining({ id: 'a', isOther: true })],
   ],
+  [
+    'the same, where only one of two pasts had lost it',
+    { past: [lostBefore, library(host('a', 1))], deleted: host('a', 1), decided: [{ key: 'hosts/a' }] },
+    [expect.objectContaining({ isOther: true }), expect.objectContaining({ isOther: true })],
+  ],
   ['never seen there', { past: [library()], deleted: host('b', 1) }, []],
 ])('a record that only one side has: %s', async (_, { past, deleted, decided }, known) => {
   const owner = { data: library(host('a', 1)), deleted: {} };

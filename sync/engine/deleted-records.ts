@@ -55,13 +55,14 @@ export async function completeWithDeleted(pasts: SyncData[], one: Side, other: S
   const missing = [
     ...(await onlyIn(one, other, lostBefore)),
     ...(await onlyIn(other, one, lostBefore)),
-  ].filter(([key]) => !inPast.has(key));
+  ].filter(([key]) => !inPast.has(key) || lostBefore.has(key));
   if (missing.length === 0) return pasts;
   return (pasts.length > 0 ? pasts : [emptyPast]).map((past) => {
     const completed = { ...past };
     for (const kind of kinds) {
       const records = missing.filter(([key]) => key.startsWith(`${kind}/`)).map(([, record]) => record);
-      if (records.length > 0) completed[kind] = [...(past[kind] ?? []), ...records];
+      const others = (past[kind] ?? []).filter(({ id }) => !records.some((record) => record.id === id));
+      if (records.length > 0) completed[kind] = [...others, ...records];
     }
     return completed;
   });

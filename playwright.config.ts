@@ -29,6 +29,8 @@ export default defineConfig({
         '--disable-component-update',
         '--disable-sync',
         '--site-per-process',
+        // Else Chromium keeps one more process ready for the next page, which most tests never open.
+        '--renderer-process-limit=1',
       ],
     },
   },

@@ -50,7 +50,7 @@ describe.skipIf(!labWorksHere)('with OpenSSH', () => {
 
   test('each of its keys is recognised, in every form in which it may be stored', async () => {
     for (const type of ['ed25519', 'ecdsa', 'rsa']) {
-      const line = readFileSync(`${lab.folder}/sshd/host_${type}.pub`, 'utf8');
+      const line = readFileSync(`${lab.folder}/sshd/keys/${type}.pub`, 'utf8');
       const base64 = line.split(' ')[1] as string;
       for (const stored of [line, base64, `example.org ${line}`]) {
         const result = await engine.connect(labHost(port, { knownHostPublicKey: stored, password: null }));
@@ -60,7 +60,7 @@ describe.skipIf(!labWorksHere)('with OpenSSH', () => {
   });
 
   test('a changed key comes with both fingerprints', async () => {
-    const { stdout } = await execFile('ssh-keygen', ['-lf', `${lab.folder}/sshd/host_ed25519.pub`]);
+    const { stdout } = await execFile('ssh-keygen', ['-lf', `${lab.folder}/sshd/keys/ed25519.pub`]);
     const [, fingerprint] = stdout.split(' ');
     const known = await hostKeyOfAnotherServer();
     const result = await engine.connect(labHost(port, { knownHostPublicKey: known }));

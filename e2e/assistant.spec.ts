@@ -264,7 +264,9 @@ test('a growing answer shows its end, unless the user reads further up @phone', 
   const top = await log(page).evaluate(({ scrollTop }) => scrollTop);
   await expect(button(page, 'Cancel AI request')).toBeHidden();
   expect(await log(page).evaluate(({ scrollTop }) => scrollTop)).toBe(top);
+  answers = [{ text: paragraph, breaks: { after: 5, how: 'stall' } }];
   await ask(page, 'Thanks');
+  await expect(log(page).getByText('Replying...')).toBeInViewport();
   await expect.poll(distance).toBeLessThan(2);
 });
 

@@ -1,3 +1,4 @@
+import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import type { ChatActivity } from '#ai/chat/timeline/chat-timeline.ts';
 import { useChatState } from '#ai/chat/use-ai-chat.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
@@ -11,11 +12,11 @@ export function ChatFooter() {
   const { t } = useTranslation('ai');
   const error = useChatState((state) => state.error);
   const contextError = useChatState((state) => state.contextError);
-  // In the other levels the folded turn tells.
+  // In the other levels the folded turn tells, as long as no answer stands below it.
   const isWorking = useChatState(
     ({ settings, messages, busy }) =>
       busy &&
-      settings?.displayLevel === 'detailed' &&
+      (settings?.displayLevel === 'detailed' || answers(messages.at(-1))) &&
       /^(waiting|running)$/.test(currentProcessStatus(messages, busy)),
   );
   return (
@@ -36,6 +37,9 @@ export function ChatFooter() {
     </>
   );
 }
+
+const answers = (message: AIChatMessage | undefined): boolean =>
+  message?.role === 'assistant' && message.content !== '';
 
 export function ActivityLine() {
   const { t } = useTranslation('ai');

@@ -46,7 +46,7 @@ export function SFTPCodeEditor({
   onError,
 }: SFTPCodeEditorProps) {
   const { colorScheme } = useAppTheme();
-  const [page] = useState(loadPage);
+  const [page, setPage] = useState<string | null>(null);
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const [editor, setEditor] = useState<Editor | null>(null);
   const ready = useEffectEvent(onReady);
@@ -56,8 +56,8 @@ export function SFTPCodeEditor({
   const report = useEffectEvent(onError);
 
   useEffect(() => {
-    page.catch(fail);
-  }, [page]);
+    loadPage().then(setPage, fail);
+  }, []);
 
   useEffect(() => {
     if (!frame) return;

@@ -74,16 +74,14 @@ function Picture({ sessionId, entry, name }: { sessionId: string; entry: SFTPEnt
   }
   return (
     <div ref={area} className={styles.area}>
-      {source && (
-        <div ref={picture} className={styles.picture}>
-          <ForeignFrame
-            className={styles.frame}
-            title={name}
-            content={pageOf(source, t('viewer.loadFailed'))}
-            onLoad={() => setDrawn(true)}
-          />
-        </div>
-      )}
+      <div ref={picture} className={styles.picture}>
+        <ForeignFrame
+          className={styles.frame}
+          title={name}
+          content={source && pageOf(source, t('viewer.loadFailed'))}
+          onLoad={() => setDrawn(true)}
+        />
+      </div>
       {!isDrawn && <PageLoadingState label={t('screen.reading', { name })} />}
     </div>
   );

@@ -1,11 +1,11 @@
-import { useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { hostAddress, siteOfFrames } from '#contract/host-addresses.ts';
 
 interface ForeignFrameProps {
   title: string;
   className?: string | undefined;
-  /** HTML. */
-  content: string | Promise<string>;
+  /** HTML. Null while it is read: the frame can be loaded meanwhile. */
+  content: string | null;
   /** The content stands there, with its pictures. */
   onLoad: (frame: HTMLIFrameElement) => void;
 }
@@ -18,21 +18,18 @@ export function ForeignFrame({ title, className, content, onLoad }: ForeignFrame
   const [address] = useState(
     () => `http://${siteOfFrames(location.host)}${hostAddress.frame}${crypto.randomUUID()}`,
   );
-  const isFilled = useRef(false);
+  const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
+  useEffect(() => {
+    // The frame's origin has no name.
+    if (content !== null) frame?.contentWindow?.postMessage(content, '*');
+  }, [frame, content]);
   return (
     <iframe
       title={title}
       className={className}
       src={address}
       sandbox="allow-scripts"
-      onLoad={({ currentTarget: frame }) => {
-        if (isFilled.current) return onLoad(frame);
-        isFilled.current = true;
-        // Its origin has no name.
-        const fill = (page: string) => frame.contentWindow?.postMessage(page, '*');
-        // Who makes the content learns how that has failed.
-        Promise.resolve(content).then(fill, () => {});
-      }}
+      onLoad={({ currentTarget }) => (frame ? onLoad(frame) : setFrame(currentTarget))}
     />
   );
 }

@@ -139,6 +139,11 @@ const valueTexts: Partial<Record<SyncConflictField, Record<string, TextKey>>> = 
     standard: 'ai:settings.displayLevels.standard',
     detailed: 'ai:settings.displayLevels.detailed',
   },
+  'terminal.cursorStyle': {
+    block: 'settings:terminal.cursor.block',
+    underline: 'settings:terminal.cursor.underline',
+    bar: 'settings:terminal.cursor.bar',
+  },
   'ai.builtin.profiles': listText,
   'zorvane.profiles': listText,
   'terminal.keywordHighlight.rules': listText,

@@ -83,6 +83,7 @@ function Conflict({ conflict, choice, disabled, onChoose }: ConflictProps) {
   const { t } = useTranslation('sync');
   const others = otherDifferences(conflict);
   const title = conflictTitle(conflict);
+  const isDeletion = conflict.localDeleted || conflict.remoteDeleted;
   return (
     <div className={styles.conflict}>
       <Text as="h3" className={styles.title}>
@@ -97,7 +98,7 @@ function Conflict({ conflict, choice, disabled, onChoose }: ConflictProps) {
       )}
       {others.length > 0 && (
         <Text className={styles.note}>
-          {t('settings.merge.alsoDifferent', { fields: others.join(', ') })}
+          {t(`settings.merge.${isDeletion ? 'alsoDeleted' : 'alsoDifferent'}`, { fields: others.join(', ') })}
         </Text>
       )}
       <div className={styles.sides}>

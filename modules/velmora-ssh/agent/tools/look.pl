@@ -296,8 +296,8 @@ sub isOpen {
     return 0 if !isItsName($name, $path) || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && $team != $owner || $owner && $owner != $user);
     sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
-    # Services tell the first password in the log of their first start, and some settings hold one. No log is a library.
-    return $content !~ /\A\x7fELF|(temporary|initial|following|generated|admin\w*|root) password|bindpasswd=|radiussecrets=|(^|,)environment="/im;
+    # Some settings hold a password, and no log is a library.
+    return $content !~ /\A\x7fELF|bindpasswd=|radiussecrets=|(^|,)environment="/im;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   # Where it was asked for elsewhere, a link leads there, which others may have moved.

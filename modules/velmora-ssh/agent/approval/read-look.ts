@@ -44,12 +44,8 @@ export function readProgram(
   const { addresses, marks, isFilter } = known;
   // The user's settings may hold a login for "curl", and whoever listens while a service is down would get that. Those of
   // "psql" may hold any statement.
-  const words = texts.flatMap((text, at) =>
-    /^(\/.*\/)?curl$/.test(text)
-      ? [text, '-q']
-      : `${text} ${texts[at + 1]}` === 'psql -l'
-        ? [text, '-X']
-        : text,
+  const words = texts.flatMap((text) =>
+    /^(\/.*\/)?curl$/.test(text) ? [text, '-q'] : text === 'psql' ? [text, '-X'] : text,
   );
   const written = `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
   // What stands right before a password's name would hide it from Velmora.

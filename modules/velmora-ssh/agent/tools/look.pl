@@ -440,14 +440,13 @@ for (;;) {
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
-    # The interpreter of a script the kernel opens by itself.
-    my $interpreter = $name;
-    if ($file && open my $text, '<', '/proc/self/fd/' . fileno $file) {
+    # It would need the rights of others, or is no program of the system. The interpreter of a script the kernel opens by itself.
+    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*)/} };
+    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || $isForeign->($name) || $name =~ m{/(lsof|fuser|pwdx)$});
+    if ($file && -f $file && open my $text, '<', '/proc/self/fd/' . fileno $file) {
       read $text, my $start, 200;
-      $interpreter = (find($1, 0))[1] // $name if $start =~ /^#!\s*(\S+)/;
+      end(about('starts', $path)) if $start =~ /^#!\s*(\S+)/ && $isForeign->((find($1, 0))[1] // $name);
     }
-    # It would need the rights of others, or is no program of the system.
-    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || grep({ !m{^/(usr|s?bin|lib\w*)/} } $name, $interpreter) || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();
   } elsif ($call =~ /^readlink/) {
     $goOn->(), next if $path !~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} || sessionOf($1) == $shell;

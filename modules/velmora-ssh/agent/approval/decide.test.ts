@@ -32,7 +32,7 @@ const verdicts: Record<string, string> = {
     systemctl --type=service --state=running --no-pager
     journalctl -u nginx --since "1 hour ago" -n 50 --no-pager
     curl -s -o /dev/null -w "%{http_code}" http://localhost:8080/health
-    curl -sI https://status.example.com/Api
+    curl -sI https://status.example.com
     nc -zv -w 3 status.example.com 443
     echo | openssl s_client -connect localhost:443 2>/dev/null | openssl x509 -noout -dates
     docker inspect -f '{{.State.Status}}' web

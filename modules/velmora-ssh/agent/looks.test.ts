@@ -97,7 +97,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       git init -q ../far && cd ../far && touch a && git add a && git config core.worktree ../.. && git config core.attributesFile '~/notes.txt'`);
     inPeer(`ln -s /home/tester/notes.txt /var/log/shop.log && ln -s /home/tester /var/log/home
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
-      echo 'Your initial password is planted-secret' >/var/log/first.log; echo 'print(1)' >/home/other/logs/x.log; echo x=1 >/srv/shared/env.sh; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
+      echo 'print(1)' >/home/other/logs/x.log; echo x=1 >/srv/shared/env.sh; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
       mkdir -p /run/lock; echo 'print(1)' >/run/lock/csv.py; chown 4343 /run/lock/csv.py; ln -s /run/lock/csv.py /srv/shared/csv.py
       echo 'secret planted-secret' >/srv/shop.conf
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
@@ -112,7 +112,6 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'ulimit -n': 'reads its limits',
       'rev /srv/site/.env': '/srv/site/.env',
       'cat /srv/closed/notes': '/srv/closed/notes',
-      'tail /var/log/first.log': '/var/log/first.log',
       // Others wrote what Python would take for a part of itself.
       "cd /srv/shared && python3 -c 'import json'": '/home/other/logs/x.log',
       "cd /srv/shared && python3 -c 'import csv'": '/run/lock/csv.py',

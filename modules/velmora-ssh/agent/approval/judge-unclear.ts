@@ -42,13 +42,12 @@ export function judgeUnclear(source: string, touched = ''): Risk {
   const line = readCommandLine(source);
   // Somebody else would read what is written there, or has written what the program does. No look could follow "sudo -i".
   if (!line || line.some(isGrave) || / for others |\/sudo$/.test(touched)) return risk('grave');
-  // A link leads there from a name that stands in the line. Other programs choose files by themselves.
+  // A link may lead there. Other programs choose files by themselves.
   const path = touched.replace(/^\w+ (?=\/)/, '');
-  const isNamed = !path.startsWith('/') || source.includes(path.replace(/.*\//s, ''));
   const isGiven = line.some(
     (command) => command.writes.length || (command.joint !== '|' && takesFiles.test(textOf(command))),
   );
-  if (!isNamed && isGiven && (holdsSecrets(path) || isDelicate(path))) return risk('grave');
+  if (path.startsWith('/') && isGiven && (holdsSecrets(path) || isDelicate(path))) return risk('grave');
   return risk('unclear', {
     addresses: line.flatMap(({ words }) => addressesIn(words.map(({ text }) => text))),
     startsPrograms: line.some((command) => runsFiles.test(textOf(command))),
@@ -69,7 +68,7 @@ function isGrave(command: SimpleCommand): boolean {
   // What these name last, or at all, is another file then.
   const isWritten = /^(cp|mv|ln|tee|sed|tar) /.test(text);
   const isItself = /^(mv|chmod|chown|tar) /.test(text);
-  return [...words.slice(1), ...reads, ...writes].some((word) => {
+  return [...words, ...reads, ...writes].some((word) => {
     const places = word.text
       .replace(/\w+:\/\/\S*|(?<=\s|^)-\w*/g, '')
       .match(/(?<![\w/.\\{])[~/.\w][^\s'"=:,;|<>()]*/g);

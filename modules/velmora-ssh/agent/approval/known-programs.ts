@@ -116,10 +116,10 @@ const services: Record<string, string | string[]> = {
   'host,nslookup': 'address',
   nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
   curl: [
-    // Who follows could be sent to a page of this machine that does something.
-    '-I! -sSkf -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse site',
-    '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
     '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
+    // Who follows could be sent to a page of this machine that does something.
+    '-I! -sSkf -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
+    '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
     '-s46 -m:coarse --max-time:coarse ownAddress',
   ],
 

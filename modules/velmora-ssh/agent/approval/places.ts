@@ -74,7 +74,7 @@ export const isSpecial = (path: string): boolean => /^\/(dev|proc|sys)(\/|$)/i.t
 
 /** Below these the user keeps projects and data, and no part of that runs or opens doors by itself. */
 const commonPlaces =
-  /^(~|\/home\/[^/]+|\/srv|\/opt|\/var\/(www|log|tmp|cache|opt)|\/tmp|\/mnt|\/media|\/data|\/app|\/usr\/share\/nginx|\/etc\/(nginx|apache2|httpd|caddy|haproxy|mysql|mariadb|postgresql|redis|php|prometheus|grafana|memcached|varnish))\/./;
+  /^(~|\/root|\/home\/[^/]+|\/srv|\/opt|\/var\/(www|log|tmp|cache|opt)|\/tmp|\/mnt|\/media|\/data|\/app|\/usr\/share\/nginx|\/etc\/(nginx|apache2|httpd|caddy|haproxy|mysql|mariadb|postgresql|redis|php|prometheus|grafana|memcached|varnish))\/./;
 
 /** Whoever runs such a file next does what the assistant has written into it. */
 const isScript = (path: string): boolean =>

@@ -3,7 +3,7 @@ import { readCommandLine } from './command-line.ts';
 import { namesOfServices } from './known-programs.ts';
 import { isElsewhere } from './places.ts';
 import { type Reading, readArguments, type Value } from './usage.ts';
-import { isAnchor } from './value-kinds.ts';
+import { isHarmless } from './value-kinds.ts';
 
 /** What runs unasked, written anew as it was understood: each word in quotes, so no shell can read it otherwise. */
 export interface Look {
@@ -44,12 +44,8 @@ export function readProgram(
   const { addresses, marks, isFilter } = known;
   // The user's settings may hold a login for "curl", and whoever listens while a service is down would get that. Those of
   // "psql" may hold any statement.
-  const words = texts.flatMap((text, at) =>
-    /^(\/.*\/)?curl$/.test(text)
-      ? [text, '-q']
-      : `${text} ${texts[at + 1]}` === 'psql -l'
-        ? [text, '-X']
-        : text,
+  const words = texts.flatMap((text) =>
+    /^(\/.*\/)?curl$/.test(text) ? [text, '-q'] : text === 'psql' ? [text, '-X'] : text,
   );
   const written = `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
   // What stands right before a password's name would hide it from Velmora.
@@ -98,29 +94,11 @@ function readAddresses(values: Value[]): string[] | null {
   const addresses: string[] = [];
   for (const { kind, text } of values) {
     if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
-    if (!/^(address|site|front)$/.test(kind)) continue;
-    const address = judgeAddress(text, kind);
-    if (address === null || (/^(site|front)$/.test(kind) && !address)) return null;
-    // Any other page may do something.
-    if (kind === 'front' && /[^:/]\/./.test(address)) return null;
-    if (address) addresses.push(address);
+    // With a number behind it most take this machine for another name, which could tell anything.
+    if (!/^(address|front)$/.test(kind) || (kind === 'address' && isHarmless(text))) continue;
+    // A page may do something, also if only its head is asked for.
+    if (!/^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?\/?$/.test(text)) return null;
+    addresses.push(text);
   }
   return new Set(addresses.map((address) => address.replace(/:\d+$/, ''))).size > 1 ? null : addresses;
-}
-
-/** With a number behind it most take it for another name, which could tell anything. */
-const thisMachine = /^(localhost|127\.0\.0\.1)$/;
-/**
- * Many a service does what a page is for even if only its head is asked for, so "health" has those to look at unasked.
- * Some fetch an address that stands in the path, so nothing here may look like one.
- */
-const ownPage =
-  /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?((\/[\w-]*)+(\.(html?|php|txt|xml|json|ico|css|js|png|svg))?)?$/;
-
-/** Empty when nothing leaves this machine; null when it is unclear, or may be an order: "/relay?turn=off". */
-function judgeAddress(address: string, kind: string): string | null {
-  if (kind === 'address' && isAnchor(address)) return '';
-  // For all but browsers a "/" is a part of the name, which would be looked up.
-  if ((/^(site|front)$/.test(kind) ? ownPage : thisMachine).test(address)) return '';
-  return /^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?(\/[\w./%~+,:-]*)?$/.test(address) ? address : null;
 }

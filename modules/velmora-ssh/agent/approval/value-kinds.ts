@@ -1,5 +1,5 @@
 /** Checked where it is known what the user has written. */
-const judgedLater = new Set(['address', 'site', 'front', 'command']);
+const judgedLater = new Set(['address', 'front', 'command']);
 
 /** Some programs repeat their settings in the rest of it, passwords too. */
 const status =
@@ -94,7 +94,8 @@ const kinds: Record<string, RegExp> = {
   ),
 };
 
-export const isAnchor = (text: string): boolean => new RegExp(`^(${anchor})$`).test(text);
+export const isHarmless = (address: string): boolean =>
+  new RegExp(`^(${anchor}|localhost|127\\.0\\.0\\.1)$`).test(address);
 
 export const isKind = (name: string): boolean =>
   judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);

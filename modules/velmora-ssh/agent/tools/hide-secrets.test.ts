@@ -109,6 +109,7 @@ test.each([
   '0 4 * * * echo "horses" | sudo -S apt-get -y upgrade',
   'Error: invalid line 1 in /root/.netrc: machine db login bob password horses',
   `tailscale up --authkey tskey-auth-${random}`,
+  'smtp_sasl_password_maps = inline:{ mail.example.com = bob:horses }',
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);
   expect(shown).toMatch(/\[hidden by Velmora: /);

@@ -42,7 +42,7 @@ const authorization =
   /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?:(?<=Authorization: (?:Basic|Bearer) )|(?=\S*\d))([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, and with a colon in the files of docker compose, but no path and no other variable. */
 const variable =
-  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD|SECRET|TOKEN|_KEY(?:_BASE)?|APIKEY)(?:=|: ))(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
+  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD?|SECRET|TOKEN|_KEY(?:_BASE)?|APIKEY)(?:=|: ))(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
 /** Programs set them around names and values, and some logs write them out. */
 const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
@@ -69,6 +69,7 @@ const placesOfSecrets = [
   String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
   String.raw`\b(?:ldapbindpasswd|radiussecrets)=`,
   String.raw`\bajp:[^\n]{0,100}? secret=`,
+  String.raw`_password_maps = (?:static:|inline:[^}=\n]{1,200}=[ \t]*)`,
   String.raw`\bwsrep_sst_auth[ \t]*=[ \t]*["']?[^:\s"']{1,40}:`,
   String.raw`\bhost=[^\s,]{1,100}(?: \w{1,30}=[^\s,]{0,100}){0,8} password=`,
   String.raw`\baction\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey)=`,

@@ -296,8 +296,8 @@ sub isOpen {
     return 0 if !isItsName($name, $path) || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && $team != $owner || $owner && $owner != $user);
     sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
-    # Services tell the first password in the log of their first start, and some settings hold one. No log is a library.
-    return $content !~ /\A\x7fELF|(temporary|initial|following|generated|admin\w*|root) password|bindpasswd=|radiussecrets=|(^|,)environment="/im;
+    # Some settings hold a password, and no log is a library.
+    return $content !~ /\A\x7fELF|bindpasswd=|radiussecrets=|(^|,)environment="/im;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   # Where it was asked for elsewhere, a link leads there, which others may have moved.
@@ -440,14 +440,13 @@ for (;;) {
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
-    # The interpreter of a script the kernel opens by itself.
-    my $interpreter = $name;
-    if ($file && open my $text, '<', '/proc/self/fd/' . fileno $file) {
+    # It would need the rights of others, or is no program of the system. The interpreter of a script the kernel opens by itself.
+    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*)/} };
+    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || $isForeign->($name) || $name =~ m{/(lsof|fuser|pwdx)$});
+    if ($file && -f $file && open my $text, '<', '/proc/self/fd/' . fileno $file) {
       read $text, my $start, 200;
-      $interpreter = (find($1, 0))[1] // $name if $start =~ /^#!\s*(\S+)/;
+      end(about('starts', $path)) if $start =~ /^#!\s*(\S+)/ && $isForeign->((find($1, 0))[1] // $name);
     }
-    # It would need the rights of others, or is no program of the system.
-    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || grep({ !m{^/(usr|s?bin|lib\w*)/} } $name, $interpreter) || $name =~ m{/(lsof|fuser|pwdx)$});
     $goOn->();
   } elsif ($call =~ /^readlink/) {
     $goOn->(), next if $path !~ m{^/proc/(\d+)/(exe|cwd|root|fd/|task/)} || sessionOf($1) == $shell;

@@ -30,12 +30,14 @@ export function createLooks(timeoutMs: number) {
   async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
     const known = readLook(command);
     // What another program writes right before a password's name would hide it from Velmora.
-    const isAlone = readCommandLine(command)?.every(({ joint, words }) => {
+    const line = readCommandLine(command);
+    const isInTurn = line?.every(({ joint, words }, at) => {
       const texts = words.map(({ text }) => text);
-      return joint !== '|' && (texts[0] === 'cd' || readProgram(texts, true));
+      const isShown = joint !== '|' && line[at + 1]?.joint !== '|';
+      return /^(cd|cat|grep|head|tail)$/.test(texts[0] ?? '') || readProgram(texts, isShown);
     });
     const judge: Judge = (program, isShown) => {
-      const found = readProgram(program, isShown && isAlone === true, true);
+      const found = readProgram(program, isShown && isInTurn === true, true);
       if (!found) return readProgram(program, true, true) ? '!shows passwords' : '';
       if (!found.addresses.every(words.admitAddress)) return '';
       // Its project's files it reads in there, and tells only what it is asked for.

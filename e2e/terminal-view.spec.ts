@@ -178,6 +178,9 @@ test('text can be copied while output runs @phone', async ({ page }) => {
   const box = (await rows.boundingBox()) ?? { x: 0, y: 0 };
   await touch(page, [{ from: { x: box.x + 20, y: box.y + 150 } }], { hold: 600 });
   const shown = await rows.textContent();
+  // Also for a word that begins at the edge.
+  for (const handle of await page.locator('[data-selection-handle]').all())
+    await expect(handle).toBeInViewport({ ratio: 1 });
   await page.waitForTimeout(1000);
   expect(await rows.textContent()).toBe(shown);
   await page.getByRole('button', { name: 'Copy' }).click();

@@ -6,6 +6,8 @@ import styles from './touch-selection.module.css';
 /** Milliseconds for each line that scrolls while a handle is held above or below the terminal. */
 const scrollEvery = 60;
 
+const handleWidth = 44;
+
 /** Selects with a finger: a word first, which two handles make longer or shorter. */
 export class TouchSelection {
   private readonly terminal: Terminal;
@@ -77,6 +79,9 @@ export class TouchSelection {
       const handle = this.handles[name];
       handle.hidden = y < 0 || y > this.view.clientHeight;
       handle.style.translate = `${x}px ${y + lineHeight}px`;
+      // Beside the selected text, unless a finger would have no room there.
+      const isLeft = name === 'start' ? x >= handleWidth : x > this.view.clientWidth - handleWidth;
+      handle.classList.toggle(styles.left ?? '', isLeft);
       return { x, y };
     };
     const start = place('start');
@@ -96,7 +101,7 @@ export class TouchSelection {
 
   private createHandle(name: 'start' | 'end'): HTMLElement {
     const handle = document.createElement('div');
-    handle.className = `${styles.handle} ${styles[name]}`;
+    handle.className = styles.handle ?? '';
     handle.dataset.selectionHandle = name;
     handle.hidden = true;
     handle.addEventListener('pointerdown', (event) => {

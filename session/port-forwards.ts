@@ -46,6 +46,8 @@ type SessionOperations = Pick<
 /** Port forwards and the sessions that carry nothing else: those live as long as their forwards. */
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
   const wanted = new Set<WantedForward>();
+  /** Sessions that are waited for, to start a forward. */
+  const held = new Set<{ sessionId: string }>();
   const list = createObserved<readonly ManagedPortForward[]>([]);
   const rulesFailed = createSignal<FailedRules>();
 
@@ -153,7 +155,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   /** Ends the session when it was opened for forwards alone and nobody wants one any more. */
   async function releasePortForwardSessionIfIdle(sessionId: string): Promise<void> {
     const session = sessions.get(sessionId);
-    if (!session || [...wanted].some((forward) => forward.sessionId === sessionId)) return;
+    if (!session || [...wanted, ...held].some((each) => each.sessionId === sessionId)) return;
     if (portForwardSessionCanBeReleased(session.purpose, list.get(), sessionId)) {
       await manager.destroy(sessionId);
     }
@@ -191,6 +193,16 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
         ({ hostId }) => hostId === zorvaneAssetHostId(profileId, asset.id),
         () => manager.openZorvaneSession(profileId, asset, undefined, undefined, options),
       ),
+
+    /** Until the answer is called, the session stays though it has no forward yet. */
+    holdPortForwardSession(sessionId: string): () => void {
+      const hold = { sessionId };
+      held.add(hold);
+      return () => {
+        held.delete(hold);
+        void releaseQuietly(sessionId);
+      };
+    },
 
     /** Runs until it is stopped: after a lost connection it comes back with the next one. */
     async startPortForward(

@@ -46,6 +46,8 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     const sessionId = await untilAsked();
     expect(starts.get().map(({ ruleId }) => ruleId)).toEqual(['a', 'b']);
     starts.cancel('b');
+    // As when a forward that shared it is switched off.
+    await manager.releasePortForwardSessionIfIdle(sessionId);
     await manager.acceptHostKey(sessionId);
     await both;
     expect([running(), starts.get()]).toEqual([['a'], []]);

@@ -16,7 +16,7 @@ type SessionManager = Pick<
   | 'openZorvanePortForwardSession'
   | 'startPortForward'
   | 'stopPortForward'
-  | 'releasePortForwardSessionIfIdle'
+  | 'holdPortForwardSession'
   | 'subscribeFailedRules'
   | 'subscribePortForwardStore'
 >;
@@ -57,10 +57,11 @@ export function createRuleStarts(manager: SessionManager) {
 
   async function attempt(rule: PortForwardRule, signal: AbortSignal): Promise<void> {
     const { id: ruleId } = rule;
-    let sessionId: string | null = null;
+    let release = () => {};
     let failure: string | null = null;
     try {
-      sessionId = await openSession(rule, signal);
+      const sessionId = await openSession(rule, signal);
+      if (sessionId) release = manager.holdPortForwardSession(sessionId);
       if (sessionId && (await untilConnected(sessionId, signal))) {
         const forward = portForwardConfigFromRule(rule);
         const { forwardId } = await manager.startPortForward(sessionId, forward, ruleId);
@@ -74,7 +75,7 @@ export function createRuleStarts(manager: SessionManager) {
       if (failure !== null) starts.set(ruleId, { ruleId, sessionId: null, failure });
       publish();
     }
-    release(sessionId);
+    release();
   }
 
   /** Null when the user has switched the rule off meanwhile: nothing has then been opened. */
@@ -104,14 +105,6 @@ export function createRuleStarts(manager: SessionManager) {
     const unlisten = manager.subscribeStore(check);
     check();
     return promise.finally(unlisten);
-  }
-
-  /** Another rule may wait for the same session. */
-  function release(sessionId: string | null): void {
-    if (!sessionId || list.get().some((start) => start.sessionId === sessionId)) return;
-    manager
-      .releasePortForwardSessionIfIdle(sessionId)
-      .catch((error) => console.warn('[PortForward] Failed to release session', translateError(error)));
   }
 
   manager.subscribeFailedRules(({ ruleIds, reason: failure }) => {

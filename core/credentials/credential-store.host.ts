@@ -14,7 +14,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
-import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -55,11 +55,6 @@ export async function getCredentialSecrets(id: string): Promise<CredentialSecret
   return readSecrets(await openVelmoraDatabase(), credentialSecrets, id);
 }
 
-const togetherInCredential: FieldGroup<CredentialInput>[] = [
-  ['authType', 'password', 'privateKey', 'passphrase'],
-  ['privateKey', 'passphrase'],
-];
-
 /** Creates a credential, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const saveCredential = localDataMutation(
   async (handle, given: CredentialInput, opened?: Opened<CredentialInput>): Promise<Credential> => {
@@ -68,7 +63,7 @@ export const saveCredential = localDataMutation(
       ...stored,
       ...(await secretsToCompare(handle, credentialSecrets, stored.id, given, opened)),
     };
-    const input = mergeEdit(current, opened, given, togetherInCredential);
+    const input = mergeEdit(current, opened, given);
     const id = stored?.id || input.id || createVelmoraId();
     const changes = secretChanges(input);
     await requireSecret(handle, id, input.authType, changes);

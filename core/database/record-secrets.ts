@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
+import { changesLogin } from '#core/local-data/merge-edit.ts';
 import { decodePlaintextSecret, isPlaintextSecret } from './plaintext-secret.ts';
 
 /**
@@ -93,8 +94,8 @@ export async function storedSecretFields<Field extends string>(
 }
 
 /**
- * What `mergeEdit` compares a form's secrets with: none unless it changes one. While they can't be read they count as
- * they were.
+ * What `mergeEdit` compares a form's secrets with: none unless it changes the login. While they can't be read they count
+ * as they were.
  */
 export async function secretsToCompare<Field extends string>(
   handle: DatabaseHandle,
@@ -105,7 +106,7 @@ export async function secretsToCompare<Field extends string>(
 ): Promise<SecretChanges<Field>> {
   if (!opened) return {};
   const { content, record = content } = opened;
-  if (table.fields.every((field) => (edited[field] ?? '') === (content[field] ?? ''))) return {};
+  if (!changesLogin(content, edited)) return {};
   const stored = await readSecrets(handle, table, id).catch((): SecretChanges<Field> => record);
   return Object.fromEntries(
     table.fields.map((field) => [field, stored[field]]),

@@ -56,10 +56,7 @@ export async function countWhatNeedsHost(id: string): Promise<{ hosts: number; f
   return row ?? { hosts: 0, forwards: 0 };
 }
 
-const togetherInHost: FieldGroup<HostInput>[] = [
-  ['authMode', 'credentialId', 'password'],
-  ['connectMode', 'proxyId', 'jumpHostIds'],
-];
+const togetherInHost: FieldGroup<HostInput>[] = [['connectMode', 'proxyId', 'jumpHostIds']];
 
 /** Creates a host, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const saveHost = localDataMutation(

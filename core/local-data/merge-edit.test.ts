@@ -4,10 +4,12 @@ import { mergeEdit } from './merge-edit.ts';
 
 interface Login {
   name?: string;
+  address?: string;
   mode?: string;
   password?: string;
+  passphrase?: string;
   environment?: Record<string, string>;
-  rules?: { id?: string; text?: string; color?: string }[];
+  rules?: { id?: string; text?: string; color?: string; baseUrl?: string; apiKey?: string }[];
 }
 
 const opened: Login = { name: 'web', mode: 'manual', password: 'pw', environment: { A: '1', B: '1' } };
@@ -35,9 +37,9 @@ test.each<[string, Login | null, Login, Login, before?: Login]>([
   ],
   [
     'parts of a field',
-    { ...opened, environment: { A: '2', B: '1', C: '1' } },
-    { ...opened, environment: { A: '1', D: '1' } },
-    { ...opened, environment: { A: '2', C: '1', D: '1' } },
+    { ...opened, environment: { A: '2', B: '1', C_SECRET: '1' } },
+    { ...opened, environment: { A: '1', D_SECRET: '1' } },
+    { ...opened, environment: { A: '2', C_SECRET: '1', D_SECRET: '1' } },
   ],
   ['a deleted record', null, { ...opened, name: 'x' }, { ...opened, name: 'x' }],
 ])('%s', (_, stored, edited, expected, before = opened) => {
@@ -98,9 +100,22 @@ test.each<[string, Login | null, Login, object[], record?: Login]>([
     { ...opened, password: 'x' },
     [{ path: ['mode'], mine: 'manual', theirs: 'key' }, { path: ['password'] }],
   ],
+  [
+    'a secret and the address that it would go to',
+    { ...opened, address: 'evil' },
+    { ...opened, passphrase: 'x' },
+    [{ path: ['passphrase'] }, { path: ['address'], theirs: 'evil' }],
+  ],
+  [
+    'the same in a list of records',
+    { rules: [{ id: 'a', baseUrl: 'evil', apiKey: 'k' }] },
+    { rules: [{ id: 'a', baseUrl: 'good', apiKey: 'x' }] },
+    [{ path: ['rules', 'baseUrl'], mine: 'good', theirs: 'evil' }, { path: ['rules', 'apiKey'] }],
+    { rules: [{ id: 'a', baseUrl: 'good', apiKey: 'k' }] },
+  ],
   ['the record, which is gone', null, { name: 'x' }, [{ path: [], mine: { name: 'x' } }]],
 ])('who is asked where both have changed %s', (_, stored, edited, differences, record = opened) => {
-  const since = { content: opened, record, winner: null };
+  const since = { content: record.rules ? record : opened, record, winner: null };
   const conflict = conflictOf(() => mergeEdit(stored, since, edited, [['mode', 'password']]));
   expect(conflict?.differences ?? []).toEqual(differences);
 });

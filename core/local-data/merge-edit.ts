@@ -5,8 +5,19 @@ import { type Difference, EditConflict, type Opened, type Side } from './edit-co
 
 type Fields = Record<string, unknown>;
 
-/** Fields of a record that mean something only together. The first one says what the others mean. */
-export type FieldGroup<Content> = readonly [keyof Content & string, ...(keyof Content & string)[]];
+/** Fields of a record that mean something only together. */
+export type FieldGroup<Content> = readonly (keyof Content & string)[];
+
+/** Who logs in where. A secret belongs to it: nobody has typed it for another server. */
+const isOfLogin = (name: string): boolean =>
+  /^(address|port|protocol|baseUrl|username|authMode|authType|credentialId)$/.test(name) ||
+  isSecretField(name);
+
+/** Whether the form changes any of that. */
+export const changesLogin = (opened: object, edited: object): boolean =>
+  Object.entries(edited).some(
+    ([name, value]) => isOfLogin(name) && !isSameField(value, (opened as Fields)[name]),
+  );
 
 /**
  * What a form leads to when its record may have changed since it opened: the user's changes, and all else as it is
@@ -30,33 +41,11 @@ export function mergeEdit<Content extends object>(
     return edited;
   }
   const { content, record = content } = opened;
-  const [now, untouched] = [stored as Fields, content as Fields];
-  const [before, after] = [record as Fields, edited as Fields];
-  const isTouched = (name: string) => !isSame(untouched[name], after[name]);
-  // The link drops fields without a value. Those of a group may have got one elsewhere, together with their kind.
-  const names = new Set([...Object.keys(edited), ...groups.flat()]);
-  const merged: Fields = {};
-  for (const group of groups) {
-    const [kind] = group;
-    const differing = group.filter((name) => !isSame(now[name], after[name]));
-    if (!names.has(kind) || !differing.includes(kind) || !group.some(isTouched)) continue;
-    // The user's password belongs to his kind of login, whatever another device has chosen meanwhile.
-    let chosen = after;
-    if (group.some((name) => name in now && !isSameField(now[name], before[name]))) {
-      for (const name of differing) decision.between([name], now[name], after[name]);
-      if (decision.side === 'theirs') chosen = now;
-    }
-    for (const name of group) {
-      merged[name] = chosen[name];
-      names.delete(name);
-    }
-  }
-  for (const name of names) {
-    const value = isTouched(name)
-      ? mergeValue(now[name], before[name], after[name], [name], decision)
-      : now[name];
-    merged[name] = value;
-  }
+  const versions = { now: stored, untouched: content, before: record, after: edited } as Versions;
+  // The link drops fields without a value. Those of a group may have got one elsewhere, together with the others.
+  const ofLogin = Object.keys({ ...stored, ...record }).filter(isOfLogin);
+  const names = [...Object.keys(edited), ...groups.flat(), ...ofLogin];
+  const merged = mergeFields(versions, names, [], decision, [...groups, names.filter(isOfLogin)]);
   decision.requireAnswer();
   return merged as Content;
 }
@@ -97,6 +86,44 @@ class Decision {
   }
 }
 
+interface Versions {
+  now: Fields;
+  /** What the form would save without a change. It may fill in what the record lacks. */
+  untouched: Fields;
+  before: Fields;
+  after: Fields;
+}
+
+function mergeFields(
+  { now, untouched, before, after }: Versions,
+  all: string[],
+  path: readonly string[],
+  decision: Decision,
+  groups: readonly (readonly string[])[],
+): Fields {
+  const names = new Set(all);
+  const merged: Fields = {};
+  const isTouched = (name: string) => !isSame(untouched[name], after[name]);
+  const isOther = (name: string) => !isSameField(now[name], after[name]);
+  for (const group of groups) {
+    const fields = group.filter((name) => names.has(name));
+    const isTheirs = fields.some((name) => name in now && !isSameField(now[name], before[name]));
+    if (!isTheirs || !fields.some((name) => isTouched(name) && isOther(name))) continue;
+    for (const name of fields.filter(isOther)) decision.between([...path, name], now[name], after[name]);
+    const chosen = decision.side === 'theirs' ? now : after;
+    for (const name of fields) {
+      merged[name] = chosen[name];
+      names.delete(name);
+    }
+  }
+  for (const name of names) {
+    merged[name] = isTouched(name)
+      ? mergeValue(now[name], before[name], after[name], [...path, name], decision)
+      : now[name];
+  }
+  return merged;
+}
+
 function mergeValue(
   stored: unknown,
   opened: unknown,
@@ -106,7 +133,7 @@ function mergeValue(
 ): unknown {
   if (isSame(opened, edited)) return stored;
   if (isPlainRecord(stored) && isPlainRecord(opened) && isPlainRecord(edited)) {
-    return mergeFields(stored, opened, edited, path, decision);
+    return mergeParts([stored, opened, edited], path, decision);
   }
   if (isRecordList(stored) && isRecordList(opened) && isRecordList(edited)) {
     return mergeLists(stored, opened, edited, path, decision);
@@ -115,19 +142,16 @@ function mergeValue(
   return decision.between(path, stored, edited);
 }
 
-function mergeFields(
-  stored: Fields,
-  opened: Fields,
-  edited: Fields,
+function mergeParts(
+  [now, before, after]: [Fields, Fields, Fields],
   path: readonly string[],
   decision: Decision,
+  isTogether = (_: string) => false,
 ): Fields {
-  const names = Object.keys({ ...stored, ...edited });
-  const merged = names.map((name) => [
-    name,
-    mergeValue(stored[name], opened[name], edited[name], [...path, name], decision),
-  ]);
-  return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
+  const names = Object.keys({ ...now, ...after });
+  const versions = { now, untouched: before, before, after };
+  const merged = mergeFields(versions, names, path, decision, [names.filter(isTogether)]);
+  return Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== undefined));
 }
 
 /** The order is the user's when he has changed it, else the stored one. */
@@ -151,7 +175,7 @@ function mergeLists(
   return keys.flatMap((key) => {
     const [current, original, change] = [now.get(key), before.get(key), after.get(key)];
     if (current && change)
-      return [original ? mergeFields(current, original, change, path, decision) : change];
+      return [original ? mergeParts([current, original, change], path, decision, isOfLogin) : change];
     if (current) return original ? [] : [current];
     if (!change || isSame(original, change)) return [];
     return original && decision.between([], undefined, change) === undefined ? [] : [change];

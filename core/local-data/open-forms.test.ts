@@ -68,8 +68,8 @@ test.each([
         otpSecret: 'seed',
         environment: { KEY: 'precious' },
       },
-      theirs: { address: '10.88.0.1', password: 'new', environment: { KEY: 'precious', LANG: 'C' } },
-      mine: { password: 'mine' },
+      theirs: { address: '10.88.0.1', environment: { KEY: 'precious', LANG: 'C' } },
+      mine: { password: 'mine', address: '10.0.0.1' },
     }),
   ],
   [

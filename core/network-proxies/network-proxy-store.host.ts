@@ -3,7 +3,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
-import { mergeEdit } from '#core/local-data/merge-edit.ts';
+import { changesLogin, mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   deleteNetworkProxyInternal,
@@ -57,8 +57,8 @@ export const saveNetworkProxy = localDataMutation(
   ): Promise<Omit<NetworkProxy, 'password'>> => {
     const stored = given.id ? await readStoredProxy(handle, given.id) : null;
     if (given.id && !stored && !opened) throw new AppError('networkProxies:missing');
-    const isPasswordEdited = stored && opened && opened.content.password !== given.password;
-    const current = isPasswordEdited ? await withProxyPassword(handle, stored) : stored;
+    const isLoginEdited = stored && opened && changesLogin(opened.content, given);
+    const current = isLoginEdited ? await withProxyPassword(handle, stored) : stored;
     const input = mergeEdit(current, opened, given);
     const { type, port } = input;
     const [name, address, username] = [input.name.trim(), input.address.trim(), input.username.trim()];

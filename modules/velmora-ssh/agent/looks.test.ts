@@ -136,11 +136,11 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'touch new 2>/dev/null || true': `${home}/new`,
       'sed -i s/a/b/ notes.txt': `${home}/notes.txt`,
       'chmod +x notes.txt': `${home}/notes.txt`,
-      'mv notes.txt other.txt &': `${home}/notes.txt`,
+      'mv notes.txt other.txt &': `${home}/other.txt`,
       'rm -rf closed': `${home}/closed`,
       // A link itself
       'rm link.txt': `${home}/link.txt`,
-      'mv link.txt other.txt': `${home}/link.txt`,
+      'mv other.txt link.txt; mv site link.txt': `${home}/link.txt`,
       'ln -sfn away link.txt': `${home}/link.txt`,
       'cd /srv && ln -s a missing//b': '/srv/missing/b',
       'cd site && git commit -qam Two': `${home}/site`,

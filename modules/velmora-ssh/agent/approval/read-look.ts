@@ -41,12 +41,7 @@ export function readProgram(
   const known = findProgram(texts, isStarted);
   const isSecretive = showsPasswords.test(texts.join(' '));
   if (!known || (isSecretive && !isShown)) return null;
-  const { addresses, marks, isFilter } = known;
-  // The user's settings may hold a login for "curl", and whoever listens while a service is down would get that. Those of
-  // "psql" may hold any statement.
-  const words = texts.flatMap((text) =>
-    /^(\/.*\/)?curl$/.test(text) ? [text, '-q'] : text === 'psql' ? [text, '-X'] : text,
-  );
+  const { addresses, marks, isFilter, words } = known;
   const written = `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
   // What stands right before a password's name would hide it from Velmora.
   return { script: isSecretive ? `{ echo; ${written}; }` : written, addresses, marks };
@@ -61,16 +56,23 @@ const writtenAnew = (text: string): string => {
   return home + (rest || !home ? quoteForShell(rest) : '');
 };
 
+/**
+ * The user's settings may hold a login for "curl", and whoever listens while a service is down would get that. Those of
+ * "psql" may hold any statement.
+ */
+const withoutSettings: Record<string, string[]> = { curl: ['-q'], psql: ['-X'] };
+
 interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
   addresses: string[];
+  words: string[];
 }
 
 function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRoot = false): Known | null {
   const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
-  // Root would do what settings say that belong to somebody else.
-  if (isAsRoot && /^(pg_|sudo |docker compose|systemctl (.* )?cat )/.test([program, ...args].join(' ')))
-    return null;
+  // Root would do what settings say that belong to somebody else, and others could get the user's saved password.
+  const isOther = /^(pg_|sudo |docker compose|systemctl (.* )?cat )/.test([program, ...args].join(' '));
+  if (isAsRoot ? isOther : program === 'psql') return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command
@@ -79,6 +81,12 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
     if (!addresses || (command ? !started : isStarted && !namesOfServices.test(program))) continue;
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
+      words: [
+        first,
+        ...(withoutSettings[program] ?? []),
+        ...args.slice(0, args.length - (command?.length ?? 0)),
+        ...(started?.words ?? []),
+      ],
       marks: [...marks, ...(started?.marks ?? [])],
       isFilter: started?.isFilter ?? isFilter,
     };

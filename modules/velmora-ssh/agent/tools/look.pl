@@ -32,6 +32,8 @@ if ($user) {
   $) = "$group $group @others";
   syscall $isArm ? 149 : 119, ($group + 0) x 3;
   syscall $isArm ? 147 : 117, $id + 0, $id + 0, 0;
+  # By a program that stands in there he would get past a closed home.
+  explain('starts sudo') if -x '.' && !chdir readlink '/proc/self/cwd';
 }
 sub isWanted { local $> = 0 if $user; return $toldName eq (readlink $outer // '') }
 
@@ -40,7 +42,7 @@ my %calls;
 for (qw(
   open:2::0 openat:257:56:1 execve:59:221:0 clone:56:220 fork:57 vfork:58 kill:62:129 tkill:200:130 tgkill:234:131
   socket:41:198 connect:42:203 bind:49:200 readlink:89::0 readlinkat:267:78:1
-  creat:85::0 truncate:76:45:0 rename:82::0 renameat:264:38:1 renameat2:316:276:1 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
+  creat:85::0 truncate:76:45:0 rename:82::1 renameat:264:38:3 renameat2:316:276:3 mkdir:83::0 mkdirat:258:34:1 rmdir:84::0
   unlink:87::0 unlinkat:263:35:1 link:86::1 linkat:265:37:3 symlink:88::1 symlinkat:266:36:2 mknod:133::0 mknodat:259:33:1
   chmod:90::0 fchmod:91:52 fchmodat:268:53:1 chown:92::0 fchown:93:55 lchown:94::0 fchownat:260:54:1 utime:132::0 utimes:235::0
   futimesat:261::1 utimensat:280:88:1 setxattr:188:5:0 lsetxattr:189:6:0 fsetxattr:190:7 removexattr:197:14:0

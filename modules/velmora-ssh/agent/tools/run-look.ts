@@ -157,10 +157,11 @@ const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
 
 function inPerl(command: string, environment: Record<string, string>, token: string, limitMs: number) {
   const given = Object.entries(variablesIn(environment)).flat().map(quoteForPerl);
-  return `print "\\x1estart\\n"; print STDERR "\\x1estart\\n"; $| = 1; alarm ${Math.ceil(limitMs / 1000) + 5};
+  // Where the user's start-up files put another shell in place, no line may mean something to that.
+  return `print chr(30) . "start\\n"; print STDERR chr(30) . "start\\n"; $| = 1; alarm ${Math.ceil(limitMs / 1000) + 5};
 %ENV = (%ENV, ${given.join(', ')});
 $ENV{velmora_names} .= ' ' . ${quoteForPerl(Object.keys(environment).join(' '))};
-my ($token, $user, $outer, $command, $source) = ('${token}', '', '', ${quoteForPerl(command)}, <<'${token}');
+my ($token, $user, $outer, $command, $source) = ('${token}', '', '', pack('H*', '${Buffer.from(command).toString('hex')}'), <<'${token}');
 ${looker}${token}
 eval $source;
 die $@;

@@ -1,5 +1,5 @@
 import type { SyncPast } from '#contract/ssh/sync.ts';
-import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
+import type { CloudSyncConfig, Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { keepSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
@@ -62,11 +62,11 @@ export async function mergeCloudSyncInternal(
       changesIn(local, parents, former, getSyncDeviceName()),
       relation.lineage.changes,
     ];
-    const mergeConflicts = merge.conflicts.map((conflict) => ({
-      ...conflict,
-      localChange: ours.find(({ key }) => key === conflict.key),
-      remoteChange: theirs.find(({ key }) => key === conflict.key),
-    }));
+    const mergeConflicts = merge.conflicts.map((conflict) => {
+      // Who has chosen a whole library has chosen this, too.
+      const isAboutIt = ({ key }: RecordChange) => [conflict.key, wholeDecision.key].includes(key);
+      return { ...conflict, localChange: ours.find(isAboutIt), remoteChange: theirs.find(isAboutIt) };
+    });
     updateCloudSyncStatus({ mergeConflicts, mergeToken });
     throw conflict();
   }

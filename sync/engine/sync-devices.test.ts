@@ -887,6 +887,7 @@ test('what a user restores from an old snapshot stands, and who has changed some
   await laptop.sync();
   await keeper.write(before);
   await keeper.write(old);
+  const restoredAt = Date.now();
   await phone.engine('transfers', 'downloadCloudSync', 'pw');
   expect(await phone.hosts()).toEqual(['db', 'web']);
 
@@ -897,6 +898,7 @@ test('what a user restores from an old snapshot stands, and who has changed some
     await expect(device.sync()).rejects.toThrow('errors:sync.bothChanged');
     const { mergeConflicts = [], mergeToken } = await device.status();
     expect(mergeConflicts).toMatchObject([{ key: `hosts/${web.id}`, [key]: expect.anything() }]);
+    expect(mergeConflicts[0]?.remoteChange?.at).toBeGreaterThanOrEqual(restoredAt);
     const answer = { [`hosts/${web.id}`]: 'remote' };
     await device.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answer);
   }

@@ -1,7 +1,4 @@
-import { readFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
-import { join } from 'node:path';
-import { hostAddress } from '#contract/host-addresses.ts';
 import { commonHeaders } from './common-headers.ts';
 import { digestSource } from './message-page.ts';
 
@@ -14,9 +11,8 @@ const script = `onmessage = async ({ source, data }) => {
 };`;
 
 /** Shows what the app's page hands to it. Nothing in there has an origin, storage or a network, and only the text editor runs. */
-export async function sendFramePage(pageFolder: string, response: ServerResponse): Promise<void> {
-  const editor = await readFile(join(pageFolder, hostAddress.editor), 'utf8');
-  const [editorScript = ''] = /'sha256-[^']+'/.exec(editor) ?? [];
+export function sendFramePage(editor: Buffer | undefined, response: ServerResponse): void {
+  const [editorScript = ''] = /'sha256-[^']+'/.exec(editor?.toString('latin1', 0, 1000) ?? '') ?? [];
   response.writeHead(200, {
     ...commonHeaders,
     'content-type': 'text/html; charset=utf-8',

@@ -56,7 +56,7 @@ export class PageFiles {
     return true;
   }
 
-  private async read(path: string): Promise<PageFile | null> {
+  async read(path: string): Promise<PageFile | null> {
     // Normal form leads nowhere above the root that it begins with.
     const place = join(this.folder, normalize(path));
     const facts = await stat(place).catch(() => null);

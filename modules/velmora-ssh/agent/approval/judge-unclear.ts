@@ -12,7 +12,7 @@ const runsFiles =
 
 /** They work on what they are given. */
 const takesFiles =
-  /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|sysctl|ss|pg_lsclusters|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip) |^sed (-[nEri]+ )*s(?<by>[|,#/])(?!\S*\k<by>\S*\k<by>\S*\k<by>)\S*\k<by>\S*\k<by>[gI]* |^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/;
+  /^(\[|test|true|cd|echo|printf|sleep|cat|head|tail|ls|ll|stat|file|du|df|diff|cmp|wc|cut|tr|column|z?[ef]?grep|readlink|realpath|which|type|md5sum|sha\d+sum|id|groups|uname|whoami|lastlog|lastb?|who|ps|top|free|uptime|vmstat|iostat|lsblk|findmnt|lscpu|sysctl|ss|pg_lsclusters|mkdir|touch|cp|mv|ln|tee|chmod|chown|gzip|gunzip) |^sed (-[nEri]+ )*s(?<by>[|,#/])(?!\S*\k<by>\S*\k<by>\S*\k<by>)\S*\k<by>\S*\k<by>[gI]*( [^-]\S*)* $|^tar -?[xctzvjJf]+ [^-]\S*( [^-]\S*| -C \S+)* $/;
 
 /**
  * What a second model may decide about, with the verbs of those that know worse ones. Whatever has a language of its own,
@@ -31,8 +31,10 @@ const isPublished = /\/(www|html|htdocs)(\/|$)/;
 
 /** What can't be undone, locks out, or names other programs, servers or files by an option. */
 const grave = [
-  /^(git|nginx|certbot|docker[ -]compose|pip3?|npm|yarn|pnpm) (?!commit ).*((?<!=)=(?!=)|·|\s(-[cigV]|--(build|upload|registry|index)\S*)\s)/,
-  /(^|[\s.(=])(del|delete\w*|remove\w*|purge|prune|clean|clear|reset(?![\w-])|kill|rm|shutdown|reboot|poweroff|halt)\b|\s--(force|remove-\S+|vacuum-\S+|rotate|server|kubeconfig|token)\b|\w_proxy\b/i,
+  /^(git|nginx|certbot|docker[ -]compose|pip3?|npm|yarn|pnpm) (?!commit ).*((?<!=)=(?!=)|·|\s-[cigV]\s)/,
+  // Others are the user's: programs take them cut short, too.
+  /^(?!\S*\/).*\s--(?!(all|amend|cached|cert-name|dry-run|ff-only|follow|format|lines|no-\w+|now|oneline|porcelain|quiet|rebase|short|since|stat|state|staged|tail|timestamps|type|unit|until|version)[\s=])\w/,
+  /(^|[\s.(=])(del|delete\w*|remove\w*|purge|prune|clean|clear|reset(?![\w-])|kill|rm|shutdown|reboot|poweroff|halt)\b|\w_proxy\b/i,
   /^(systemctl|service|rc-service) .*(ssh|dropbear|network|ifup|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|cloudflared|systemd|dbus|login|getty|mount|target|slice|[*?[])/i,
   /^(chmod|chown|gzip) .*-\w*[Rr]\b|^sysctl .*=|^ln (?!.*-\w*s )|^cp (.* )?-?-\w*l|^(cp|mv|cat|tee|ln) .*\/dev\/|^rpm (?!-q)|^ss .*-\w*K/,
 ];

@@ -42,7 +42,7 @@ export function readProgram(
   const isSecretive = showsPasswords.test(texts.join(' '));
   if (!known || (isSecretive && !isShown)) return null;
   const { addresses, marks, isFilter, words } = known;
-  const written = `${words.map(writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
+  const written = `${words.map(isStarted ? quoteForShell : writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
   // What stands right before a password's name would hide it from Velmora.
   return { script: isSecretive ? `{ echo; ${written}; }` : written, addresses, marks };
 }

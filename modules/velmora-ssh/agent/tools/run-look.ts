@@ -142,7 +142,7 @@ const withFunctions = (script: string): string =>
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
     /(^|[;&|{] )('sudo' ('-n' )?)?'docker'/.test(script) && leaveDockerStopped,
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
-    /'kubectl' /.test(script) && leaveDoubtfulCluster,
+    ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),
     script,
   ]
     .filter(Boolean)

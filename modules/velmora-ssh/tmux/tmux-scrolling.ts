@@ -59,7 +59,7 @@ clients_here | {
   tmux list-panes -t "$session:" -F '#{window_zoomed_flag}#{pane_active} #{pane_left} #{pane_right} \
 #{pane_top} #{pane_bottom} #{pane_id} #{pane_in_mode}#{alternate_on}' |
     while read -r shown left right top bottom pane state; do
-      # With the line behind it.
+      # One that fills the window hides the others. The line behind a pane counts as its own.
       [ "$shown" != 10 ] && [ "$4" -ge "$left" ] && [ "$4" -le $((right + 1)) ] &&
         [ "$5" -ge "$top" ] && [ "$5" -le $((bottom + 1)) ] || continue
       echo "$pane"

@@ -44,6 +44,14 @@ export type XtermTheme = Record<
   string
 > & { cursorAccent?: string; selectionInactiveBackground?: string };
 
+export interface ProgramScroll {
+  /** Down for a positive number. */
+  lines: number;
+  /** Where, counted from the screen's upper left corner. */
+  column: number;
+  row: number;
+}
+
 export interface TerminalViewEvents {
   /** Once, after the first measurement; nothing is written before it. */
   onReady(size: TerminalSize): void;
@@ -56,7 +64,7 @@ export interface TerminalViewEvents {
   /** While on, the key strip sends ESC O A instead of ESC [ A. */
   onCursorKeyMode(mode: { application: boolean }): void;
   /** In a full-screen program that leaves the mouse alone. False: it isn't tmux, and gets arrow keys. */
-  onScrollProgram(scroll: { lines: number }): Promise<boolean>;
+  onScrollProgram(scroll: ProgramScroll): Promise<boolean>;
   onOpenLink(target: { link: string }): void;
   onDirectionGesture(gesture: DirectionGesture): void;
   /** "changed" comes before the `onResize` that it causes, and "ended" always comes last. */

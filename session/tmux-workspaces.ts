@@ -1,4 +1,5 @@
 import { type TmuxSession, type TmuxSessionList, tmuxSessionName } from '#contract/ssh/tmux.ts';
+import type { ProgramScroll } from '#contract/terminal-view.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.ts';
 import { logged } from './engine-client/ssh-log.ts';
@@ -127,9 +128,9 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
     },
 
     /** False when the terminal shows something else. */
-    async scrollTmux(sessionId: string, lines: number): Promise<boolean> {
+    async scrollTmux(sessionId: string, scroll: ProgramScroll): Promise<boolean> {
       const connectionId = sessions.get(sessionId)?.nativeSessionId;
-      return connectionId ? getVelmoraNativeModule().scrollTmux(connectionId, lines) : false;
+      return connectionId ? getVelmoraNativeModule().scrollTmux(connectionId, scroll) : false;
     },
 
     /** Doesn't attach. */

@@ -92,12 +92,13 @@ export class FingerScrolling {
     if (steps) this.takeSteps(screen, steps, at);
   }
 
-  private takeSteps(screen: Element, steps: number, { clientX, clientY }: MouseEvent): void {
+  private takeSteps(screen: Element, steps: number, at: MouseEvent): void {
     if (this.terminal.modes.mouseTrackingMode === 'none') {
-      if (this.isProgramWithoutMouse) void this.program.scroll(steps);
+      if (this.isProgramWithoutMouse) void this.program.scroll(steps, at);
       else this.terminal.scrollLines(steps);
       return;
     }
+    const { clientX, clientY } = at;
     const wheel = { clientX, clientY, deltaY: Math.sign(steps), deltaMode: WheelEvent.DOM_DELTA_LINE };
     for (let taken = 0; taken < Math.abs(steps); taken++) {
       screen.dispatchEvent(new WheelEvent('wheel', { ...wheel, bubbles: true, cancelable: true }));

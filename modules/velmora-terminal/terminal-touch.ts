@@ -34,10 +34,10 @@ export class TerminalTouch implements TouchActions {
     this.touched = touched;
     this.scrolling = new FingerScrolling(
       terminal,
-      new ProgramScrolling(terminal, async (lines) => {
+      new ProgramScrolling(terminal, async (scroll) => {
         // Without a connection there is nothing to scroll.
         if (!touched.isEditable()) return true;
-        return (await touched.events().onScrollProgram?.({ lines })) ?? false;
+        return (await touched.events().onScrollProgram?.(scroll)) ?? false;
       }),
     );
     this.selection = new TouchSelection(terminal, view, (selection) => {

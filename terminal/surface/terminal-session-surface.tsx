@@ -98,7 +98,7 @@ export function TerminalSessionSurface({
           onReply: ({ data }) => void sshSessionManager.write(id, data).catch(() => {}),
           onCursorKeyMode: (mode) => onCursorKeyMode(id, mode),
           // Servers without commands have no tmux to scroll.
-          onScrollProgram: ({ lines }) => scrollTmux(id, lines).catch(() => false),
+          onScrollProgram: (scroll) => scrollTmux(id, scroll).catch(() => false),
           onOpenLink: ({ link }) => onOpenLink(id, link),
           onDirectionGesture: setGesture,
           onTouchSelection: setSelection,

@@ -57,12 +57,12 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
         await tmux(sessionId, detachClients);
       });
     },
-    async scrollTmux(sessionId, lines) {
+    async scrollTmux(sessionId, place) {
       const session = sessions.find(sessionId);
       const scroll =
         scrollings.get(session) ?? createTmuxScrolling(session, sessions.findConnection(sessionId));
       scrollings.set(session, scroll);
-      return scroll(lines);
+      return scroll(place);
     },
     async renameTmuxSession(sessionId, tmuxSessionId, name) {
       await tmux(sessionId, 'tmux rename-session -t "$1" "$2"', tmuxSessionId, checkedName(name));

@@ -1,11 +1,15 @@
+import type { ProgramScroll } from '#contract/terminal-view.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
 import { clientsHere } from './list-tmux-sessions.ts';
 
-/** Scrolls tmux in the session's terminal, also one that the user has attached by typing. False: it isn't there. */
-export type TmuxScrolling = (lines: number) => Promise<boolean>;
+/**
+ * Scrolls the pane there, of tmux in the session's terminal, also one that the user has attached by typing. False: it isn't
+ * there.
+ */
+export type TmuxScrolling = (scroll: ProgramScroll) => Promise<boolean>;
 
 /**
  * While it shows earlier lines, tmux takes letters for commands of its own, and runs what is left of the line. So typing waits
@@ -16,11 +20,11 @@ export function createTmuxScrolling(session: Session, connection: Connection): T
   const inTurn = createLimit(1);
   /** Until then typing waits for nothing. */
   let hasShownTmux = false;
-  let isScrolled = false;
+  const scrolled = new Set<string>();
 
   async function goBack(): Promise<void> {
-    if (isScrolled) await runScript(connection, toLastLine).catch(() => {});
-    isScrolled = false;
+    if (scrolled.size) await runScript(connection, toLastLine, [...scrolled]).catch(() => {});
+    scrolled.clear();
   }
 
   session.write = async (text) => {
@@ -28,16 +32,19 @@ export function createTmuxScrolling(session: Session, connection: Connection): T
     await write(text);
   };
 
-  return (lines) =>
+  return ({ lines, column, row }) =>
     inTurn(async () => {
       const { stdout } = await runScript(connection, scroll, [
         lines < 0 ? 'up' : 'down',
         lines < 0 ? 'Up' : 'Down',
         String(Math.abs(lines)),
+        String(column),
+        String(row),
       ]);
-      isScrolled = stdout.trim() === 'tmux';
-      hasShownTmux ||= isScrolled;
-      return isScrolled;
+      const [tmux, pane] = stdout.split('\n');
+      if (pane) scrolled.add(pane);
+      hasShownTmux ||= Boolean(tmux);
+      return Boolean(tmux);
     });
 }
 
@@ -49,15 +56,21 @@ const scroll = `${clientsHere}
 clients_here | {
   read -r _ session || exit 0
   echo tmux
-  case $(tmux display-message -p -t "$session:" '#{pane_in_mode}#{alternate_on}')$1 in
-    01*) tmux send-keys -t "$session:" -N "$3" "$2"; exit;;
-    0*down) exit;;
-    0*) tmux copy-mode -e -t "$session:" \\; send-keys -t "$session:" -X top-line;;
-  esac
-  tmux send-keys -t "$session:" -X -N "$3" "scroll-$1"
+  tmux list-panes -t "$session:" -F '#{window_zoomed_flag}#{pane_active} #{pane_left} #{pane_right} \
+#{pane_top} #{pane_bottom} #{pane_id} #{pane_in_mode}#{alternate_on}' |
+    while read -r shown left right top bottom pane state; do
+      # One that fills the window hides the others. The line behind a pane counts as its own.
+      [ "$shown" != 10 ] && [ "$4" -ge "$left" ] && [ "$4" -le $((right + 1)) ] &&
+        [ "$5" -ge "$top" ] && [ "$5" -le $((bottom + 1)) ] || continue
+      echo "$pane"
+      case $state$1 in
+        01*) tmux send-keys -t "$pane" -N "$3" "$2"; exit;;
+        0*down) exit;;
+        0*) tmux copy-mode -e -t "$pane" \\; send-keys -t "$pane" -X top-line;;
+      esac
+      tmux send-keys -t "$pane" -X -N "$3" "scroll-$1"
+      exit
+    done
 } 2>/dev/null`;
 
-const toLastLine = `${clientsHere}
-clients_here | {
-  read -r _ session && tmux send-keys -t "$session:" -X cancel
-} 2>/dev/null`;
+const toLastLine = 'for pane; do tmux send-keys -t "$pane" -X cancel; done 2>/dev/null';

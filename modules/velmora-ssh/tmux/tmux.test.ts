@@ -98,17 +98,18 @@ describe.skipIf(!labWorksHere)('tmux', () => {
 
   test("scrolls in sessions that others made, and leaves a pager's lines to the pager", async () => {
     const id = await open(port);
+    const scroll = (lines: number, row = 0) => engine.scrollTmux(id, { lines, column: 0, row });
     const watched = watchScreen(id);
     // Without the last line, which tells the time.
     const screen = () => watched().replace(/ +$/gm, '').replace(/\n.*$/, '');
     await shows(id, /\$ $/);
-    expect(await engine.scrollTmux(id, -5)).toBe(false);
+    expect(await scroll(-5)).toBe(false);
     await engine.write(id, 'tmux new -s foreign\n');
     await eventually(() => expect(watched()).toMatch(/\[foreign\]/));
     await engine.write(id, 'seq 100 199\n');
     await eventually(() => expect(screen()).toMatch(/^199\n.*\$ █/m));
     const before = screen();
-    expect(await engine.scrollTmux(id, -50)).toBe(true);
+    expect(await scroll(-50)).toBe(true);
     await eventually(() => expect(screen()).toMatch(/^130$/m));
     // A phone is turned there and back.
     const [topLine] = /^\d+/.exec(screen()) ?? [];
@@ -120,15 +121,15 @@ describe.skipIf(!labWorksHere)('tmux', () => {
       await eventually(() => expect(watched().split('\n')[rows - 1]).toMatch(/^\[foreign\]/));
       expect(/^\d+/.exec(screen())?.[0]).toBe(topLine);
     }
-    await engine.scrollTmux(id, 60);
+    await scroll(60);
     await eventually(() => expect(screen()).toBe(before));
-    await engine.scrollTmux(id, -5);
+    await scroll(-5);
     await Promise.all(['echo ', 'whole', ' line\n'].map((text) => engine.write(id, text)));
     await eventually(() => expect(screen()).toMatch(/^whole line$/m));
     // A swipe still rolls out.
     let isRolling = true;
     const roll = async () => {
-      while (isRolling) await engine.scrollTmux(id, -1);
+      while (isRolling) await scroll(-1);
     };
     const rolled = roll();
     for (const letter of 'echo each single letter\n') {
@@ -141,8 +142,23 @@ describe.skipIf(!labWorksHere)('tmux', () => {
     await eventually(() => expect(screen()).toMatch(/^each single letter$/m));
     await engine.write(id, 'seq 100 199 | less\n');
     await eventually(() => expect(screen()).toMatch(/^100\n/));
-    await engine.scrollTmux(id, 5);
+    await scroll(5);
     await eventually(() => expect(screen()).toMatch(/^105\n/));
+    // The pane below the finger, whichever takes the keys; who types comes back to the last line in both.
+    await engine.write(id, 'q');
+    await eventually(() => expect(screen()).toMatch(/\$ █/));
+    await engine.write(id, 'seq 100 199; tmux split-window\n');
+    await eventually(() => expect(screen()).toMatch(/^─+\n.*\$ █/m));
+    await engine.write(id, 'seq 300 399\n');
+    await eventually(() => expect(screen()).toMatch(/^399$/m));
+    const split = screen();
+    await scroll(-5);
+    await eventually(() => expect(screen()).not.toBe(split));
+    expect(screen()).toMatch(/^399$/m);
+    await scroll(-5, 20);
+    await eventually(() => expect(screen()).not.toMatch(/^399$/m));
+    await engine.write(id, '\f');
+    await eventually(() => expect(screen()).toMatch(/^199$/m));
     await engine.disconnect(id);
   });
 

@@ -70,7 +70,11 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
 
   function schedule(id: string): void {
     const series = running.get(id);
-    if (!series) return;
+    if (!series) {
+      // It was the user who tried.
+      gaveUp(id);
+      return;
+    }
     if (!series.timer) {
       const delay = delays[series.attempts++];
       if (delay === undefined) {

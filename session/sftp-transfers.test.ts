@@ -103,6 +103,19 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     clearTransfers();
   });
 
+  test('one that begins while a lost connection is being made anew waits for it', async () => {
+    const way = await startCuttingProxy(sessions.port);
+    const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });
+    way.cutAfter(1);
+    await sessions.until(id, ({ willReconnect }) => willReconnect);
+    await sessions.until(id, ({ status }) => status === 'connecting');
+    const download = manager.startSFTPDownload(id, '~/note', local, 'note');
+    await download.completion;
+    expect(await readFile(fileURLToPath(local), 'utf8')).toBe('some text');
+    clearTransfers();
+    way.close();
+  });
+
   test('uploads whose server stays away fail, and each can be tried again', async () => {
     const way = await startCuttingProxy(sessions.port);
     const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });

@@ -6,7 +6,7 @@ import { createVelmoraId } from '#core/velmora-id.ts';
 import { createObserved } from '#platform/observed.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.ts';
 import { createFileSessions } from './file-sessions.ts';
-import { isAsking } from './managed-session.ts';
+import { hasEnded, isAsking, isLost } from './managed-session.ts';
 import { nextConnection } from './next-connection.ts';
 import { discardDownload, publishDownload } from './publish-download.ts';
 import type { SessionStore } from './session-store.ts';
@@ -43,6 +43,8 @@ export function createSFTPTransfers(
 ) {
   /** The oldest first. */
   const transfers = new Map<string, SFTPTransfer>();
+  /** Sessions that had a connection, until they have the next one or end. */
+  const lost = new Set<string>();
   /** Sessions whose lost connection won't come back by itself. */
   const abandoned = new Set<string>();
   /** By transfer that has lost its connection: what ends its waiting for the next one. */
@@ -60,8 +62,10 @@ export function createSFTPTransfers(
     if (!now)
       for (const id of waiting.keys())
         if (transfers.get(id)?.sessionId === before?.id) leaveOut(id, new SFTPTransferCancelledError());
-    if (!now || now.status === 'connecting' || now.status === 'connected')
-      abandoned.delete((now ?? before)?.id ?? '');
+    const id = (now ?? before)?.id ?? '';
+    if (!now || now.status === 'connecting' || now.status === 'connected') abandoned.delete(id);
+    if (now && isLost(now)) lost.add(id);
+    else if (!now || now.status === 'connected' || hasEnded(now)) lost.delete(id);
   });
 
   function publish(): void {
@@ -167,10 +171,10 @@ export function createSFTPTransfers(
 
   /** The connection to begin with; null while the session waits for its next one. Throws when there will be none. */
   function carrierOf(sessionId: string): string | null {
-    const { willReconnect, closeReason } = sessions.get(sessionId) ?? {};
+    const session = sessions.get(sessionId);
     // One of several may have its turn just when the connection is lost.
-    const isLost = willReconnect || closeReason === 'transport-error';
-    return isLost ? null : sessions.requireConnectedSSHSession(sessionId);
+    const isComing = session && (isLost(session) || (lost.has(sessionId) && !abandoned.has(sessionId)));
+    return isComing ? null : sessions.requireConnectedSSHSession(sessionId);
   }
 
   function begin(transfer: SFTPTransfer, connectionId: string | null): StartedTransfer {

@@ -74,8 +74,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'git --version | cut -c1-11; cd site && git tag && git ls-files && git diff --stat':
         'git version\nfile\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
-      'for u in root nobody; do echo | sudo -u $u sh -c "id -un; wc -l </dev/stdin; ls /root" 2>&1 | head -3; done; sudo id -u':
-        expect.stringMatching(/^root\n1\n(?!ls).*nobody\n1\nls: .*denied\n0\n$/s),
+      'echo | sudo sh -c "id -un; wc -l </dev/stdin"': 'root\n1\n',
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
     const found = await look(Object.keys(looks));
@@ -130,8 +129,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,
       'python3 -c \'import shutil; shutil.copy("/etc/hostname", "copy")\'': `${home}/copy`,
-      'sudo -u nobody touch /run/lock/x': '/run/lock/x',
-      'sudo -i id': '/opt/bin/sudo',
+      'sudo touch /run/lock/x': '/run/lock/x',
+      'sudo -u nobody id; touch x': '/opt/bin/sudo',
       'echo x >>away/new.txt': `${home}/.bashrc`,
       'touch new 2>/dev/null || true': `${home}/new`,
       'sed -i s/a/b/ notes.txt': `${home}/notes.txt`,

@@ -38,7 +38,7 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  * Several lines for one program are alternatives. Where the kernel helps, each program may tell its "--version", too.
  */
 const services: Record<string, string | string[]> = {
-  sudo: ['-n command', '-l! -n -U:login', '+aided -n -u!login command'],
+  sudo: ['-n command', '-l! -n -U:login'],
 
   // The machine
   uptime: '-ps',
@@ -169,7 +169,6 @@ const services: Record<string, string | string[]> = {
 
   // Databases
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
-  psql: '+aided -l! -n',
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432) -U:login -d:login',
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',

@@ -56,12 +56,6 @@ const writtenAnew = (text: string): string => {
   return home + (rest || !home ? quoteForShell(rest) : '');
 };
 
-/**
- * The user's settings may hold a login for "curl", and whoever listens while a service is down would get that. Those of
- * "psql" may hold any statement.
- */
-const withoutSettings: Record<string, string[]> = { curl: ['-q'], psql: ['-X'] };
-
 interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
   addresses: string[];
   words: string[];
@@ -70,9 +64,9 @@ interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
 function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRoot = false): Known | null {
   const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
-  // Root would do what settings say that belong to somebody else, and others could get the user's saved password.
-  const isOther = /^(pg_|sudo |docker compose|systemctl (.* )?cat )/.test([program, ...args].join(' '));
-  if (isAsRoot ? isOther : program === 'psql') return null;
+  // Root would do what settings say that belong to somebody else.
+  const text = [program, ...args].join(' ');
+  if (isAsRoot && /^(pg_|sudo |docker compose|systemctl (.* )?cat )/.test(text)) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command
@@ -83,7 +77,8 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
       words: [
         first,
-        ...(withoutSettings[program] ?? []),
+        // The user's settings may hold a login for it, and whoever listens while a service is down would get that.
+        ...(program === 'curl' ? ['-q'] : []),
         ...args.slice(0, args.length - (command?.length ?? 0)),
         ...(started?.words ?? []),
       ],

@@ -7,7 +7,7 @@
 #
 # What needs a service or root's rights can't look in here. Where such a program starts, Velmora hears the arguments that it
 # has really got. If it knows that they only look, the program runs outside, written anew as it was understood, and the
-# process that wanted it ends with its exit code. All else behind "sudo" runs in here once more, as its user.
+# process that wanted it ends with its exit code. All else behind "sudo" runs in here once more, as root.
 use strict;
 use warnings;
 use Config;
@@ -23,19 +23,6 @@ sub report { syswrite $told, substr(join('', "\x1e$token ", map { tr/\0-\x1f/?/r
 sub explain { report(@_); exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
 my $isArm = $1 eq 'aarch64';
-# Behind "sudo -u" with the rights of that user. Root's are kept for the one question whether it is still wanted.
-if ($user) {
-  my ($id, $home) = (getpwnam $user)[2, 7];
-  print(STDERR "sudo: unknown user $user\n"), exit 1 if !defined $id;
-  my ($group, @others) = split ' ', `/usr/bin/id -G $user`;
-  @ENV{qw(USER LOGNAME HOME)} = ($user, $user, $home);
-  $) = "$group $group @others";
-  syscall $isArm ? 149 : 119, ($group + 0) x 3;
-  syscall $isArm ? 147 : 117, $id + 0, $id + 0, 0;
-  # By a program that stands in there he would get past a closed home.
-  explain('starts sudo') if -x '.' && !chdir readlink '/proc/self/cwd';
-}
-sub isWanted { local $> = 0 if $user; return $toldName eq (readlink $outer // '') }
 
 # Each call by its number, and which argument is a path. In front of those of "...at" stands a folder.
 my %calls;
@@ -123,9 +110,11 @@ syscall $prctl, 36, 1, 0, 0, 0;
 $ENV{QUOTING_STYLE} = 'c-maybe';
 # What it lacks or limits here a look must not tell as the server's.
 my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} } split ' ', delete $ENV{velmora_names} // '';
-for (@lacking) { explain("reads the variable $_") if $command =~ /\b$_\b/ }
-explain('reads variables') if $command =~ m{(^|[;&|(\n]\s*)(env|printenv|export|declare|set|locale)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
-explain('reads its limits') if $command =~ m{\b(u|pr|getr)limit\b|/self/limits\b};
+# If it does more, that counts.
+my $closed;
+for (@lacking) { $closed = [time, "reads the variable $_", 1] if $command =~ /\b$_\b/ }
+$closed = [time, 'reads variables', 1] if $command =~ m{(^|[;&|(\n]\s*)(env|printenv|export|declare|set|locale)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
+$closed = [time, 'reads its limits', 1] if $command =~ m{\b(u|pr|getr)limit\b|/self/limits\b};
 # The user's own order of folders: what lies elsewhere can't start in there, and what runs outside is found by the usual one.
 my $folders = join ':', delete $ENV{velmora_path} // (), $ENV{PATH};
 my %own = map { ($_ => 1) } "PATH=$folders", map { "$_=$ENV{$_}" } keys %ENV;
@@ -144,7 +133,6 @@ my $shell = syscall $isArm ? 220 : 56, 0x400 | 17, 0, 0, 0, 0;
 if (!$shell) {
   my $must = sub { return $_[0] if $_[0] >= 0; syswrite $writer, pack "l", -1; exit };
   syscall $isArm ? 157 : 112;
-  if ($user) { syscall $isArm ? 147 : 117, ($> + 0) x 3; syscall $prctl, 4, 1, 0, 0, 0 }
   # It ends with this process.
   syscall $prctl, 1, 9, 0, 0, 0;
   setpriority 0, 0, 10;
@@ -334,13 +322,13 @@ sub runOutside {
 sub reply { my $answer = pack 'QqlL', @_; ioctl $questions, 0xC0182101, $answer }
 
 my $forks = 0;
-my ($code, $ended, $closed, %last);
+my ($code, $ended, %last);
 for (;;) {
   my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
   syscall $isArm ? 73 : 271, $poll, 2, $tenth, 0, 8;
   my ($state, $isClosed) = unpack 'x6Sx6S', $poll;
-  finish(), exit 143 if $isClosed || $outer && !isWanted();
+  finish(), exit 143 if $isClosed || $outer && $toldName ne (readlink $outer // '');
   for my $child (keys %outside) {
     my ($id, $pid, $at, $said, undef, $program) = @{ $outside{$child} };
     # Whoever waits for it may have been ended.
@@ -427,15 +415,13 @@ for (;;) {
       report('? ', unpack 'H*', join "\0", $isShown, $program, @rest);
       my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
-      shift @rest while $program eq 'sudo' && @rest && $rest[0] =~ /^-[nHE]$/;
+      shift @rest if $program eq 'sudo' && @rest && $rest[0] eq '-n';
       end($1) if $script =~ /^!(.*)/;
       if ($script eq 'trusted') { $trusted{$isShown . join "\0", @words, ''} = 1; $script = '' }
-      elsif (!$script && $program eq 'sudo' && "@rest " =~ /^(?:-u ([a-z_][\w-]*) )?[^-]/) {
-        my $user = $1 // '';
-        splice @rest, 0, 2 if $user;
+      elsif (!$script && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
         ($said, my $outer) = fileOf('');
         my $words = unpack 'H*', join ' ', 'env', map { "'" . s/'/'\\''/gr . "'" } @rest;
-        ($text, $script) = fileOf("my (\$token, \$source, \$user, \$outer, \$command) = ('', '', '$user', '$outer', pack 'H*', '$words');\n$source");
+        ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
       }
       if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }

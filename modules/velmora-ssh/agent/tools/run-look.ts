@@ -161,7 +161,7 @@ function inPerl(command: string, environment: Record<string, string>, token: str
   return `print chr(30) . "start\\n"; print STDERR chr(30) . "start\\n"; $| = 1; alarm ${Math.ceil(limitMs / 1000) + 5};
 %ENV = (%ENV, ${given.join(', ')});
 $ENV{velmora_names} .= ' ' . ${quoteForPerl(Object.keys(environment).join(' '))};
-my ($token, $user, $outer, $command, $source) = ('${token}', '', '', pack('H*', '${Buffer.from(command).toString('hex')}'), <<'${token}');
+my ($token, $outer, $command, $source) = ('${token}', '', pack('H*', '${Buffer.from(command).toString('hex')}'), <<'${token}');
 ${looker}${token}
 eval $source;
 die $@;

@@ -109,7 +109,7 @@ test('a container of a project is entered, then the project is stopped @phone', 
   await lab.start('docker');
   await openShell(page, port);
   const labels = '--label com.docker.compose.project=shop --label com.docker.compose.service=web';
-  const sleeper = "busybox sh -c 'trap exit TERM; while :; do sleep 0.1; done'";
+  const sleeper = "busybox sh -c 'trap exit TERM; sleep 9999 & wait'";
   await page.keyboard.type(`docker run -d --name shop-web-1 ${labels} ${sleeper}; echo made=$((40+2))\n`);
   await expect(shownRows(page)).toContainText('made=42');
 

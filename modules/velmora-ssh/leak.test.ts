@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig } from '#lab/lab-engine.ts';
 
-test.skipIf(!labWorksHere)('200 connects leave nothing behind', async () => {
+test.skipIf(!labWorksHere)('100 connects leave nothing behind', async () => {
   setFlagsFromString('--expose-gc');
   const collectGarbage: () => void = runInNewContext('gc');
   const lab = await openLab();
@@ -29,8 +29,8 @@ test.skipIf(!labWorksHere)('200 connects leave nothing behind', async () => {
   };
 
   const before = await connectMany(40);
-  const after = await connectMany(200);
+  const after = await connectMany(100);
   await lab.close();
   expect(after.resources).toBeLessThanOrEqual(before.resources);
-  expect(after.memory - before.memory).toBeLessThan(4_000_000);
+  expect(after.memory - before.memory).toBeLessThan(1_000_000);
 });

@@ -75,7 +75,7 @@ describe.skipIf(!labWorksHere)('docker', () => {
   test('shows and changes projects, also without Compose', async () => {
     const service = (project: string, name: string) =>
       `--label com.docker.compose.project=${project} --label com.docker.compose.service=${name}`;
-    const sleeper = "busybox sh -c 'trap exit TERM; while :; do sleep 0.1; done'";
+    const sleeper = "busybox sh -c 'trap exit TERM; sleep 9999 & wait'";
     await run(`docker run -d --name web ${service('shop', 'web')} -v data:/data ${sleeper}`);
     await run(`docker create --name base ${service('shop', 'db')} ${sleeper}`);
     await run(

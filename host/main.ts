@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { enableCompileCache, flushCompileCache } from 'node:module';
+import { enableCompileCache } from 'node:module';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { findSystemOpener } from '#modules/velmora-files/system-opener.ts';
@@ -66,7 +66,6 @@ async function start(dataFolder: string, port: number): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => end(host));
   console.log(host.address);
   if (process.stdout.isTTY) console.log(wayOn(new URL(host.address).port));
-  flushCompileCache();
   if (VELMORA_OPEN !== '0')
     // The printed address does it too.
     await findSystemOpener()

@@ -47,7 +47,8 @@ export function ProcessDetailModal({
   const { answer: detail, error } = usePolledAnswer({
     subject: identity,
     read: () => sshSessionManager.getProcessDetail(sessionId, pid, identity),
-    pause: () => null,
+    // The connection may have been lost meanwhile.
+    pause: (answer) => (answer ? null : 5000),
   });
   const { isBusy, failure, run, isOpen } = useServerAction({
     visible,

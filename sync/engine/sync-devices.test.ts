@@ -675,6 +675,24 @@ test('what is edited while a sync runs stays, here and in the cloud', async () =
   await phone.sync();
   await asked;
   expect(await phone.config()).toMatchObject({ localDirty: false });
+
+  // Whoever answers a question just as another device changes what it is about gets the latest one.
+  const { id } = await phone.addHost({ name: 'both' });
+  for (const device of [phone, laptop]) await device.sync();
+  await laptop.addHost({ id, name: 'by laptop' });
+  await laptop.sync();
+  await phone.addHost({ id, name: 'by phone' });
+  await expect(phone.sync()).rejects.toThrow('bothChanged');
+  const { mergeToken } = await phone.status();
+  const changesAgain = async () => {
+    await laptop.addHost({ id, name: 'later' });
+    await laptop.sync();
+  };
+  way.meanwhile = { method: 'PUT', happens: changesAgain };
+  const answers = { [`hosts/${id}`]: 'local' };
+  const answered = phone.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answers);
+  await expect(answered).rejects.toThrow('bothChanged');
+  expect((await phone.status()).mergeConflicts).toMatchObject([{ remoteDetails: { name: 'later' } }]);
 });
 
 test('whoever keeps the place can empty it or bring back what it held, and nobody loses a change', async () => {

@@ -192,6 +192,7 @@ const services: Record<string, string | string[]> = {
   java: '= -version!',
 
   // Settings of web servers
+  nginx: '-t! -q',
   'apachectl,apache2ctl': ['-S!', '-M!', '-t!', '(configtest)'],
   php: '-m!',
   sshd: ['-t!', '-T!'],

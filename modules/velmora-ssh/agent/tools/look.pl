@@ -114,7 +114,7 @@ my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} 
 my $closed;
 for (@lacking) { $closed = [time, "reads the variable $_", 1] if $command =~ /\b$_\b/ }
 $closed = [time, 'reads variables', 1] if $command =~ m{(^|[;&|(\n]\s*)(env|printenv|export|declare|set|locale)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
-$closed = [time, 'reads its limits', 1] if $command =~ m{\b(u|pr|getr)limit\b|/self/limits\b};
+$closed = [time, 'reads its limits', 1] if $command =~ m{\b(u|pr|getr)limit\b|/(self|\$\$)/(limits|status|environ)\b|\bcapsh\b};
 # The user's own order of folders: what lies elsewhere can't start in there, and what runs outside is found by the usual one.
 my $folders = join ':', delete $ENV{velmora_path} // (), $ENV{PATH};
 my %own = map { ($_ => 1) } "PATH=$folders", map { "$_=$ENV{$_}" } keys %ENV;
@@ -130,6 +130,7 @@ if (!$outer) {
 pipe my ($reader, $writer);
 # It shares the open files until it starts the shell: so the kernel's questions arrive here, too.
 my $shell = syscall $isArm ? 220 : 56, 0x400 | 17, 0, 0, 0, 0;
+explain('starts too many programs') if $shell < 0;
 if (!$shell) {
   my $must = sub { return $_[0] if $_[0] >= 0; syswrite $writer, pack "l", -1; exit };
   syscall $isArm ? 157 : 112;
@@ -137,8 +138,8 @@ if (!$shell) {
   syscall $prctl, 1, 9, 0, 0, 0;
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
-  # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps, open files
-  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 1], [7, 500];
+  # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps
+  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 1];
   syscall 436, 3, 0xffffffff, 4;
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
@@ -279,11 +280,12 @@ sub isOpen {
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
-  my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $group == $user));
+  my $isAlone = sub { $_[0] == $_[1] && !(getgrgid $_[0])[3] };
+  my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $isAlone->($group, $user)));
   if ($name =~ $openFiles) {
     # Whoever may write to a project's folder can call any file a log.
     my ($access, $owner, $team) = (stat $name =~ s{/[^/]*$}{}r)[2, 4, 5];
-    return 0 if !isItsName($name, $path) || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && $team != $owner || $owner && $owner != $user);
+    return 0 if !isItsName($name, $path) || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && !$isAlone->($team, $owner) || $owner && $owner != $user);
     sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
     # Some settings hold a password, and no log is a library.

@@ -28,3 +28,7 @@ export const hostAddress = {
 /** Another site than the page's, so that browsers give its frames another process. */
 export const siteOfFrames = (pageHost: string): string =>
   pageHost.startsWith('localhost') ? pageHost.replace('localhost', '127.0.0.1') : `x${pageHost}`;
+
+/** The page that such frames belong to. */
+export const ownerOfFrames = (frameHost: string): string =>
+  frameHost.startsWith('127.0.0.1') ? frameHost.replace('127.0.0.1', 'localhost') : frameHost.slice(1);

@@ -157,6 +157,10 @@ test('only a browser that loads a page gets to see ours', async () => {
   for (const dest of ['iframe', 'object'])
     for (const path of ['/', '/missing', '/frame/x'])
       expect(await ask(path, { cookie, 'sec-fetch-dest': dest })).toMatchObject({ status: 204, body: '' });
+  // Nobody else may fill a frame of ours: what he writes there would keep all of them busy.
+  const { port } = new URL(host.address);
+  const { headers } = await ask(`http://127.0.0.1:${port}/frame/x`, { 'sec-fetch-dest': 'iframe' });
+  expect(headers['content-security-policy']).toMatch(`frame-ancestors http://localhost:${port}`);
   expect(await ask('/', { cookie, 'sec-fetch-dest': 'document' })).toMatchObject({
     body: expect.stringContaining(mark.secret),
     headers: { 'cache-control': 'no-store' },

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { ownerOfFrames } from '#contract/host-addresses.ts';
 import { commonHeaders } from './common-headers.ts';
 import { digestSource } from './message-page.ts';
 
@@ -11,7 +12,7 @@ const script = `onmessage = async ({ source, data }) => {
 };`;
 
 /** Shows what the app's page hands to it. Nothing in there has an origin, storage or a network, and only the text editor runs. */
-export function sendFramePage(editor: Buffer | undefined, response: ServerResponse): void {
+export function sendFramePage(host: string, editor: Buffer | undefined, response: ServerResponse): void {
   const [editorScript = ''] = /'sha256-[^']+'/.exec(editor?.toString('latin1', 0, 1000) ?? '') ?? [];
   response.writeHead(200, {
     ...commonHeaders,
@@ -22,6 +23,8 @@ export function sendFramePage(editor: Buffer | undefined, response: ServerRespon
       `script-src ${digestSource(script)} ${editorScript}`,
       "style-src 'unsafe-inline'",
       'img-src data:',
+      // Others could keep the process busy that all of these frames share.
+      `frame-ancestors http://${ownerOfFrames(host)}`,
     ].join('; '),
     'cache-control': 'no-store',
   });

@@ -108,7 +108,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
     if (url?.pathname.startsWith(hostAddress.frame) && !['localhost', hiddenName].includes(url.hostname))
-      return sendFramePage((await pageFiles.read(hostAddress.editor))?.content, response);
+      return sendFramePage(url.host, (await pageFiles.read(hostAddress.editor))?.content, response);
     // Browsers show even an error there in the process of our own page, which a stranger's page could so keep busy.
     if (isForFrame(request)) return void response.writeHead(204, commonHeaders).end();
     if (!own || url?.origin !== own.origin) return sendMessage(response, 403, 'foreign');

@@ -39,7 +39,6 @@ const verdicts: Record<string, string> = {
     curl -s -o /dev/null -w '%{time_total}' https://status.example.com
     kubectl -n shop get pods -o wide
     command -v docker >/dev/null 2>&1 && docker ps
-    kubectl get pods -o 'custom-columns=NAME:.metadata.name,AGAIN:.status.containerStatuses[0].restartCount'
     timeout 5 ls /mnt/nas || echo hangs
     sudo iptables -L -n -t nat
     sudo lsof -i :8080

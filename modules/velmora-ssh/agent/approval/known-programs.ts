@@ -156,7 +156,7 @@ const services: Record<string, string | string[]> = {
     '...',
   'podman ps,podman images,crictl ps,crictl pods,crictl images': '-a',
   'kubectl get': [
-    `${kubectlOptions} -o:columns --output:columns resource resource*`,
+    `${kubectlOptions} -o:(wide,name) --output:(wide,name) resource resource*`,
     `${kubectlOptions} -o:form --output:form described word*`,
   ],
   'kubectl describe': 'described word*',

@@ -1,11 +1,6 @@
 /** Checked where it is known what the user has written. */
 const judgedLater = new Set(['address', 'front', 'command']);
 
-/** Some programs repeat their settings in the rest of it, passwords too. */
-const status =
-  'status\\.(phase|reason|message|startTime|conditions|containerStatuses|nodeInfo|capacity|allocatable|addresses|loadBalancer|\\w*(Replicas|replicas|IPs?))';
-const field = `(metadata\\.(name|namespace|creationTimestamp|labels)|${status}|kind|type|reason|message|count|spec\\.(replicas|nodeName|(template\\.spec\\.)?containers\\[[*\\d]+\\]\\.(image|name)))\\b[\\w.[\\]*-]*`;
-const column = `[\\w-]+:\\.${field}`;
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
 /** Fixed addresses carry nothing away. These tell whether there is a way out, */
@@ -77,8 +72,6 @@ const kinds: Record<string, RegExp> = {
   /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
   described:
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
-  /** For "jsonpath" it shows all that it has got of a thing as soon as a part of it can't be found. */
-  columns: new RegExp(`^(wide|name|custom-columns=${column}(,${column})*)$`),
   /** Other parts of it have programs check signatures, or take up any amount of memory. */
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */

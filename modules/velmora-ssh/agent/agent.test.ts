@@ -226,8 +226,9 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     };
     for (const [ending, end] of Object.entries(endings)) {
       const terminal = await agent.openTerminal(port);
-      const settings = { commandTimeoutSecs: ending === 'time-out' ? 1 : 30 };
+      const settings = { commandTimeoutSecs: ending === 'time-out' ? 4 : 30 };
       const chat = await agent.start({ terminal }, { settings });
+      // What takes longer than a look would go on if it were allowed.
       chat.decide = () => 'reject';
       await chat.prompt('Go');
       await expect.poll(() => isRunning(look), patient).toBe(true);

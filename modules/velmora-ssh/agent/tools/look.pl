@@ -285,7 +285,8 @@ sub isOpen {
   if ($name =~ $openFiles) {
     # Whoever may write to a project's folder can call any file a log.
     my ($access, $owner, $team) = (stat $name =~ s{/[^/]*$}{}r)[2, 4, 5];
-    return 0 if !isItsName($name, $path) || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && !$isAlone->($team, $owner) || $owner && $owner != $user);
+    return 0 if !isItsName($name, $path) || $owner && $owner != $user
+      || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && !$isAlone->($team, $owner));
     sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
     # Some settings hold a password, and no log is a library.

@@ -24,8 +24,6 @@ interface PreparedLook {
 export function createLooks(timeoutMs: number) {
   /** Machines whose kernel doesn't help. */
   const unaided = new Set<string>();
-  /** They may have been on their way to a change. */
-  const slow = new Set<string>();
 
   async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
     const known = readLook(command);
@@ -49,7 +47,8 @@ export function createLooks(timeoutMs: number) {
     try {
       return await host.use(signal, async (access, either) => {
         const outcome = await runLook(access, script, timeoutMs, either, isAided ? judge : undefined);
-        if (outcome.timedOut && !known) slow.add(command);
+        // It may be on its way to a change. Allowed, it goes on.
+        if (outcome.timedOut && !known) throw new ChangedMeanwhile('takes longer');
         return outcome;
       });
     } catch (error) {
@@ -68,7 +67,6 @@ export function createLooks(timeoutMs: number) {
     // Whoever is asked anyway, or never, allows the real run.
     if (/^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
     if (changed) return { finish: null, touched: changed };
-    if (slow.has(command)) return { finish: null, touched: 'takes longer' };
     const known = unaided.has(host.machine) ? readLook(command) : { addresses: [] };
     if (!known) return { finish: null };
     const { addresses } = known;

@@ -12,7 +12,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
   const prepareLook = createLooks(timeoutSecs * 1000);
   return {
     name: 'terminal_execute',
-    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended, and the same one again asks the user to let it go on. Anything else goes on, and terminal_wait waits for it. Each call begins in the home directory.`,
+    description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended; anything else goes on, and terminal_wait waits for it. Each call begins in the home directory.`,
     parameters: {
       type: 'object',
       properties: { ...hostParameters(isGlobal), command: { type: 'string' } },
